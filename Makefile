@@ -1,0 +1,28 @@
+# make run   build Zuno (installing what is missing) and start it
+# make test  build it and run every test
+# make debug the build with address and undefined-behaviour sanitizers, in build/debug
+JOBS := $(shell nproc)
+export CCACHE_SLOPPINESS := pch_defines,time_macros
+
+.PHONY: build run test debug clean
+build:
+	@mkdir -p build
+	@tools/install-packages
+	@cmake -G Ninja -S . -B build/release -DCMAKE_BUILD_TYPE=Release $(CMAKE_FLAGS) >build/cmake.log 2>&1 || { cat build/cmake.log; exit 1; }
+	@cmake --build build/release -j $(JOBS)
+
+run: build
+	build/release/zuno
+
+test:
+	@tools/install-packages test
+	@$(MAKE) --no-print-directory build
+	ctest --test-dir build/release --output-on-failure -j $(JOBS)
+
+debug:
+	@tools/install-packages test
+	cmake -G Ninja -S . -B build/debug -DCMAKE_BUILD_TYPE=Debug -DZUNO_SANITIZE=ON
+	cmake --build build/debug -j $(JOBS)
+
+clean:
+	rm -rf build

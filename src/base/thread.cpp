@@ -1,0 +1,54 @@
+#include "base/thread.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <exception>
+#include <system_error>
+
+#include "base/log.h"
+
+namespace zuno {
+
+namespace {
+thread_local std::string thread_name;
+}
+
+const std::string& current_thread_name() {
+  if (thread_name.empty()) thread_name = gettid() == getpid() ? "main" : "<unnamed>";
+  return thread_name;
+}
+
+void guarded(std::string_view what, const std::function<void()>& body) {
+  try {
+    body();
+  } catch (const std::exception& problem) {
+    log_error("zuno::panic", "PANIC in thread '{}' ({}): {}", current_thread_name(), what, problem.what());
+  } catch (...) {
+    log_error("zuno::panic", "PANIC in thread '{}' ({}): unknown exception", current_thread_name(), what);
+  }
+}
+
+Result<std::thread> start_thread(std::string name, std::function<void()> body) {
+  try {
+    return std::thread([name = std::move(name), body = std::move(body)] {
+      thread_name = name;
+      pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+      guarded(name, body);
+    });
+  } catch (const std::system_error& refusal) {
+    return fail(refusal.code().message());
+  }
+}
+
+bool start_detached(std::string name, std::function<void()> body) {
+  auto started = start_thread(name, std::move(body));
+  if (!started) {
+    log_error("zuno::thread", "cannot start thread {}: {}", name, started.error().full());
+    return false;
+  }
+  started->detach();
+  return true;
+}
+
+}  // namespace zuno

@@ -1,0 +1,79 @@
+#include "base/worker_pool.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/thread.h"
+
+namespace zuno {
+
+namespace {
+
+// Threads are made when a task finds none idle, up to the limit, and end after a while without work.
+class Pool {
+ public:
+  Pool(std::string name, size_t limit) : name_(std::move(name)), limit_(limit) {}
+
+  void run(std::function<void()> task) {
+    bool grow;
+    {
+      std::lock_guard guard(lock_);
+      tasks_.push_back(std::move(task));
+      grow = tasks_.size() > idle_ && threads_ < limit_;
+      if (grow) ++threads_;
+    }
+    if (!grow) {
+      changed_.notify_one();
+    } else if (!start_detached(name_, [this] { work(); })) {
+      std::lock_guard guard(lock_);
+      --threads_;
+    }
+  }
+
+ private:
+  void work() {
+    std::unique_lock guard(lock_);
+    for (;;) {
+      if (tasks_.empty()) {
+        ++idle_;
+        bool woken = changed_.wait_for(guard, std::chrono::seconds(30), [&] { return !tasks_.empty(); });
+        --idle_;
+        if (!woken) break;
+      }
+      auto task = std::move(tasks_.front());
+      tasks_.pop_front();
+      guard.unlock();
+      guarded("task", task);
+      task = nullptr;
+      guard.lock();
+    }
+    --threads_;
+  }
+
+  const std::string name_;
+  const size_t limit_;
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::deque<std::function<void()>> tasks_;
+  size_t threads_ = 0;
+  size_t idle_ = 0;
+};
+
+}  // namespace
+
+// The pools live until the process ends: detached threads may still use them while it does.
+void run_task(std::function<void()> task) {
+  static Pool& pool = *new Pool("zuno-worker", std::max(4u, std::thread::hardware_concurrency()));
+  pool.run(std::move(task));
+}
+
+void run_blocking(std::function<void()> task) {
+  static Pool& pool = *new Pool("zuno-blocking", 512);
+  pool.run(std::move(task));
+}
+
+}  // namespace zuno

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+#include "model/cue.h"
+#include "model/render.h"
+
+namespace zuno {
+
+enum class SessionState { Idle, Loading, Ready, Error };
+
+struct VideoFlags {
+  bool looped = false, muted = false;
+  uint8_t volume = 100;
+  bool operator==(const VideoFlags&) const = default;
+};
+
+// What a session tells the console and the engine about itself.
+struct SessionInfo {
+  SessionState state = SessionState::Idle;
+  std::optional<std::string> error, warning;
+  uint32_t item_index = 1, item_count = 1;  // items count from 1
+  uint32_t step = 0, steps = 0;
+  bool supports_steps = false, supports_play = false, playing = false;
+  bool live_preview = true;
+  bool position_known = true;  // item_index is exact
+  bool in_transition = false;
+  std::vector<std::string> thumbnails;
+  std::vector<uint32_t> step_counts;
+  std::optional<VideoFlags> video;
+  bool operator==(const SessionInfo&) const = default;
+};
+
+// Plays one cue in Preview, on Program or as a screen's input: owns the source, knows the position, says what
+// the page must draw. Sessions live on the engine thread alone. The engine prepares a session right after
+// making it, and releases it before letting it go.
+class SourceSession {
+ public:
+  SourceSession(CuePtr cue, bool live) : cue_(std::move(cue)), live_(live) {}
+  virtual ~SourceSession() = default;
+
+  const CuePtr& cue() const { return cue_; }
+  bool is_live() const { return live_; }
+  // Puts an edited cue in place; the session adapts without loading its source again.
+  void update_cue(CuePtr edited) {
+    CuePtr previous = std::exchange(cue_, std::move(edited));
+    cue_updated(*previous);
+  }
+
+  virtual Result<> prepare(uint32_t start_index) = 0;
+  virtual SessionInfo status() = 0;
+  virtual RenderSpec output_view() = 0;
+
+  virtual Result<> next_step() { return {}; }
+  virtual Result<> prev_step() { return {}; }
+  virtual Result<> next_item() { return {}; }
+  virtual Result<> prev_item() { return {}; }
+  virtual Result<> goto_item(uint32_t) { return {}; }
+  virtual Result<> toggle_play() { return {}; }
+  virtual Result<> video_op(const VideoOp& op);
+  virtual std::optional<double> position() { return {}; }
+  virtual void start_at(double) {}
+  virtual bool poll() { return false; }  // true when status or output_view may have changed
+  virtual void on_air() {}               // the output has accepted this session's view on Program
+  virtual void release() {}
+
+ protected:
+  virtual void cue_updated(const Cue& /*previous*/) {}
+
+ private:
+  CuePtr cue_;
+  bool live_;
+};
+
+// The road by which the engine hands views to a channel's screen.
+class OutputSink {
+ public:
+  virtual ~OutputSink() = default;
+  // An error means that the screen refused the view and still shows what it showed before.
+  virtual Result<> show_program(const RenderSpec& view, const CuePtr& cue) = 0;
+  virtual void show_preview(const RenderSpec& view) = 0;
+};
+
+}  // namespace zuno

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "model/cue.h"
+
+namespace zuno {
+
+// What one page draws for one picture (a Program, a Preview, a layer). The playback sessions make it, the
+// output module keeps it for each channel, the pages draw it.
+struct MultiItem;
+
+struct RenderNone {
+  bool operator==(const RenderNone&) const = default;
+};
+struct RenderImage {
+  std::string path;  // a file, or "zupage:" and the key of a rendered page
+  std::vector<std::string> preload;
+  bool operator==(const RenderImage&) const = default;
+};
+struct RenderVideo {
+  std::string path;
+  bool playing = false, looped = false, muted = false;
+  uint32_t restart = 0;  // another value than before: back to the start
+  uint8_t volume = 100;
+  uint32_t seek = 0;  // another value than before, not 0: go to seek_to seconds
+  double seek_to = 0;
+  std::optional<AudioFx> fx;
+  float rate = 1;
+  bool operator==(const RenderVideo&) const = default;
+};
+struct RenderNative {
+  int64_t hwnd = 0;  // the X11 id of a window that fills the output
+  bool operator==(const RenderNative&) const = default;
+};
+struct RenderBrowser {
+  std::string url;
+  bool operator==(const RenderBrowser&) const = default;
+};
+struct RenderCamera {
+  std::string label, device_id;
+  uint32_t width = 0, height = 0, fps = 0;
+  bool operator==(const RenderCamera&) const = default;
+};
+struct RenderStream {
+  std::string url;
+  bool muted = false;
+  uint8_t volume = 100;
+  bool operator==(const RenderStream&) const = default;
+};
+struct RenderMulti {
+  std::vector<MultiItem> items;  // the first at the bottom
+  bool operator==(const RenderMulti&) const;
+};
+
+using RenderSpec = std::variant<RenderNone, RenderImage, RenderVideo, RenderNative, RenderBrowser, RenderCamera,
+                                RenderStream, RenderMulti>;
+
+struct MultiItem {
+  RenderSpec render;
+  InputLayout layout;
+  bool operator==(const MultiItem&) const = default;
+};
+
+inline bool RenderMulti::operator==(const RenderMulti& other) const { return items == other.items; }
+
+// Compact text, keys in declared order; and the value form with sorted keys and widened floats.
+void serialize_render_spec(const RenderSpec& spec, std::string& out);
+Json render_spec_to_value(const RenderSpec& spec);
+
+// One operation on the video of a bus; JSON tagged by "op" with the lower-case name.
+struct VideoSeek {
+  double t = 0;
+  bool operator==(const VideoSeek&) const = default;
+};
+struct VideoLoop {
+  bool on = false;
+  bool operator==(const VideoLoop&) const = default;
+};
+struct VideoMute {
+  bool on = false;
+  bool operator==(const VideoMute&) const = default;
+};
+struct VideoVolume {
+  float v = 0;
+  bool operator==(const VideoVolume&) const = default;
+};
+struct VideoSpeed {
+  float rate = 1;
+  bool operator==(const VideoSpeed&) const = default;
+};
+using VideoOp = std::variant<VideoSeek, VideoLoop, VideoMute, VideoVolume, VideoSpeed>;
+
+}  // namespace zuno

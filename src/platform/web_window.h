@@ -1,0 +1,117 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/geometry.h"
+#include "base/json.h"
+#include "base/result.h"
+#include "platform/window_tools.h"
+
+namespace zuno {
+
+// Native windows that each show one web page, found by their labels ("main", "program-0"). Unless a line says
+// otherwise, any thread may call these; nothing but create_web_window and evaluate_script waits, and those
+// two never wait on the UI thread.
+struct WebWindowOptions {
+  std::string label;
+  std::string page;  // one of our own pages ("program.html"), or an address with a scheme ("about:blank")
+  std::string title;
+  std::optional<Rect> rect;  // inner area
+  bool visible = true;
+  bool maximized = false;
+  bool resizable = true;
+  bool frame = true;         // false: no decorations, and the window manager leaves its place alone
+  bool always_on_top = false;
+  bool focusable = true;     // false: never takes the focus, no taskbar entry
+  bool transparent = false;
+};
+
+// Creates the window; its page loads afterwards. A label that exists already is an error.
+Result<> create_web_window(const WebWindowOptions& options);
+bool has_web_window(std::string_view label);
+std::vector<std::string> web_window_labels();
+void destroy_web_window(std::string_view label);  // without asking the close handler
+
+WindowId native_window(std::string_view label);  // 0 without that window
+std::optional<std::string> web_window_of(WindowId window);
+
+void show_web_window(std::string_view label);
+void hide_web_window(std::string_view label);
+void set_web_window_title(std::string_view label, std::string_view title);
+void set_web_window_rect(std::string_view label, Rect inner);
+std::optional<Rect> web_window_rect(std::string_view label);  // inner area in physical screen pixels
+void set_web_window_focusable(std::string_view label, bool focusable);
+
+// Page control.
+void navigate(std::string_view label, std::string_view address);
+void load_html(std::string_view label, std::string_view html);
+void go_back(std::string_view label);
+void go_forward(std::string_view label);
+void reload_page(std::string_view label);
+void set_page_muted(std::string_view label, bool muted);
+std::string page_address(std::string_view label);
+
+// Hands a script to the page and returns; false without that window.
+bool run_script(std::string_view label, std::string_view script);
+// Runs a script in the page's main world and waits for its value; none after `limit` or without that window.
+std::optional<Json> evaluate_script(std::string_view label, std::string_view script,
+                                    std::chrono::milliseconds limit = std::chrono::milliseconds(2000));
+
+// Real key presses and mouse events, also for a window that never had the focus. Page coordinates.
+void press_key(std::string_view label, std::string_view key);  // "ArrowRight", "Escape", "a"
+enum class MouseEvent { Move, Press, Release };
+void send_mouse(std::string_view label, MouseEvent event, double x, double y, bool held);
+
+// What happens to windows; handlers run on the UI thread and must not wait.
+struct NavigationEnd {
+  std::string label;
+  std::string address;
+  bool ok = false;
+  bool cancelled = false;  // replaced by another navigation: neither logged nor shown
+  int status = 0;
+};
+struct WebWindowEvents {
+  std::function<bool(const std::string& label)> close_requested;  // true lets the window close
+  std::function<void(const std::string& label)> focus_gained;
+  std::function<void(const std::string& label)> moved_or_resized;
+  std::function<void(const NavigationEnd&)> navigation_ended;
+};
+void set_web_window_events(WebWindowEvents events);
+
+// Puts a task on the UI thread and returns; false once the event loop has ended.
+bool run_on_ui(std::function<void()> task);
+bool on_ui_thread();
+
+// Asks the operator for files; the answer comes to `done` on the UI thread, empty when cancelled.
+struct FileFilter {
+  std::string name;
+  std::vector<std::string> extensions;
+};
+struct FileDialog {
+  enum class Kind { OpenFiles, OpenFile, OpenFolder, Save } kind = Kind::OpenFile;
+  std::string title;
+  std::vector<FileFilter> filters;
+  std::string default_path;
+};
+void ask_for_files(const FileDialog& dialog, std::function<void(std::vector<std::string>)> done);
+
+// Files that pages may load. The scope only grows. The address ends with the percent-encoded full path.
+void allow_file(std::string_view path);
+void allow_folder(std::string_view path, bool recursive);
+std::string file_address(std::string_view path);
+
+// Content that exists only in memory and is served to pages under "zupage:" and a key (rendered PDF pages).
+struct PageContent {
+  std::string mime;
+  std::shared_ptr<const std::vector<uint8_t>> bytes;
+};
+void set_page_content_source(std::function<std::optional<PageContent>(std::string_view key)> source);
+
+}  // namespace zuno

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/geometry.h"
+#include "base/result.h"
+
+namespace zuno {
+
+// Native windows of this and of other programs. Everything here goes over X connections of its own, so any
+// thread may call it and none of it waits for the UI thread.
+using WindowId = uint64_t;  // an X11 window; 0 = none
+
+enum class Placement {
+  MoveOnly,    // neither shown nor restacked
+  Topmost,     // raised above everything and shown
+  AboveOther,  // directly above the reference window, and shown
+  BelowOther,  // directly below the reference window, and shown
+};
+
+// Moves, sizes and stacks in one step. Never gives the window the focus.
+void place_window(WindowId window, Rect rect, Placement placement, WindowId reference = 0);
+void hide_window(WindowId window);
+// Gives the window the keyboard and raises it.
+void bring_to_front(WindowId window);
+// Transient-for; changed only when it differs. 0 = no owner.
+void set_window_owner(WindowId window, WindowId owner);
+
+std::optional<Rect> get_window_rect(WindowId window);
+WindowId get_child_window(WindowId window);
+
+// For each window, in the order given: its place in the stack (0 = topmost), or none when it is not found.
+std::vector<std::optional<uint32_t>> list_top_windows(const std::vector<WindowId>& windows);
+
+struct CapturableWindow {
+  WindowId window;
+  std::string title;
+};
+std::vector<CapturableWindow> list_capturable_windows();
+
+struct WindowSearch {
+  std::vector<std::string> classes;
+  std::string title_part;  // lower case; empty matches every title
+  std::optional<int> process;
+};
+WindowId find_window(const WindowSearch& search);
+
+// One line for each visible window that overlaps the area, topmost first.
+std::string describe_windows_in_rect(Rect area);
+// Whether a visible window of this program that is none of `excluded` covers the whole area.
+bool is_rect_covered_by_own_window(Rect area, const std::vector<WindowId>& excluded);
+
+// A compositing manager runs: without one, transparent windows paint black.
+bool has_compositing_manager();
+
+// A hidden window that a foreign window (a slide show) can be put into, with a thread of its own.
+struct HostWindow {
+  WindowId window = 0;
+};
+Result<HostWindow> create_host_window(const std::string& title);
+
+// Pixels, 32 bits each in the order blue, green, red, unused; rows top-down without padding.
+struct BgraImage {
+  std::vector<uint8_t> bytes;
+  uint32_t width = 0, height = 0;
+};
+// What the screen shows in the area, scaled to the size asked; none for an empty area.
+std::optional<BgraImage> grab_screen_rect(Rect area, int32_t width, int32_t height);
+
+}  // namespace zuno

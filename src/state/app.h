@@ -1,0 +1,31 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include "state/commands.h"
+#include "state/shared_state.h"
+
+namespace zuno {
+
+class EngineHandle;    // engine/requests.h
+class OutputChannels;  // output/channels.h
+class CastEngine;      // cast/cast_engine.h
+
+// The program as its features see it. Made once at start-up and never destroyed; set-up fills the members in
+// before any command runs, and they do not change afterwards.
+struct App {
+  std::shared_ptr<SharedState> shared = std::make_shared<SharedState>();
+  std::shared_ptr<EngineHandle> engine;
+  std::shared_ptr<OutputChannels> outputs;
+  std::shared_ptr<CastEngine> cast;
+  CommandTable commands;
+
+  // The channel the console works on.
+  std::atomic<uint64_t> active_channel{0};
+  // Set once, by the exit routine: long-lived threads test it at each pass and then do nothing more.
+  std::atomic<bool> exiting{false};
+};
+
+}  // namespace zuno
