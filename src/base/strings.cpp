@@ -1,0 +1,103 @@
+#include "base/strings.h"
+
+#include <unicode/ustring.h>
+#include <unicode/utf8.h>
+
+#include <cstdint>
+
+namespace zuno {
+
+namespace {
+
+bool is_white_space(char32_t c) {
+  return (c >= 9 && c <= 13) || c == ' ' || c == 0x85 || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A) ||
+         c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
+}
+
+void append_utf8(std::string& out, UChar32 c) {
+  uint8_t bytes[U8_MAX_LENGTH];
+  int32_t length = 0;
+  U8_APPEND_UNSAFE(bytes, length, c);
+  out.append(reinterpret_cast<const char*>(bytes), static_cast<size_t>(length));
+}
+
+}  // namespace
+
+std::string_view trimmed(std::string_view text) {
+  const char* bytes = text.data();
+  int32_t start = 0, end = static_cast<int32_t>(text.size());
+  while (start < end) {
+    int32_t next = start;
+    UChar32 c;
+    U8_NEXT(bytes, next, end, c);
+    if (c < 0 || !is_white_space(static_cast<char32_t>(c))) break;
+    start = next;
+  }
+  while (end > start) {
+    int32_t previous = end;
+    UChar32 c;
+    U8_PREV(bytes, start, previous, c);
+    if (c < 0 || !is_white_space(static_cast<char32_t>(c))) break;
+    end = previous;
+  }
+  return text.substr(static_cast<size_t>(start), static_cast<size_t>(end - start));
+}
+
+std::string lower_ascii(std::string_view text) {
+  std::string out(text);
+  for (char& c : out) {
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  }
+  return out;
+}
+
+std::string lower_case(std::string_view text) {
+  UErrorCode status = U_ZERO_ERROR;
+  std::u16string wide(text.size() + 1, u'\0');
+  int32_t length = 0;
+  u_strFromUTF8WithSub(wide.data(), static_cast<int32_t>(wide.size()), &length, text.data(),
+                       static_cast<int32_t>(text.size()), 0xFFFD, nullptr, &status);
+  if (U_FAILURE(status)) return lower_ascii(text);
+  // Lower-casing may lengthen a text, never beyond three times.
+  std::u16string lowered(static_cast<size_t>(length) * 3 + 1, u'\0');
+  int32_t lowered_length =
+      u_strToLower(lowered.data(), static_cast<int32_t>(lowered.size()), wide.data(), length, "", &status);
+  std::string out(static_cast<size_t>(lowered_length) * 3 + 1, '\0');
+  int32_t out_length = 0;
+  u_strToUTF8(out.data(), static_cast<int32_t>(out.size()), &out_length, lowered.data(), lowered_length, &status);
+  if (U_FAILURE(status)) return lower_ascii(text);
+  out.resize(static_cast<size_t>(out_length));
+  return out;
+}
+
+std::string valid_utf8(std::string_view bytes) {
+  std::string out;
+  out.reserve(bytes.size());
+  const auto length = static_cast<int32_t>(bytes.size());
+  for (int32_t at = 0; at < length;) {
+    UChar32 c;
+    U8_NEXT(bytes.data(), at, length, c);
+    append_utf8(out, c < 0 ? 0xFFFD : c);
+  }
+  return out;
+}
+
+std::string_view path_file_name(std::string_view path) {
+  size_t slash = path.find_last_of("/\\");
+  return slash == std::string_view::npos ? path : path.substr(slash + 1);
+}
+
+std::string_view path_stem(std::string_view path) {
+  std::string_view name = path_file_name(path);
+  std::string_view extension = path_extension(name);
+  return extension.data() ? name.substr(0, name.size() - extension.size() - 1) : name;
+}
+
+std::string_view path_extension(std::string_view path) {
+  std::string_view name = path_file_name(path);
+  size_t dot = name.rfind('.');
+  if (name == ".." || dot == std::string_view::npos || dot == 0) return {};
+  return name.substr(dot + 1);
+}
+
+}  // namespace zuno
