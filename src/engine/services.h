@@ -1,0 +1,107 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/geometry.h"
+#include "base/result.h"
+#include "engine/session.h"
+#include "model/cue.h"
+
+// How the engine reaches what lies above it. Set-up fills these in; an empty function means that the feature is
+// not there, and the sources that need it say so. Unless a line says "may wait", a call comes from the engine
+// thread and must answer at once: a slow disk or a busy renderer would hold up every channel. Calls that may
+// wait come from the blocking worker pool, several at a time; their results reach the sessions by
+// EngineHandle::poll.
+
+namespace zuno {
+
+class OutputChannel;  // output/channels.h
+
+// One channel's screen.
+class OutputScreen : public OutputSink {
+ public:
+  virtual uint32_t window_number() const = 0;  // names its windows and never changes
+  virtual Size picture_size() = 0;             // pixels of the picture it shows; PDF pages are made for exactly this
+  // The design in its Preview page window has reached presentation mode.
+  virtual bool canva_preview_ready() = 0;
+  // An arrow key for the web page on Program (live) or in the Preview page window.
+  virtual Result<> step_web_page(bool live, bool forward) = 0;
+};
+
+// One session's view of an open PDF document. Letting it go withdraws what only this session still waited for;
+// the wishes of other sessions and the document's pre-rendering stay.
+enum class PdfPriority { OnAir, NextOnAir, Preview, NextInPreview };
+enum class PdfPageState { Missing, Queued, Ready, Failed };
+
+class PdfView {
+ public:
+  virtual ~PdfView() = default;
+  virtual uint32_t page_count() const = 0;
+  // Asks for a page that fits the box. A page already made, in memory or on disk, is not made again.
+  virtual void want_page(uint32_t page, Size box, PdfPriority priority) = 0;
+  virtual PdfPageState page_state(uint32_t page, Size box) = 0;
+  virtual std::string page_error(uint32_t page, Size box) = 0;    // why it Failed
+  virtual std::string page_address(uint32_t page, Size box) = 0;  // "zupage:" and the page's key
+  // This page is being shown: it stays in memory until the next call, or until this view goes.
+  virtual void keep_page(uint32_t page, Size box) = 0;
+  // Brings the document's waiting pre-render jobs of these pages to the front.
+  virtual void promote_pages(uint32_t first, uint32_t last) = 0;
+  // Asks for the thumbnails that are missing, with the lowest priority.
+  virtual void want_thumbnails() = 0;
+  virtual std::string thumbnail(uint32_t page) = 0;  // the path of its file; empty until it is there
+};
+
+struct LiveInputStatus {
+  std::string text;
+  bool receiving = false;  // data arrived during the last 2 s
+};
+
+// A layer's cue as it stands in the show now, and where the layer draws it.
+struct ResolvedLayer {
+  CuePtr cue;
+  InputLayout layout;
+};
+
+struct EngineServices {
+  // Screens.
+  std::function<std::shared_ptr<OutputScreen>(const std::shared_ptr<OutputChannel>&)> screen;
+  // The window number of the channel at this place of the console's list. Requests are bound to it when they
+  // are sent, so that none hits the neighbour while a channel is being removed.
+  std::function<std::optional<uint32_t>(uint64_t ch)> window_of_channel;
+  // The layers of the list that can be shown over or in `owner`; the others are left out.
+  std::function<std::vector<ResolvedLayer>(const Cue& owner, const std::vector<LayerCfg>& layers)> resolve_layers;
+  // Window numbers of the channels whose overlay page shows anything.
+  std::function<std::vector<uint32_t>()> windows_with_overlays;
+  // The name that the operator gave the screen with this window number.
+  std::function<std::string(uint32_t window)> screen_name;
+
+  // Files and documents.
+  std::function<Result<std::unique_ptr<PdfView>>(const std::string& path)> open_pdf;  // may wait
+  // Checks that the file is a readable picture and answers the file to show: itself, or its PNG copy. May wait.
+  std::function<Result<std::string>(const std::string& path)> displayable_image;
+  // The file to play: the converted copy when there is one, else the path itself. May wait.
+  std::function<std::string(const std::string& path)> playable_video;
+  // The 1080p copy for small layers, when the video needs one and it exists. May wait.
+  std::function<std::optional<std::string>(const std::string& path)> small_video_copy;
+  // The files of a cue's list in the order in which they play.
+  std::function<std::vector<std::string>(const Cue& cue)> list_play_order;
+
+  // Live inputs.
+  std::function<Result<std::string>(const Cue& cue)> start_live_input;  // the address of its picture; may wait
+  std::function<LiveInputStatus(const std::string& key)> live_input_status;
+
+  // Web pages.
+  std::function<bool()> online;
+  // The page that shows a guest call; none when the source is no call.
+  std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
+
+  // The video of this cue has played to its end on Program: its triggers and the playlist want to know.
+  std::function<void(const CuePtr& cue)> video_ended;
+};
+
+}  // namespace zuno
