@@ -1,0 +1,135 @@
+#include "output/channels.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "model/layers.h"
+#include "state/app.h"
+
+namespace zuno {
+
+std::string_view curtain_mode_name(CurtainMode mode) {
+  switch (mode) {
+    case CurtainMode::None: break;
+    case CurtainMode::Black: return "Black";
+    case CurtainMode::Hold: return "Hold";
+    case CurtainMode::Still: return "Still";
+  }
+  return "None";
+}
+
+std::vector<ChannelPtr> OutputChannels::list() const {
+  std::shared_lock held(lock_);
+  return channels_;
+}
+
+void OutputChannels::append(ChannelPtr channel) {
+  std::unique_lock held(lock_);
+  channels_.push_back(std::move(channel));
+}
+
+ChannelPtr OutputChannels::take_out(uint64_t index) {
+  std::unique_lock held(lock_);
+  if (channels_.size() < 2 || index >= channels_.size()) return nullptr;
+  auto place = channels_.begin() + static_cast<std::ptrdiff_t>(index);
+  ChannelPtr channel = std::move(*place);
+  channels_.erase(place);
+  for (size_t i = 0; i < channels_.size(); ++i) channels_[i]->index = i;
+  return channel;
+}
+
+std::vector<ChannelPtr> OutputChannels::virtual_list() const {
+  std::shared_lock held(lock_);
+  return virtual_channels_;
+}
+
+void OutputChannels::register_virtual(ChannelPtr channel) {
+  std::unique_lock held(lock_);
+  virtual_channels_.push_back(std::move(channel));
+}
+
+void OutputChannels::remove_virtual(uint64_t window_number) {
+  std::unique_lock held(lock_);
+  std::erase_if(virtual_channels_, [&](const ChannelPtr& channel) { return channel->window_number == window_number; });
+}
+
+std::vector<ChannelPtr> list_channels(App& app) { return app.outputs->list(); }
+std::vector<ChannelPtr> list_virtual_channels(App& app) { return app.outputs->virtual_list(); }
+void register_virtual_channel(const ChannelPtr& channel) { channel->app.outputs->register_virtual(channel); }
+
+ChannelPtr get_channel(App& app, uint64_t ch) {
+  std::vector<ChannelPtr> channels = list_channels(app);
+  if (channels.empty()) return nullptr;
+  return channels[ch < channels.size() ? ch : 0];
+}
+
+ChannelPtr find_channel_by_web_label(App& app, std::string_view label) {
+  auto has_label = [&](const ChannelPtr& channel) {
+    return label == window_label("canva", *channel) || label == window_label("canvapvw", *channel);
+  };
+  for (const auto& channels : {list_channels(app), list_virtual_channels(app)}) {
+    auto found = std::ranges::find_if(channels, has_label);
+    if (found != channels.end()) return *found;
+  }
+  return nullptr;
+}
+
+ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings) {
+  static std::atomic<uint64_t> next_number{0};
+  auto channel = std::make_shared<OutputChannel>(app, next_number++, ch, false);
+  channel->active = ch == 0;
+
+  // A thread of its own, so that a hung slide show holds up nothing but its own host.
+  auto host = create_host_window(fmt::format("Zuno PowerPoint host {}", channel->window_number + 1));
+  if (host) {
+    channel->host_window = host->window;
+  } else {
+    log_error("zuno::output", "{}{}", tr("Cannot create the PowerPoint host window: ",
+                                         "Không tạo được cửa sổ host PowerPoint: "), host.error().full());
+  }
+  auto monitors = list_monitors();
+  auto state = channel->state.lock();
+  state->settings = settings;
+  state->monitors = std::move(monitors);
+  return channel;
+}
+
+ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height) {
+  static std::atomic<uint64_t> next_number{1000};
+  auto channel = std::make_shared<OutputChannel>(app, next_number++, OutputChannel::no_index, true);
+  channel->detached = true;
+  auto monitors = list_monitors();
+  auto state = channel->state.lock();
+  state->settings.name = fmt::format("virtual {}", channel->window_number);
+  state->settings.window_x = state->settings.window_y = -24000;  // off every screen
+  state->settings.window_w = static_cast<int32_t>(std::clamp(width, 320u, 3840u));
+  state->settings.window_h = static_cast<int32_t>(std::clamp(height, 180u, 2160u));
+  state->settings.aspect = Aspect::Full;
+  state->monitors = std::move(monitors);
+  return channel;
+}
+
+OutputSettings get_output_settings(OutputChannel& channel) { return channel.state.lock()->settings; }
+
+OverlaySlots get_overlay_slots(OutputChannel& channel, bool preview) {
+  auto state = channel.state.lock();
+  return preview ? state->preview_overlays : state->program_overlays;
+}
+
+CurtainMode get_curtain_mode(OutputChannel& channel) { return channel.state.lock()->curtain; }
+
+std::optional<InputLayout> get_program_layout(OutputChannel& channel) {
+  CuePtr cue = channel.state.lock()->program_cue;
+  return cue ? clone_input_layout(*cue) : std::nullopt;
+}
+
+std::string window_label(std::string_view kind, uint64_t window_number) {
+  return fmt::format("{}-{}", kind, window_number);
+}
+
+std::string web_window_label(const OutputChannel& channel, bool preview) {
+  return window_label(preview == channel.swapped ? "canva" : "canvapvw", channel);
+}
+
+}  // namespace zuno

@@ -1,0 +1,132 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/geometry.h"
+#include "base/guarded.h"
+#include "model/render.h"
+#include "model/show.h"
+#include "output/overlay_item.h"
+#include "platform/monitors.h"
+#include "platform/window_tools.h"
+
+namespace zuno {
+
+struct App;
+
+enum class CurtainMode { None, Black, Hold, Still };
+std::string_view curtain_mode_name(CurtainMode mode);
+
+// The two windows that show web pages. One of them carries Program, the other Preview; they change roles, so
+// that a page loaded in Preview goes on air, and comes back, without loading again.
+struct WebPair {
+  std::optional<std::string> program_url, preview_url;
+  std::optional<std::string> kept_url;  // left Program, still loaded in the Program window
+  bool program_ready = false, preview_ready = false, kept_ready = false;
+};
+
+// What a channel's lock guards: it is held to copy or store fields, never while an event is sent, a window is
+// moved, a line is logged or another lock is taken (take_transition is the one exception).
+struct ChannelState {
+  OutputSettings settings;
+  std::vector<MonitorInfo> monitors;
+  bool lost = false;  // the monitor named in the settings is not connected
+
+  RenderSpec program_render;
+  CuePtr program_cue;
+  WebPair web;
+
+  OverlaySlots program_overlays, preview_overlays;
+  std::optional<std::chrono::steady_clock::time_point> overlay_hide_deadline;
+
+  CurtainMode curtain = CurtainMode::None;
+  std::optional<std::string> curtain_image;
+
+  std::optional<Rect> program_tile, preview_tile;  // where the console draws its two pictures
+};
+
+// One screen of the show, or a virtual one that only feeds a recording or a stream. Always made as a shared
+// handle; any thread may use it, and it lives as long as the last handle.
+class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
+ public:
+  static constexpr uint64_t no_index = UINT64_MAX;  // the index of a virtual channel
+
+  OutputChannel(App& app, uint64_t window_number, uint64_t index, bool is_virtual)
+      : app(app), window_number(window_number), is_virtual(is_virtual), index(index) {}
+
+  App& app;
+  const uint64_t window_number;  // names the windows ("program-3"); never used twice
+  const bool is_virtual;
+  WindowId host_window = 0;  // holds a slide show's window; 0 when it could not be made. Fixed once shared.
+
+  std::atomic<uint64_t> index;       // the place in the list, `ch`; moves when a screen before it is removed
+  std::atomic<bool> active{false};   // the console works on this channel
+  std::atomic<bool> swapped{false};  // the Program web page is in canvapvw-{N}
+  std::atomic<bool> released{false};  // the windows are off their monitor
+  std::atomic<bool> detached{false};  // an output without a monitor goes on top instead of onto the console
+  std::atomic<bool> preview_window_missing{false};  // a page waits for canvapvw-{N} to be made
+
+  Guarded<ChannelState> state;
+  // The transition chosen with the last Take; the next Program render uses it when it is less than 5 s old.
+  Guarded<std::optional<std::pair<Transition, std::chrono::steady_clock::time_point>>> take_transition;
+};
+using ChannelPtr = std::shared_ptr<OutputChannel>;
+
+// The screens of the show in their order, and the virtual channels. Only add_output_channel and
+// remove_output_channel (channel_management.h) change the first list.
+class OutputChannels {
+ public:
+  std::vector<ChannelPtr> list() const;
+  void append(ChannelPtr channel);
+  // Takes entry `index` out unless it is the last one left, and numbers the rest anew.
+  ChannelPtr take_out(uint64_t index);
+
+  std::vector<ChannelPtr> virtual_list() const;
+  void register_virtual(ChannelPtr channel);
+  void remove_virtual(uint64_t window_number);
+
+ private:
+  mutable std::shared_mutex lock_;
+  std::vector<ChannelPtr> channels_, virtual_channels_;
+};
+
+std::vector<ChannelPtr> list_channels(App& app);
+std::vector<ChannelPtr> list_virtual_channels(App& app);
+void register_virtual_channel(const ChannelPtr& channel);
+// The channel with that number, channel 0 past the end, null only before the first one exists.
+ChannelPtr get_channel(App& app, uint64_t ch);
+// The channel one of whose two web windows has this label; virtual ones are searched last.
+ChannelPtr find_channel_by_web_label(App& app, std::string_view label);
+
+// A new record with its slide-show host window; waits for that window. The windows that show pages come from
+// create_output_windows (output_windows.h).
+ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings);
+ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height);
+
+// Copies taken under the channel's lock.
+OutputSettings get_output_settings(OutputChannel& channel);
+OverlaySlots get_overlay_slots(OutputChannel& channel, bool preview);
+CurtainMode get_curtain_mode(OutputChannel& channel);
+// The layout of the whole picture on Program; none without a cue or when its layers carry their own.
+std::optional<InputLayout> get_program_layout(OutputChannel& channel);
+
+// "program-3" for the kind "program" of the channel with window number 3.
+std::string window_label(std::string_view kind, uint64_t window_number);
+inline std::string window_label(std::string_view kind, const OutputChannel& channel) {
+  return window_label(kind, channel.window_number);
+}
+inline std::string format_program_label(uint64_t window_number) { return window_label("program", window_number); }
+// The label of the web window that is on Program, or on Preview, at this moment.
+std::string web_window_label(const OutputChannel& channel, bool preview);
+
+}  // namespace zuno

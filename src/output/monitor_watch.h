@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+#include "output/channels.h"
+
+namespace zuno {
+
+// Compares the monitors with those the channel last saw; on a change it notes a lost or returned one, lays the
+// windows out and reports.
+void check_output_monitors(OutputChannel& channel);
+// Watches the monitors once a second for every channel of the list; started by set-up, ends with the program.
+void start_monitor_watch(App& app);
+
+// ZUNO_NO_BG switches background tasks off: "all", "1", or their names separated by commas.
+bool is_background_task_disabled(std::string_view name);
+
+}  // namespace zuno

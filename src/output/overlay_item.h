@@ -1,0 +1,29 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/uuid.h"
+#include "model/cue.h"
+
+namespace zuno {
+
+// The content of one overlay slot, as the overlay page draws it.
+struct OverlayItem {
+  Uuid cue_id;
+  std::string name;
+  std::string kind;  // "image", "video", "camera", "stream", "web" or "multi"
+  std::string src;
+  bool loop = false, muted = false;
+  std::optional<InputLayout> layout;
+  uint8_t volume = 100;
+  std::vector<OverlayItem> subs;  // the layers of a "multi", lowest first
+  bool operator==(const OverlayItem&) const = default;
+};
+
+using OverlaySlots = std::array<std::optional<OverlayItem>, 8>;
+
+}  // namespace zuno
