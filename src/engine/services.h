@@ -11,6 +11,7 @@
 #include "base/result.h"
 #include "engine/session.h"
 #include "model/cue.h"
+#include "model/layers.h"
 
 // How the engine reaches what lies above it. Set-up fills these in; an empty function means that the feature is
 // not there, and the sources that need it say so. Unless a line says "may wait", a call comes from the engine
@@ -59,12 +60,6 @@ class PdfView {
 struct LiveInputStatus {
   std::string text;
   bool receiving = false;  // data arrived during the last 2 s
-};
-
-// A layer's cue as it stands in the show now, and where the layer draws it.
-struct ResolvedLayer {
-  CuePtr cue;
-  InputLayout layout;
 };
 
 struct EngineServices {

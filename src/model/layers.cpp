@@ -1,36 +1,32 @@
 #include "model/layers.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace zuno {
 
-static bool can_be_layer(const Cue& cue) {
-  return !cue.layers && cue.input_layers.empty() && !cue.title && cue.kind != SourceKind::PowerPoint &&
-         cue.kind != SourceKind::Canva;
+bool is_eligible_layer_cue(const Cue& cue, const Uuid& owner) {
+  return cue.id != owner && !cue.layers && cue.input_layers.empty() && !cue.title &&
+         cue.kind != SourceKind::PowerPoint && cue.kind != SourceKind::Canva;
 }
 
-CuePtr find_layer_cue(const std::vector<CuePtr>& show_cues, const Uuid& id, const Uuid& owner) {
-  if (id == owner) return nullptr;
-  auto found = std::ranges::find_if(show_cues, [&](const CuePtr& cue) { return cue->id == id; });
-  return found != show_cues.end() && can_be_layer(**found) ? *found : nullptr;
-}
-
-static std::vector<ResolvedLayer> resolve(const std::vector<CuePtr>& show_cues, const std::vector<LayerCfg>& layers,
-                                          const Uuid& owner) {
+std::vector<ResolvedLayer> resolve_layers(const std::vector<CuePtr>& show_cues, const Cue& owner,
+                                          const std::vector<LayerCfg>& layers) {
   std::vector<ResolvedLayer> resolved;
-  for (size_t i = 0; i < std::min(layers.size(), max_layers); ++i) {
-    if (CuePtr cue = find_layer_cue(show_cues, layers[i].cue, owner)) resolved.push_back({cue, layers[i].layout});
+  for (const LayerCfg& layer : layers | std::views::take(max_layers)) {
+    auto cue = std::ranges::find_if(show_cues, [&](const CuePtr& one) { return one->id == layer.cue; });
+    if (cue != show_cues.end() && is_eligible_layer_cue(**cue, owner.id)) resolved.push_back({*cue, layer.layout});
   }
   return resolved;
 }
 
 std::vector<ResolvedLayer> resolve_multi_layers(const std::vector<CuePtr>& show_cues, const Cue& cue) {
   if (!cue.layers) return {};
-  return resolve(show_cues, *cue.layers, cue.id);
+  return resolve_layers(show_cues, cue, *cue.layers);
 }
 
 std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_cues, const Cue& cue) {
-  return resolve(show_cues, cue.input_layers, cue.id);
+  return resolve_layers(show_cues, cue, cue.input_layers);
 }
 
 bool has_input_layers(const Cue& cue) {

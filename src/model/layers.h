@@ -12,15 +12,18 @@ namespace zuno {
 // circle in a file never gets further than this.
 constexpr size_t max_layers = 10;
 
+// A layer's cue as it stands in the show now, and where the layer draws it.
 struct ResolvedLayer {
   CuePtr cue;
   InputLayout layout;
 };
 
-// The show's cue with that id, when a layer of `owner` may show it; else null.
-CuePtr find_layer_cue(const std::vector<CuePtr>& show_cues, const Uuid& id, const Uuid& owner);
+// Whether a layer of the cue `owner` may show this one.
+bool is_eligible_layer_cue(const Cue& cue, const Uuid& owner);
 
-// The usable ones among the first ten layers, the lowest first.
+// The usable ones among the first ten layers, the lowest first. `show_cues` are those of the show now.
+std::vector<ResolvedLayer> resolve_layers(const std::vector<CuePtr>& show_cues, const Cue& owner,
+                                          const std::vector<LayerCfg>& layers);
 std::vector<ResolvedLayer> resolve_multi_layers(const std::vector<CuePtr>& show_cues, const Cue& cue);
 std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_cues, const Cue& cue);
 
