@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "base/result.h"
+
+namespace zuno {
+
+// Where program sound is taken from: the program's own pages and players, everything the default output device
+// plays, or nowhere.
+enum class AudioCaptureMode { App, System, Off };
+
+// One stretch of sound, interleaved left and right, 48 kHz. Each list that is filled holds 2 x frames samples.
+struct AudioBlock {
+  std::vector<int16_t> master;       // program sound with the audio inputs mixed in, after the master effects
+  std::vector<int16_t> microphones;  // the sum of the audio inputs; only when the tracks are asked for
+  std::vector<int16_t> program;      // program sound before anything was mixed in; likewise
+};
+
+// The sound of one run of the cast engine. The engine's audio thread is its only user: it asks for the next
+// stretch every 10 ms, 256 to 9600 frames at a time, each right after the one before. read() never waits, for a
+// device, a thread or a lock held long: what has not arrived yet is silence, what is more than wanted is cut.
+class AudioSource {
+ public:
+  virtual ~AudioSource() = default;
+  virtual void read(size_t frames, bool with_tracks, AudioBlock& block) = 0;
+  // The mode really in force: App can fall back to System, and a machine without a sound server stays at what was
+  // asked for and delivers silence.
+  virtual AudioCaptureMode mode() const = 0;
+};
+
+// Makes the source when the cast engine starts; never asked for the mode Off. Must not wait for a device: the
+// captures may come up while silence is read.
+using AudioSourceFactory = std::function<std::unique_ptr<AudioSource>(AudioCaptureMode)>;
+
+}  // namespace zuno

@@ -1,0 +1,31 @@
+#pragma once
+
+// Owners for the records of the codec and container libraries. Only the files that wrap those libraries include this.
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavutil/error.h>
+#include <libavutil/opt.h>
+}
+
+#include <memory>
+
+#include "base/result.h"
+
+namespace zuno {
+
+struct FreeLibav {
+  void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+};
+using CodecContext = std::unique_ptr<AVCodecContext, FreeLibav>;
+using MediaFrame = std::unique_ptr<AVFrame, FreeLibav>;
+using MediaPacket = std::unique_ptr<AVPacket, FreeLibav>;
+
+inline Error libav_error(int code) {
+  char text[AV_ERROR_MAX_STRING_SIZE] = {};
+  av_strerror(code, text, sizeof text);
+  return Error(text);
+}
+
+}  // namespace zuno

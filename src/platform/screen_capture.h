@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "base/geometry.h"
+#include "base/result.h"
+#include "platform/window_tools.h"
+
+namespace zuno {
+
+// Rows of 32-bit pixels, bytes in the order blue, green, red, unused.
+struct PixelView {
+  const uint8_t* pixels = nullptr;
+  size_t pitch = 0;  // bytes from row to row
+  int32_t width = 0, height = 0;
+};
+
+// Reads pictures from the X server over a connection of its own, through shared memory. One thread uses a grabber;
+// the pixels stay valid until its next call. None of the calls waits for another program.
+class PixelGrabber {
+ public:
+  virtual ~PixelGrabber() = default;
+
+  // The part of `area` that lies on the screen; an error when none does.
+  virtual Result<PixelView> grab_screen(Rect area) = 0;
+  // The whole window, also while others cover it or it lies outside the screen. Windows that are not mapped have no
+  // picture.
+  virtual Result<PixelView> grab_window(WindowId window) = 0;
+  // A number that grows whenever something was drawn in the window (0 = on the screen), so that a picture that did
+  // not change need not be taken again. It grows at every call where the server cannot tell.
+  virtual uint64_t version(WindowId window) = 0;
+};
+
+// An error when there is no display or it offers no shared memory.
+Result<std::unique_ptr<PixelGrabber>> open_pixel_grabber();
+
+// The server can give pictures of covered windows.
+bool is_window_capture_supported();
+
+}  // namespace zuno
