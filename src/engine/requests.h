@@ -1,13 +1,19 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <variant>
+#include <vector>
 
 #include "base/channel.h"
+#include "base/guarded.h"
+#include "engine/news_bell.h"
+#include "engine/ppt_watch.h"
 #include "engine/session.h"
 #include "model/settings.h"
 
@@ -32,8 +38,16 @@ struct ChannelSnapshot {
   std::optional<BusState> preview, program;
   std::optional<std::string> last_error;
   ScreenSource source = ScreenSource::Program;
-  std::optional<BusState> aux;
+  std::optional<BusState> aux;  // the input that the screen shows directly
+  uint64_t window = 0;          // the channel's window number; not part of the JSON form
   bool operator==(const ChannelSnapshot&) const = default;
+};
+
+struct EngineSnapshot {
+  std::vector<ChannelSnapshot> channels;
+  bool preparing = false;            // presentations are being prepared
+  std::vector<std::string> standby;  // sources of the slide shows that wait opened
+  bool operator==(const EngineSnapshot&) const = default;
 };
 
 struct Done {};
@@ -52,12 +66,11 @@ struct CueUpdated { CuePtr cue; };
 struct SetScreenSource { CuePtr cue; uint64_t ch; uint32_t index; ScreenSource source; };
 struct AuxStep { uint64_t ch; bool forward; };
 struct AddOutput { std::shared_ptr<OutputChannel> output; };
-struct RemoveOutput { ReplySlot<Done> reply; uint64_t ch; };
-struct PreparePresentation { std::string path; bool urgent = false; };
+struct RemoveOutput { ReplySlot<Done> reply; uint64_t ch; };  // always answered; the last channel stays
 struct Refresh {};
 struct RefreshProgram { uint64_t ch; };
 struct Query { ReplySlot<std::optional<ChannelSnapshot>> reply; uint64_t ch; };
-struct Poll {};  // not counted as pending
+struct Poll {};  // not counted as pending; sent by EngineHandle::poll
 struct SetVirtualOutput { VirtualOutputKind kind; uint64_t ch; std::string key; CuePtr cue; std::shared_ptr<OutputChannel> output; };
 struct RemoveVirtualOutput { std::string key; };
 struct VirtualOutputStep { std::string key; bool forward; };
@@ -68,18 +81,28 @@ using EngineRequest =
     std::variant<request::ProgramCommand, request::LoadPreview, request::PreviewGoto, request::PreviewStep,
                  request::ProgramGoto, request::EndProgram, request::VideoControl, request::CueUpdated,
                  request::SetScreenSource, request::AuxStep, request::AddOutput, request::RemoveOutput,
-                 request::PreparePresentation, request::Refresh, request::RefreshProgram, request::Query, request::Poll,
-                 request::SetVirtualOutput, request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;
+                 request::Refresh, request::RefreshProgram, request::Query, request::Poll, request::SetVirtualOutput,
+                 request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;
+
+// A request on its way. The channel it names is bound to its window number when it is sent: places in the list
+// move while a channel is being removed.
+struct PostedRequest {
+  EngineRequest request;
+  std::optional<uint64_t> window;
+  std::chrono::steady_clock::time_point sent;
+};
 
 // The only road to the engine thread. Any thread may use it; requests of one thread are handled in their order.
 // Hold no lock of the show, the settings or a channel while you wait for an answer.
 class EngineHandle {
  public:
-  explicit EngineHandle(Sender<EngineRequest> requests) : requests_(std::move(requests)) {}
+  using WindowOfChannel = std::function<std::optional<uint64_t>(uint64_t ch)>;
+  EngineHandle(Sender<PostedRequest> requests, WindowOfChannel window_of_channel)
+      : requests_(std::move(requests)), window_of_channel_(std::move(window_of_channel)) {}
 
   // Never waits.
   void send(EngineRequest request);
-  // Tells the engine that something it waits for may be ready.
+  // Tells the engine that something it waits for may be ready. Cheap, however often it is called.
   void poll();
   // The channel's state after every request sent before this one; none after 15 s or without that channel.
   std::optional<ChannelSnapshot> query(uint64_t ch);
@@ -87,12 +110,27 @@ class EngineHandle {
   // Only the exit calls this; to wait for earlier requests, use query.
   void barrier();
 
+  // The state after the last change, for those who only report. Never null, never waits.
+  std::shared_ptr<const EngineSnapshot> latest() { return latest_.copy(); }
   int64_t pending() const { return pending_.load(); }
-  void handled() { pending_.fetch_sub(1); }  // by the engine, after each request but Poll
+  PptWatch& watch() { return watch_; }
+
+  // The engine's side.
+  void handled() { pending_.fetch_sub(1); }  // after each request but Poll
+  void polling() { poll_queued_.store(false); }
+  void publish(std::shared_ptr<const EngineSnapshot> state) { *latest_.lock() = std::move(state); }
+  NewsBell& bell() { return bell_; }
 
  private:
-  Sender<EngineRequest> requests_;
+  SendResult post(EngineRequest request);
+
+  Sender<PostedRequest> requests_;
+  WindowOfChannel window_of_channel_;
   std::atomic<int64_t> pending_{0};
+  std::atomic<bool> poll_queued_{false};
+  Guarded<std::shared_ptr<const EngineSnapshot>> latest_{std::make_shared<const EngineSnapshot>()};
+  PptWatch watch_;
+  NewsBell bell_;
 };
 
 }  // namespace zuno

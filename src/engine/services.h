@@ -11,7 +11,6 @@
 #include "base/result.h"
 #include "engine/session.h"
 #include "model/cue.h"
-#include "model/layers.h"
 
 // How the engine reaches what lies above it. Set-up fills these in; an empty function means that the feature is
 // not there, and the sources that need it say so. Unless a line says "may wait", a call comes from the engine
@@ -26,7 +25,7 @@ class OutputChannel;  // output/channels.h
 // One channel's screen.
 class OutputScreen : public OutputSink {
  public:
-  virtual uint32_t window_number() const = 0;  // names its windows and never changes
+  virtual uint64_t window_number() const = 0;  // names its windows and never changes
   virtual Size picture_size() = 0;             // pixels of the picture it shows; PDF pages are made for exactly this
   // The design in its Preview page window has reached presentation mode.
   virtual bool canva_preview_ready() = 0;
@@ -67,13 +66,11 @@ struct EngineServices {
   std::function<std::shared_ptr<OutputScreen>(const std::shared_ptr<OutputChannel>&)> screen;
   // The window number of the channel at this place of the console's list. Requests are bound to it when they
   // are sent, so that none hits the neighbour while a channel is being removed.
-  std::function<std::optional<uint32_t>(uint64_t ch)> window_of_channel;
-  // The layers of the list that can be shown over or in `owner`; the others are left out.
-  std::function<std::vector<ResolvedLayer>(const Cue& owner, const std::vector<LayerCfg>& layers)> resolve_layers;
+  std::function<std::optional<uint64_t>(uint64_t ch)> window_of_channel;
   // Window numbers of the channels whose overlay page shows anything.
-  std::function<std::vector<uint32_t>()> windows_with_overlays;
+  std::function<std::vector<uint64_t>()> windows_with_overlays;
   // The name that the operator gave the screen with this window number.
-  std::function<std::string(uint32_t window)> screen_name;
+  std::function<std::string(uint64_t window)> screen_name;
 
   // Files and documents.
   std::function<Result<std::unique_ptr<PdfView>>(const std::string& path)> open_pdf;  // may wait

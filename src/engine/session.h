@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/result.h"
@@ -13,6 +14,7 @@
 namespace zuno {
 
 enum class SessionState { Idle, Loading, Ready, Error };
+std::string_view session_state_name(SessionState state);
 
 struct VideoFlags {
   bool looped = false, muted = false;
@@ -38,13 +40,20 @@ struct SessionInfo {
 
 // Plays one cue in Preview, on Program or as a screen's input: owns the source, knows the position, says what
 // the page must draw. Sessions live on the engine thread alone. The engine prepares a session right after
-// making it, and releases it before letting it go.
+// making it; destroying it gives back whatever it holds.
+//
+// No operation waits: a source that takes long opens elsewhere while the session is Loading, and poll() finds
+// it open. Only a Ready session is acted on, except that start_at may come earlier.
 class SourceSession {
  public:
-  SourceSession(CuePtr cue, bool live) : cue_(std::move(cue)), live_(live) {}
+  SourceSession(CuePtr cue, bool live) : cue_(cue), opened_(std::move(cue)), live_(live) {}
   virtual ~SourceSession() = default;
+  SourceSession(const SourceSession&) = delete;
+  SourceSession& operator=(const SourceSession&) = delete;
 
   const CuePtr& cue() const { return cue_; }
+  // The cue as it was when the session was made: what its source was opened from.
+  const CuePtr& opened() const { return opened_; }
   bool is_live() const { return live_; }
   // Puts an edited cue in place; the session adapts without loading its source again.
   void update_cue(CuePtr edited) {
@@ -54,7 +63,7 @@ class SourceSession {
 
   virtual Result<> prepare(uint32_t start_index) = 0;
   virtual SessionInfo status() = 0;
-  virtual RenderSpec output_view() = 0;
+  virtual RenderSpec output_view() = 0;  // none unless Ready
 
   virtual Result<> next_step() { return {}; }
   virtual Result<> prev_step() { return {}; }
@@ -67,14 +76,30 @@ class SourceSession {
   virtual void start_at(double) {}
   virtual bool poll() { return false; }  // true when status or output_view may have changed
   virtual void on_air() {}               // the output has accepted this session's view on Program
-  virtual void release() {}
 
  protected:
   virtual void cue_updated(const Cue& /*previous*/) {}
+  // For what the operator changes through the session itself (loop, volume).
+  template <class Edit>
+  void edit_cue(Edit edit) {
+    auto copy = std::make_shared<Cue>(*cue_);
+    edit(*copy);
+    cue_ = std::move(copy);
+  }
 
  private:
-  CuePtr cue_;
+  CuePtr cue_, opened_;
   bool live_;
+};
+using SessionPtr = std::unique_ptr<SourceSession>;
+
+class SessionFactory {
+ public:
+  virtual ~SessionFactory() = default;
+  // `live`: for Program, else for Preview.
+  virtual SessionPtr create(CuePtr cue, bool live) = 0;
+  // For an input that the screen shows directly.
+  virtual SessionPtr create_for_input(CuePtr cue) = 0;
 };
 
 // The road by which the engine hands views to a channel's screen.

@@ -1,0 +1,494 @@
+#include "engine/cue_engine.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view target = "zuno_core::engine";
+constexpr auto bounce_time = 150ms;
+constexpr auto opening_moment = 20ms;  // how long a request waits for its source before it goes on without it
+constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
+
+std::string_view source_name(ScreenSource source) {
+  switch (source) {
+    case ScreenSource::Program: return "Program";
+    case ScreenSource::Preview: return "Preview";
+    case ScreenSource::Input: return "Input";
+  }
+  return "";
+}
+
+bool same_layers(const std::vector<LayerCfg>& a, const std::vector<LayerCfg>& b) {
+  return std::ranges::equal(a, b, {}, &LayerCfg::cue, &LayerCfg::cue);
+}
+
+bool same_camera(const std::optional<CameraCfg>& a, const std::optional<CameraCfg>& b) {
+  if (!a || !b) return a.has_value() == b.has_value();
+  return a->device_id == b->device_id && a->width == b->width && a->height == b->height && a->fps == b->fps;
+}
+
+// Whether a session made from `opened` already plays what `cue` asks for. Its layout and the like reach a
+// session while it plays; another file, camera, list or set of layers needs a new session.
+bool plays(const SourceSession& session, const Cue& cue) {
+  const Cue& opened = *session.opened();
+  return opened.id == cue.id && opened.kind == cue.kind && opened.source == cue.source && opened.list == cue.list &&
+         same_camera(opened.camera, cue.camera) && opened.layers.has_value() == cue.layers.has_value() &&
+         (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers);
+}
+
+bool is_ready(SourceSession& session) { return session.status().state == SessionState::Ready; }
+
+uint32_t item_of(SourceSession& session, const SessionInfo& info) {
+  return info.position_known ? info.item_index : session.cue()->start_index;
+}
+
+uint32_t from_one(uint32_t item) { return std::max(item, 1u); }
+
+std::string error_note(const std::optional<std::string>& error) {
+  return error ? fmt::format("Some(\"{}\")", *error) : "None";
+}
+
+int64_t ms_since(CueEngine::Clock::time_point start) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(CueEngine::Clock::now() - start).count();
+}
+
+}  // namespace
+
+void CueEngine::set_error(std::string_view context, const Error& error) {
+  last_error_ = fmt::format("{}: {}", context, error.full());
+  log_error(target, "{}", *last_error_);
+}
+
+// Prepares a session and gives it a moment; a healthy local file is open by then.
+Result<> CueEngine::open(SourceSession& session, uint32_t item) {
+  TRY(session.prepare(item));
+  auto deadline = Clock::now() + opening_moment;
+  bool waited = false;
+  while (bell_) {
+    uint64_t heard = bell_->rings();
+    if (waited) session.poll();
+    SessionInfo info = session.status();
+    if (waited && info.state == SessionState::Error) return fail(info.error.value_or(""));
+    if (info.state != SessionState::Loading || !bell_->wait_after(heard, deadline)) break;
+    waited = true;
+  }
+  return {};
+}
+
+SourceSession* CueEngine::shown_session() {
+  switch (source_) {
+    case ScreenSource::Program: return program_.get();
+    case ScreenSource::Preview: return preview_.get();
+    case ScreenSource::Input: return input_.get();
+  }
+  return nullptr;
+}
+
+void CueEngine::refresh_output() {
+  SourceSession* session = shown_session();
+  RenderSpec view = session ? session->output_view() : RenderSpec{};
+  if (view == shown_render_) return;
+  if (auto shown = output_->show_program(view, session ? session->cue() : nullptr); !shown) {
+    return set_error(tr("Output update", "Cập nhật đầu ra"), shown.error());
+  }
+  shown_render_ = std::move(view);
+}
+
+void CueEngine::refresh_preview_render() {
+  RenderSpec view = preview_view().first;
+  if (view == preview_render_) return;
+  output_->show_preview(view);
+  preview_render_ = std::move(view);
+}
+
+std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
+  if (!preview_) return {};
+  return {preview_->output_view(), preview_->cue()};
+}
+
+// Preview
+
+void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
+  uint32_t item = from_one(index.value_or(cue->start_index));
+  if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
+    if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
+  } else {
+    preview_.reset();  // two sessions of one source need not live side by side here
+    preview_ = factory_->create(cue, false);
+    if (auto opened = open(*preview_, item); !opened) {
+      set_error(trf("Load Preview '{}'", "Nạp Preview '{}'", cue->display_name), opened.error());
+    }
+  }
+  if (source_ == ScreenSource::Preview) refresh_output();
+  refresh_preview_render();
+}
+
+template <class Act>
+void CueEngine::with_preview(Act act) {
+  if (!preview_ || !is_ready(*preview_)) return;
+  if (Result<> done = act(*preview_); !done) set_error("Preview", done.error());
+  if (source_ == ScreenSource::Preview) refresh_output();
+  refresh_preview_render();
+}
+
+void CueEngine::preview_goto(uint32_t item) {
+  with_preview([&](SourceSession& session) { return session.goto_item(from_one(item)); });
+}
+
+void CueEngine::preview_step(bool forward) {
+  with_preview([&](SourceSession& session) { return forward ? session.next_step() : session.prev_step(); });
+}
+
+void CueEngine::preview_video_op(const VideoOp& op) {
+  with_preview([&](SourceSession& session) { return session.video_op(op); });
+}
+
+// Program
+
+void CueEngine::program_command(Action action, Clock::time_point sent) {
+  if (action != Action::TakeNow) {
+    auto [entry, first] = recent_actions_.try_emplace(action, sent);
+    if (!first && sent - entry->second < bounce_time) return;
+    entry->second = sent;
+  }
+  switch (action) {
+    case Action::Take:
+    case Action::TakeNow: return take();
+    case Action::NextStep: return step_program(&SourceSession::next_step, "Next Step");
+    case Action::PrevStep: return step_program(&SourceSession::prev_step, "Previous Step");
+    case Action::NextItem: return step_program(&SourceSession::next_item, "Next Slide");
+    case Action::PrevItem: return step_program(&SourceSession::prev_item, "Previous Slide");
+    case Action::PlayPause: return step_program(&SourceSession::toggle_play, "Play/Pause");
+    case Action::PreviewNext: return with_preview([](SourceSession& session) { return session.next_item(); });
+    case Action::PreviewPrev: return with_preview([](SourceSession& session) { return session.prev_item(); });
+    case Action::Fallback: return fall_back();
+    case Action::Black:
+    case Action::Hold:
+    case Action::Still:
+    case Action::Restore:
+    case Action::Jump: return;  // the curtain and the page commands do these
+  }
+}
+
+void CueEngine::take() {
+  if (!preview_) return log_warn(target, "{}", tr("TAKE ignored: no Preview", "TAKE bỏ qua: chưa có Preview"));
+  SessionInfo info = preview_->status();
+  if (info.state != SessionState::Ready) {
+    return log_warn(target, "{}", trf("TAKE ignored: Preview not ready ({})", "TAKE bỏ qua: Preview chưa sẵn sàng ({})",
+                                      session_state_name(info.state)));
+  }
+  take_cue(preview_->cue(), item_of(*preview_, info), preview_->position(), true);
+}
+
+bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start) {
+  return take_cue(std::move(cue), item, start, false);
+}
+
+bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start, bool swap) {
+  auto began = Clock::now();
+  if (program_ && !start && plays(*program_, *cue)) {
+    SessionInfo info = program_->status();
+    if (info.state == SessionState::Ready && info.position_known) {
+      if (auto moved = program_->goto_item(item); !moved) {
+        set_error("TAKE goto", moved.error());
+        return false;
+      }
+      next_program_.reset();
+      refresh_output();
+      log_info(target, "TAKE (goto) '{}' #{} {} ms", cue->display_name, item, ms_since(began));
+      return true;
+    }
+  }
+
+  Arrival arrival{factory_->create(cue, true), item, start, swap, began};
+  if (auto opened = open(*arrival.session, from_one(item)); !opened) {
+    set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
+                  cue->display_name),
+              opened.error());
+    return false;
+  }
+  if (arrival.session->status().state == SessionState::Loading) {
+    next_program_ = std::move(arrival);
+    return false;
+  }
+  return put_on_program(std::move(arrival));
+}
+
+// The last steps of every TAKE. Program changes only when the new session is ready and, if the screen shows
+// Program, the screen has accepted its view.
+bool CueEngine::put_on_program(Arrival arrival) {
+  SourceSession& session = *arrival.session;
+  const std::string& name = session.cue()->display_name;
+  if (arrival.start) session.start_at(*arrival.start);
+  if (SessionInfo info = session.status(); info.state != SessionState::Ready) {
+    set_error(trf("TAKE failed, keeping Program. '{}'", "TAKE thất bại, giữ nguyên Program. '{}'", name),
+              Error(info.error.value_or(std::string(tr("not ready", "không sẵn sàng")))));
+    return false;
+  }
+  if (source_ == ScreenSource::Program) {
+    RenderSpec view = session.output_view();
+    if (auto shown = output_->show_program(view, session.cue()); !shown) {
+      set_error(tr("TAKE: output error", "TAKE: lỗi đầu ra"), shown.error());
+      return false;
+    }
+    session.on_air();
+    shown_render_ = std::move(view);
+  }
+
+  struct Left {
+    CuePtr cue;
+    uint32_t item;
+    std::optional<double> position;
+  };
+  std::optional<Left> left;
+  if (program_ && arrival.swap && swap_on_take && program_->cue()->id != session.cue()->id) {
+    left = {program_->cue(), item_of(*program_, program_->status()), program_->position()};
+  }
+  next_program_.reset();  // whatever else was on its way has been overtaken
+  program_ = std::move(arrival.session);
+  log_info(target, "TAKE '{}' #{} {} ms", name, arrival.item, ms_since(arrival.since));
+  if (left) {
+    load_preview(left->cue, left->item);
+    if (left->position && preview_ && preview_->cue()->id == left->cue->id) {
+      preview_->start_at(*left->position);
+      refresh_preview_render();
+    }
+  }
+  return true;
+}
+
+template <class Act>
+void CueEngine::with_program(std::string_view name, Act act) {
+  if (!program_) return;
+  if (SessionInfo info = program_->status(); info.state != SessionState::Ready) {
+    return log_warn(target, "{}", trf("{} ignored: Program {} {}", "{} bỏ qua: Program {} {}", name,
+                                      session_state_name(info.state), error_note(info.error)));
+  }
+  if (Result<> done = act(*program_); !done) set_error(name, done.error());
+  refresh_output();
+}
+
+void CueEngine::step_program(StepOperation operation, std::string_view name) {
+  with_program(name, [&](SourceSession& session) { return (session.*operation)(); });
+}
+
+void CueEngine::goto_program_item(uint32_t item) {
+  with_program("Jump", [&](SourceSession& session) { return session.goto_item(item); });
+}
+
+void CueEngine::program_video_op(const VideoOp& op) {
+  with_program("Video", [&](SourceSession& session) { return session.video_op(op); });
+}
+
+// Puts the cue's spare video on Program. It has an id of its own and never stands in the show.
+void CueEngine::fall_back() {
+  SourceSession* from = program_ ? program_.get() : preview_.get();
+  if (!from) return;
+  const Cue& cue = *from->cue();
+  if (!cue.fallback_video || cue.fallback_video->empty()) {
+    return log_warn(target, "{}",
+                    trf("Cue '{}' has no fallback MP4", "Cue '{}' không có MP4 dự phòng", cue.display_name));
+  }
+  auto spare = std::make_shared<Cue>();
+  spare->id = cue.id;
+  spare->id.bytes[0] ^= 0x5A;
+  spare->kind = SourceKind::Video;
+  spare->source = *cue.fallback_video;
+  spare->display_name = trf("{} (fallback MP4)", "{} (MP4 dự phòng)", cue.display_name);
+  spare->muted = cue.muted;
+  spare->volume = cue.volume;
+  take_cue(std::move(spare), 1, {});
+}
+
+void CueEngine::end_program() {
+  next_program_.reset();
+  SessionPtr ended = std::move(program_);
+  if (!ended) return;
+  if (source_ == ScreenSource::Program) {
+    if (auto shown = output_->show_program(RenderNone{}, nullptr); !shown) {
+      set_error(tr("End", "Kết thúc"), shown.error());
+    }
+    shown_render_ = RenderNone{};
+  }
+  ended.reset();
+  log_info(target, "{}", tr("Program ended", "Kết thúc Program"));
+}
+
+// The screen's source
+
+void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item) {
+  next_input_.reset();
+  if (source == ScreenSource::Input && cue) {
+    item = from_one(item);
+    if (input_ && plays(*input_, *cue) && is_ready(*input_)) {
+      if (auto moved = input_->goto_item(item); !moved) set_error("Input goto", moved.error());
+    } else {
+      SessionPtr session = factory_->create_for_input(cue);
+      if (auto opened = open(*session, item); !opened) {
+        return set_error(trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", cue->display_name),
+                         opened.error());
+      }
+      if (session->status().state == SessionState::Loading) {
+        next_input_ = Arrival{std::move(session), item};
+        return;
+      }
+      return put_on_screen(std::move(session));
+    }
+  } else if (source == ScreenSource::Input) {
+    if (!input_) return;
+  } else {
+    input_.reset();
+  }
+  source_ = source;
+  refresh_output();
+  log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source)));
+}
+
+void CueEngine::put_on_screen(SessionPtr input) {
+  SessionPtr previous = std::exchange(input_, std::move(input));  // goes once the screen shows the new one
+  source_ = ScreenSource::Input;
+  refresh_output();
+  log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source_)));
+}
+
+void CueEngine::input_step(bool forward) {
+  if (!input_ || !is_ready(*input_)) return;
+  if (auto done = forward ? input_->next_item() : input_->prev_item(); !done) set_error("Input", done.error());
+  if (source_ == ScreenSource::Input) refresh_output();
+}
+
+// Edits, polling, the end
+
+void CueEngine::update_cue(const Cue& edited) {
+  bool found = false;
+  auto arriving = [](std::optional<Arrival>& arrival) { return arrival ? arrival->session.get() : nullptr; };
+  for (SourceSession* session :
+       {preview_.get(), program_.get(), input_.get(), arriving(next_program_), arriving(next_input_)}) {
+    if (!session || session->cue()->id != edited.id) continue;
+    // What the session itself has changed since (loop, sound) and what its source was opened from stay.
+    auto merged = std::make_shared<Cue>(*session->cue());
+    merged->display_name = edited.display_name;
+    merged->input_layers = edited.input_layers;
+    merged->opts = edited.opts;
+    merged->triggers = edited.triggers;
+    merged->fallback_video = edited.fallback_video;
+    merged->layout = edited.layout;
+    merged->layers = edited.layers;
+    merged->audio_fx = edited.audio_fx;
+    merged->mark_in = edited.mark_in;
+    merged->mark_out = edited.mark_out;
+    merged->start_index = edited.start_index;
+    merged->speed = edited.speed;
+    merged->auto_play = edited.auto_play;
+    merged->iso = edited.iso;
+    merged->transition = edited.transition;
+    session->update_cue(std::move(merged));
+    found = true;
+  }
+  if (!found) return;
+  refresh_output();
+  refresh_preview_render();
+}
+
+bool CueEngine::poll_program() {
+  if (!program_) return false;
+  SessionState before = program_->status().state;
+  bool changed = program_->poll();
+  SessionInfo info = program_->status();
+  if (before == SessionState::Error || info.state != SessionState::Error) return changed;
+  last_error_ = trf("Program source error: {}", "Nguồn Program lỗi: {}", info.error.value_or(""));
+  log_error(target, "{}", *last_error_);
+  return true;
+}
+
+bool CueEngine::poll_preview() {
+  if (!preview_) return false;
+  bool loading = preview_->status().state == SessionState::Loading;
+  bool changed = preview_->poll();
+  if (!loading) return changed;
+  SessionInfo info = preview_->status();
+  if (info.state == SessionState::Error) {
+    set_error(trf("Load Preview '{}'", "Nạp Preview '{}'", preview_->cue()->display_name),
+              Error(info.error.value_or("")));
+  }
+  return changed || info.state != SessionState::Loading;
+}
+
+// Sessions that were still opening when they were asked for.
+bool CueEngine::poll_arrivals() {
+  bool changed = false;
+  if (next_program_) {
+    next_program_->session->poll();
+    SessionInfo info = next_program_->session->status();
+    bool late = Clock::now() - next_program_->since > arrival_limit;
+    if (info.state != SessionState::Loading || late) {
+      Arrival arrival = std::move(*next_program_);
+      next_program_.reset();
+      if (info.state == SessionState::Error) {
+        set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
+                      arrival.session->cue()->display_name),
+                  Error(info.error.value_or("")));
+      } else {
+        put_on_program(std::move(arrival));  // reports the one that is late
+      }
+      changed = true;
+    }
+  }
+  if (next_input_) {
+    next_input_->session->poll();
+    SessionInfo info = next_input_->session->status();
+    if (info.state != SessionState::Loading) {
+      SessionPtr session = std::move(next_input_->session);
+      next_input_.reset();
+      if (info.state == SessionState::Error) {
+        set_error(trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", session->cue()->display_name),
+                  Error(info.error.value_or("")));
+      } else {
+        put_on_screen(std::move(session));
+      }
+      changed = true;
+    }
+  }
+  return changed;
+}
+
+bool CueEngine::poll_sessions() {
+  bool program_changed = poll_program();
+  bool preview_changed = poll_preview();
+  bool input_changed = input_ && input_->poll();
+  if (program_changed || preview_changed || input_changed) refresh_output();
+  if (preview_changed) refresh_preview_render();
+  bool arrived = poll_arrivals();
+  return program_changed || preview_changed || input_changed || arrived;
+}
+
+void CueEngine::clear() {
+  source_ = ScreenSource::Program;
+  next_input_.reset();
+  input_.reset();
+  end_program();
+  preview_.reset();
+  refresh_preview_render();
+}
+
+ChannelSnapshot CueEngine::snapshot() {
+  auto bus = [](const SessionPtr& session) -> std::optional<BusState> {
+    if (!session) return {};
+    return BusState{session->cue(), session->status(), session->output_view()};
+  };
+  ChannelSnapshot state;
+  state.preview = bus(preview_);
+  state.program = bus(program_);
+  state.last_error = last_error_;
+  state.source = source_;
+  state.aux = bus(input_);
+  return state;
+}
+
+}  // namespace zuno
