@@ -13,6 +13,8 @@
 
 namespace zuno {
 
+class JsonShape;  // base/record.h
+
 // A JSON value. Integers keep their kind and their exact value (100 and 100.0 are different things), and the
 // keys of an object are unique and in ascending byte order; of a key read twice the later value stays.
 class Json {

@@ -3,7 +3,9 @@
 #include <unicode/ustring.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 namespace zuno {
 
@@ -80,6 +82,24 @@ std::string valid_utf8(std::string_view bytes) {
     append_utf8(out, c < 0 ? 0xFFFD : c);
   }
   return out;
+}
+
+bool is_valid_utf8(std::string_view bytes) {
+  const size_t size = bytes.size();
+  size_t at = 0;
+  while (at < size) {
+    uint64_t eight;  // most text is ASCII: eight bytes at a time
+    while (at + 8 <= size && (std::memcpy(&eight, bytes.data() + at, 8), (eight & 0x8080808080808080) == 0)) at += 8;
+    const size_t end = std::min(at + 8, size);
+    while (at < end) {
+      size_t next = at;
+      UChar32 c;
+      U8_NEXT(bytes.data(), next, size, c);
+      if (c < 0) return false;
+      at = next;
+    }
+  }
+  return true;
 }
 
 std::string_view path_file_name(std::string_view path) {

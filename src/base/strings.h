@@ -17,6 +17,7 @@ std::string lower_ascii(std::string_view text);
 
 // The text with every invalid sequence replaced by U+FFFD: file names are bytes, JSON is not.
 std::string valid_utf8(std::string_view bytes);
+bool is_valid_utf8(std::string_view bytes);
 
 // Of a path, with "/" and "\" both as separators: the last component, and what its last dot separates. A name
 // whose only dot is its first character has no extension.

@@ -131,4 +131,18 @@ struct Cue {
 // one in the old one's place.
 using CuePtr = std::shared_ptr<const Cue>;
 
+// The JSON form of each (base/record.h).
+const JsonShape& json_shape(const SourceKind*);
+const JsonShape& json_shape(const CueHealth*);
+const JsonShape& json_shape(const Transition*);
+const JsonShape& json_shape(const InputLayout*);
+const JsonShape& json_shape(const LayerCfg*);
+const JsonShape& json_shape(const InputOpts*);
+const JsonShape& json_shape(const CameraCfg*);
+const JsonShape& json_shape(const ListCfg*);
+const JsonShape& json_shape(const Trigger*);
+const JsonShape& json_shape(const VstSlot*);
+const JsonShape& json_shape(const AudioFx*);
+const JsonShape& json_shape(const Cue*);
+
 }  // namespace zuno

@@ -95,4 +95,22 @@ struct VideoSpeed {
 };
 using VideoOp = std::variant<VideoSeek, VideoLoop, VideoMute, VideoVolume, VideoSpeed>;
 
+// The JSON form of each (base/record.h).
+const JsonShape& json_shape(const RenderNone*);
+const JsonShape& json_shape(const RenderImage*);
+const JsonShape& json_shape(const RenderVideo*);
+const JsonShape& json_shape(const RenderNative*);
+const JsonShape& json_shape(const RenderBrowser*);
+const JsonShape& json_shape(const RenderCamera*);
+const JsonShape& json_shape(const RenderStream*);
+const JsonShape& json_shape(const RenderMulti*);
+const JsonShape& json_shape(const MultiItem*);
+const JsonShape& json_shape(const RenderSpec*);
+const JsonShape& json_shape(const VideoSeek*);
+const JsonShape& json_shape(const VideoLoop*);
+const JsonShape& json_shape(const VideoMute*);
+const JsonShape& json_shape(const VideoVolume*);
+const JsonShape& json_shape(const VideoSpeed*);
+const JsonShape& json_shape(const VideoOp*);
+
 }  // namespace zuno

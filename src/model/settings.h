@@ -165,4 +165,18 @@ struct AppSettings {
   bool operator==(const AppSettings&) const = default;
 };
 
+// The JSON form of each (base/record.h).
+const JsonShape& json_shape(const Action*);
+const JsonShape& json_shape(const EncodeQuality*);
+const JsonShape& json_shape(const RecorderCfg*);
+const JsonShape& json_shape(const StreamDest*);
+const JsonShape& json_shape(const CastConfig*);
+const JsonShape& json_shape(const AudioInputCfg*);
+const JsonShape& json_shape(const DuckSettings*);
+const JsonShape& json_shape(const MvBox*);
+const JsonShape& json_shape(const MultiviewCfg*);
+const JsonShape& json_shape(const RemoteCfg*);
+const JsonShape& json_shape(const SocialSettings*);
+const JsonShape& json_shape(const AppSettings*);
+
 }  // namespace zuno

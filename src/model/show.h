@@ -101,4 +101,18 @@ struct ShowFile {
   std::optional<OutputSettings> output;  // the one channel of the earlier form; read, never written
 };
 
+// The JSON form of each (base/record.h).
+const JsonShape& json_shape(const Aspect*);
+const JsonShape& json_shape(const Fit*);
+const JsonShape& json_shape(const OutputSettings*);
+const JsonShape& json_shape(const Shortcut*);
+const JsonShape& json_shape(const Activator*);
+const JsonShape& json_shape(const DataSource*);
+const JsonShape& json_shape(const PtzCam*);
+const JsonShape& json_shape(const PlaylistItem*);
+const JsonShape& json_shape(const Playlist*);
+const JsonShape& json_shape(const Script*);
+const JsonShape& json_shape(const OverlayFx*);
+const JsonShape& json_shape(const ShowFile*);
+
 }  // namespace zuno

@@ -1,0 +1,110 @@
+#include "model/atomic_file.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <system_error>
+
+#include "base/file_descriptor.h"
+
+namespace zuno {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// One counter for every file of the process.
+std::atomic<uint64_t> next_temporary{0};
+
+struct Temporary {
+  fs::path path;
+  FileDescriptor file;
+};
+
+// Another process may count through the same names: who holds the lock owns the file, the other takes the next.
+Result<Temporary> open_temporary(const fs::path& target, mode_t mode) {
+  for (;;) {
+    fs::path path = target;
+    path += "." + std::to_string(next_temporary.fetch_add(1)) + ".tmp";
+    FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, mode));
+    if (!file) return std::unexpected(system_error(errno));
+    if (flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
+      if (errno == EWOULDBLOCK) continue;
+      if (errno != ENOLCK && errno != ENOTSUP) return std::unexpected(system_error(errno));  // not every share locks
+    }
+    if (ftruncate(file.get(), 0) != 0) return std::unexpected(system_error(errno));
+    return Temporary{std::move(path), std::move(file)};
+  }
+}
+
+Result<> write_all(int file, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = write(file, bytes.data(), bytes.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return std::unexpected(system_error(errno));
+    if (written == 0) return fail("failed to write whole buffer");
+    bytes.remove_prefix(static_cast<size_t>(written));
+  }
+  return {};
+}
+
+void keep_copy(const fs::path& path) {
+  std::error_code ignored;
+  if (!fs::is_regular_file(path, ignored)) return;
+  const auto size = fs::file_size(path, ignored);
+  if (ignored || size == 0) return;
+  fs::copy_file(path, bak_path(path), fs::copy_options::overwrite_existing, ignored);
+}
+
+}  // namespace
+
+fs::path bak_path(const fs::path& path) {
+  fs::path backup = path;
+  backup += ".bak";
+  return backup;
+}
+
+Result<> write_file_atomic(const fs::path& path, std::string_view bytes, bool keep_backup, mode_t mode) {
+  Temporary temporary = TRY(open_temporary(path, mode));
+  if (auto written = write_all(temporary.file.get(), bytes); !written) return written;
+  if (fsync(temporary.file.get()) != 0) return std::unexpected(system_error(errno));
+  if (keep_backup) keep_copy(path);
+  // The lock goes only after the rename: until then the name is ours.
+  if (rename(temporary.path.c_str(), path.c_str()) != 0) return std::unexpected(system_error(errno));
+  // The rename itself lasts through a power failure only once the folder is on the disk; the new content is in
+  // place either way.
+  const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
+  if (FileDescriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); opened) fsync(opened.get());
+  return {};
+}
+
+Result<std::string> read_file(const fs::path& path, size_t at_most) {
+  // Without O_NONBLOCK, opening a pipe would wait for its writer.
+  FileDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  if (!file) return std::unexpected(system_error(errno));
+  struct stat info {};
+  if (fstat(file.get(), &info) != 0) return std::unexpected(system_error(errno));
+  if (S_ISDIR(info.st_mode)) return std::unexpected(system_error(EISDIR));
+  if (!S_ISREG(info.st_mode)) return fail("not a regular file");
+
+  // Some files (in /proc) tell no size, and any may grow meanwhile; one byte more shows the end without growing.
+  std::string bytes(std::min(at_most, static_cast<size_t>(info.st_size) + 1), '\0');
+  size_t filled = 0;
+  while (filled < at_most) {
+    if (filled == bytes.size()) bytes.resize(std::min(at_most, 2 * filled));
+    const ssize_t got = read(file.get(), bytes.data() + filled, bytes.size() - filled);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) return std::unexpected(system_error(errno));
+    if (got == 0) break;
+    filled += static_cast<size_t>(got);
+  }
+  bytes.resize(filled);
+  return bytes;
+}
+
+}  // namespace zuno

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace zuno {
+
+// Replaces the file at `path` in one step: whoever reads it, and whatever happens to the power, finds the old
+// content or the new one whole. With a backup, what stood there is copied to bak_path() just before; an empty
+// file never replaces a backup. On failure the target is as it was; a temporary file "<path>.<n>.tmp" may stay.
+Result<> write_file_atomic(const std::filesystem::path& path, std::string_view bytes, bool keep_backup,
+                           mode_t mode = 0666);
+
+// The path with ".bak" added.
+std::filesystem::path bak_path(const std::filesystem::path& path);
+
+// A regular file whole, or its first bytes; anything else (a folder, a pipe) is an error.
+Result<std::string> read_file(const std::filesystem::path& path, size_t at_most = SIZE_MAX);
+
+}  // namespace zuno

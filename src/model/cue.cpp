@@ -1,0 +1,181 @@
+#include "model/cue.h"
+
+#include "base/record_table.h"
+
+namespace zuno {
+
+const JsonShape& json_shape(const SourceKind*) {
+  static const EnumTable names{"Image", "Pdf", "PowerPoint", "Canva", "Video", "Camera", "Stream"};
+  return names;
+}
+const JsonShape& json_shape(const CueHealth*) {
+  static const EnumTable names{"Unknown", "Ok", "Warning", "Error"};
+  return names;
+}
+const JsonShape& json_shape(const Transition*) {
+  static const EnumTable names{"Cut",     "Fade", "Wipe",      "Slide", "Zoom",     "Stinger", "WipeDown",
+                               "SlideUp", "Fly",  "CrossZoom", "Cube",  "Stinger2", "Merge"};
+  return names;
+}
+
+const JsonShape& json_shape(const InputLayout*) {
+  static const RecordTable<InputLayout> table("InputLayout", {
+      field<&InputLayout::zoom>("zoom"),
+      field<&InputLayout::x>("x"),
+      field<&InputLayout::y>("y"),
+      field<&InputLayout::crop_l>("cropL"),
+      field<&InputLayout::crop_t>("cropT"),
+      field<&InputLayout::crop_r>("cropR"),
+      field<&InputLayout::crop_b>("cropB"),
+      field<&InputLayout::chroma>("chroma"),
+      field<&InputLayout::key>("key"),
+      field<&InputLayout::similarity>("similarity"),
+      field<&InputLayout::smoothness>("smoothness"),
+      field<&InputLayout::brightness>("brightness"),
+      field<&InputLayout::contrast>("contrast"),
+      field<&InputLayout::saturation>("saturation"),
+      field<&InputLayout::hue>("hue"),
+      field<&InputLayout::flip_h>("flipH"),
+      field<&InputLayout::flip_v>("flipV"),
+      field<&InputLayout::lift>("lift"),
+      field<&InputLayout::gamma>("gamma"),
+      field<&InputLayout::gain>("gain"),
+      field<&InputLayout::temp>("temp"),
+      field<&InputLayout::tint>("tint"),
+      field<&InputLayout::sharpen>("sharpen"),
+      field<&InputLayout::rotate>("rotate"),
+      field<&InputLayout::delay>("delay"),
+      field<&InputLayout::deinterlace>("deinterlace"),
+      field<&InputLayout::lut>("lut"),
+      field<&InputLayout::lut_mix>("lutMix"),
+      field<&InputLayout::blur>("blur"),
+      field<&InputLayout::glow>("glow"),
+      field<&InputLayout::vignette>("vignette"),
+      field<&InputLayout::pixelate>("pixelate"),
+      field<&InputLayout::posterize>("posterize"),
+      field<&InputLayout::sepia>("sepia"),
+      field<&InputLayout::grayscale>("grayscale"),
+      field<&InputLayout::invert>("invert"),
+      field<&InputLayout::fit>("fit"),
+      field<&InputLayout::luma>("luma"),
+      field<&InputLayout::luma_threshold>("lumaThreshold"),
+      field<&InputLayout::luma_soft>("lumaSoft"),
+      field<&InputLayout::luma_invert>("lumaInvert"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const LayerCfg*) {
+  static const RecordTable<LayerCfg> table("LayerCfg", {
+      required<&LayerCfg::cue>("cue"),
+      field<&LayerCfg::layout>("layout"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const InputOpts*) {
+  static const RecordTable<InputOpts> table("InputOpts", {
+      field<&InputOpts::color>("color"),
+      field<&InputOpts::click>("click"),
+      field<&InputOpts::go>("go"),
+      field<&InputOpts::restart>("restart"),
+      field<&InputOpts::tally_addr>("tallyAddr"),
+      field<&InputOpts::hide_mv>("hideMv"),
+      field<&InputOpts::virtual_of>("virtualOf"),
+      field<&InputOpts::no_proxy>("noProxy"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const CameraCfg*) {
+  static const RecordTable<CameraCfg> table("CameraCfg", {
+      field<&CameraCfg::device_id>("deviceId"),
+      field<&CameraCfg::width>("width"),
+      field<&CameraCfg::height>("height"),
+      field<&CameraCfg::fps>("fps"),
+      field<&CameraCfg::audio>("audio"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const ListCfg*) {
+  static const RecordTable<ListCfg> table("ListCfg", {
+      field<&ListCfg::files>("files"),
+      field<&ListCfg::interval_s>("intervalS"),
+      field<&ListCfg::shuffle>("shuffle"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const Trigger*) {
+  static const RecordTable<Trigger> table("Trigger", {
+      field<&Trigger::event>("event"),
+      field<&Trigger::function>("function"),
+      field<&Trigger::input>("input"),
+      field<&Trigger::value>("value"),
+      field<&Trigger::delay_ms>("delayMs"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const VstSlot*) {
+  static const RecordTable<VstSlot> table("VstSlot", {
+      field<&VstSlot::path>("path"),
+      field<&VstSlot::name>("name"),
+      field<&VstSlot::state>("state"),
+      field<&VstSlot::bypass>("bypass"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const AudioFx*) {
+  static const RecordTable<AudioFx> table("AudioFx", {
+      field<&AudioFx::gain_db>("gainDb"),
+      field<&AudioFx::eq_low>("eqLow"),
+      field<&AudioFx::eq_mid>("eqMid"),
+      field<&AudioFx::eq_high>("eqHigh"),
+      field<&AudioFx::gate>("gate"),
+      field<&AudioFx::gate_db>("gateDb"),
+      field<&AudioFx::comp>("comp"),
+      field<&AudioFx::comp_db>("compDb"),
+      field<&AudioFx::comp_ratio>("compRatio"),
+      field<&AudioFx::pan>("pan"),
+      field<&AudioFx::channels>("channels"),
+      field<&AudioFx::vst>("vst"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const Cue*) {
+  static const RecordTable<Cue> table("Cue", {
+      required<&Cue::id>("id"),
+      required<&Cue::kind>("kind"),
+      required<&Cue::source>("source"),
+      required<&Cue::display_name>("displayName"),
+      field<&Cue::start_index>("startIndex"),
+      field<&Cue::fallback_video>("fallbackVideo"),
+      field<&Cue::auto_play>("autoPlay"),
+      field<&Cue::loop_video>("loopVideo"),
+      field<&Cue::volume>("volume"),
+      field<&Cue::muted>("muted"),
+      unless_default<&Cue::camera>("camera"),
+      unless_default<&Cue::title>("title"),
+      unless_default<&Cue::transition>("transition"),
+      unless_default<&Cue::layout>("layout"),
+      unless_default<&Cue::list>("list"),
+      unless_default<&Cue::layers>("layers"),
+      unless_default<&Cue::input_layers>("inputLayers"),
+      unless_default<&Cue::opts>("opts"),
+      unless_default<&Cue::triggers>("triggers"),
+      unless_default<&Cue::mark_in>("markIn"),
+      unless_default<&Cue::mark_out>("markOut"),
+      unless_default<&Cue::iso>("iso"),
+      unless_default<&Cue::audio_fx>("audioFx"),
+      unless_default<&Cue::speed>("speed"),
+      write_only<&Cue::health>("health"),
+      write_only<&Cue::issues>("issues"),
+  });
+  return table;
+}
+
+}  // namespace zuno

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "model/cue.h"
+
+namespace zuno {
+
+// New cues with a fresh identifier. They fail only when the system has no random bytes.
+
+// From a file's path or a web address, by its extension; no cue when the text names nothing that a cue can
+// show. `source` is the text byte for byte.
+Result<std::optional<Cue>> new_cue_from_path(std::string_view text);
+// A camera, muted. `source` is its label.
+Result<Cue> new_cue_with_source(std::string_view source, CameraCfg camera, std::string_view name);
+// A network input. Without a name it is called after its address, less what may be secret in it.
+Result<Cue> new_stream_cue(std::string_view address, std::string_view name);
+
+// Any link to a design on the Canva web site becomes the one that views it; other texts come back trimmed.
+std::string normalize_canva_link(std::string_view text);
+
+}  // namespace zuno

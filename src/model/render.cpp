@@ -1,0 +1,140 @@
+#include "model/render.h"
+
+#include "base/json_io.h"
+#include "base/record_table.h"
+
+namespace zuno {
+
+const JsonShape& json_shape(const RenderNone*) {
+  static const RecordTable<RenderNone> table("RenderNone", {
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderImage*) {
+  static const RecordTable<RenderImage> table("RenderImage", {
+      field<&RenderImage::path>("path"),
+      unless_default<&RenderImage::preload>("preload"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderVideo*) {
+  static const RecordTable<RenderVideo> table("RenderVideo", {
+      field<&RenderVideo::path>("path"),
+      field<&RenderVideo::playing>("playing"),
+      field<&RenderVideo::looped>("looped"),
+      field<&RenderVideo::muted>("muted"),
+      field<&RenderVideo::restart>("restart"),
+      field<&RenderVideo::volume>("volume"),
+      field<&RenderVideo::seek>("seek"),
+      field<&RenderVideo::seek_to>("seekTo"),
+      unless_default<&RenderVideo::fx>("fx"),
+      field<&RenderVideo::rate>("rate"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderNative*) {
+  static const RecordTable<RenderNative> table("RenderNative", {
+      field<&RenderNative::hwnd>("hwnd"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderBrowser*) {
+  static const RecordTable<RenderBrowser> table("RenderBrowser", {
+      field<&RenderBrowser::url>("url"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderCamera*) {
+  static const RecordTable<RenderCamera> table("RenderCamera", {
+      field<&RenderCamera::label>("label"),
+      field<&RenderCamera::device_id>("deviceId"),
+      field<&RenderCamera::width>("width"),
+      field<&RenderCamera::height>("height"),
+      field<&RenderCamera::fps>("fps"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderStream*) {
+  static const RecordTable<RenderStream> table("RenderStream", {
+      field<&RenderStream::url>("url"),
+      field<&RenderStream::muted>("muted"),
+      field<&RenderStream::volume>("volume"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderMulti*) {
+  static const RecordTable<RenderMulti> table("RenderMulti", {
+      field<&RenderMulti::items>("items"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const MultiItem*) {
+  static const RecordTable<MultiItem> table("MultiItem", {
+      field<&MultiItem::render>("render"),
+      field<&MultiItem::layout>("layout"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const RenderSpec*) {
+  static const VariantTable<RenderSpec> table(
+      "RenderSpec", "type", {"none", "image", "video", "native", "browser", "camera", "stream", "multi"});
+  return table;
+}
+
+const JsonShape& json_shape(const VideoSeek*) {
+  static const RecordTable<VideoSeek> table("struct variant VideoOp::Seek", {
+      required<&VideoSeek::t>("t"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const VideoLoop*) {
+  static const RecordTable<VideoLoop> table("struct variant VideoOp::Loop", {
+      required<&VideoLoop::on>("on"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const VideoMute*) {
+  static const RecordTable<VideoMute> table("struct variant VideoOp::Mute", {
+      required<&VideoMute::on>("on"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const VideoVolume*) {
+  static const RecordTable<VideoVolume> table("struct variant VideoOp::Volume", {
+      required<&VideoVolume::v>("v"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const VideoSpeed*) {
+  static const RecordTable<VideoSpeed> table("struct variant VideoOp::Speed", {
+      required<&VideoSpeed::rate>("rate"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const VideoOp*) {
+  static const VariantTable<VideoOp> table("VideoOp", "op", {"seek", "loop", "mute", "volume", "speed"});
+  return table;
+}
+
+void serialize_render_spec(const RenderSpec& spec, std::string& out) {
+  JsonTextSink sink(out, JsonTextSink::Style::Compact);
+  json_shape(&spec).write(&spec, sink);
+}
+
+Json render_spec_to_value(const RenderSpec& spec) { return record_to_json(spec); }
+
+}  // namespace zuno

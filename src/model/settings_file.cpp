@@ -1,0 +1,43 @@
+#include "model/settings_file.h"
+
+#include "base/record.h"
+#include "model/atomic_file.h"
+#include "model/cast_config.h"
+
+namespace zuno {
+
+Hotkeys default_hotkeys() {
+  return {
+      {Action::Take, {"Enter", "F12"}},
+      {Action::NextStep, {"ArrowRight", "Space", "PageDown"}},
+      {Action::PrevStep, {"ArrowLeft", "PageUp"}},
+      {Action::NextItem, {"Ctrl+ArrowRight"}},
+      {Action::PrevItem, {"Ctrl+ArrowLeft"}},
+      {Action::PreviewNext, {"ArrowDown"}},
+      {Action::PreviewPrev, {"ArrowUp"}},
+      {Action::PlayPause, {"KeyP"}},
+      {Action::Black, {"KeyB", "Period"}},
+      {Action::Hold, {"KeyH"}},
+      {Action::Still, {"KeyS"}},
+      {Action::Restore, {"Escape"}},
+      {Action::Jump, {"Ctrl+KeyG"}},
+      {Action::Fallback, {"Ctrl+KeyF"}},
+  };
+}
+
+void complete_hotkeys(Hotkeys& hotkeys) { hotkeys.merge(default_hotkeys()); }
+
+AppSettings default_app_settings() {
+  AppSettings settings;
+  settings.hotkeys = default_hotkeys();
+  settings.cast = default_cast_config();
+  return settings;
+}
+
+Result<AppSettings> deserialize_app_settings(std::string_view text) { return record_from_text<AppSettings>(text); }
+
+Result<> write_settings_file(const AppSettings& settings, const std::filesystem::path& path) {
+  return write_file_atomic(path, record_to_file_text(settings), false);
+}
+
+}  // namespace zuno
