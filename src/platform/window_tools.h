@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -11,7 +12,8 @@
 namespace zuno {
 
 // Native windows of this and of other programs. Everything here goes over X connections of its own, so any
-// thread may call it and none of it waits for the UI thread.
+// thread may call it and none of it waits for the UI thread. Without a display, and for a window that is gone,
+// nothing happens.
 using WindowId = uint64_t;  // an X11 window; 0 = none
 
 enum class Placement {
@@ -28,12 +30,18 @@ void hide_window(WindowId window);
 void bring_to_front(WindowId window);
 // Transient-for; changed only when it differs. 0 = no owner.
 void set_window_owner(WindowId window, WindowId owner);
+// Lets the window paint, and be captured, also where no monitor shows it.
+void keep_window_painting(WindowId window);
 
+bool window_exists(WindowId window);
+bool is_window_shown(WindowId window);  // mapped, with all its parents
 std::optional<Rect> get_window_rect(WindowId window);
 WindowId get_child_window(WindowId window);
 
 // For each window, in the order given: its place in the stack (0 = topmost), or none when it is not found.
 std::vector<std::optional<uint32_t>> list_top_windows(const std::vector<WindowId>& windows);
+// Waits until some window was moved, shown, hidden or restacked, by whomever; false after `limit`. One thread.
+bool wait_for_window_change(std::chrono::milliseconds limit);
 
 struct CapturableWindow {
   WindowId window;
@@ -56,18 +64,30 @@ bool is_rect_covered_by_own_window(Rect area, const std::vector<WindowId>& exclu
 // A compositing manager runs: without one, transparent windows paint black.
 bool has_compositing_manager();
 
-// A hidden window that a foreign window (a slide show) can be put into, with a thread of its own.
+// A hidden window that a foreign window (a slide show) can be put into, with a thread of its own, so that a hung
+// program holds up nothing else.
 struct HostWindow {
   WindowId window = 0;
 };
 Result<HostWindow> create_host_window(const std::string& title);
+void close_host_window(WindowId host);
+// Places the host and its child. Waits 250 ms at most; a busy host does it later.
+void request_host_placement(WindowId host, Rect rect, Placement placement, WindowId reference = 0);
+// Makes `window` the host's only child, filling it; an earlier child is parked off screen.
+Result<> embed_in_host_window(WindowId host, WindowId window);
+
+// Whether the window's program answers within 300 ms.
+bool is_window_responsive(WindowId window);
+// Ends a process and waits up to 5 s for it.
+Result<> kill_process(int process);
 
 // Pixels, 32 bits each in the order blue, green, red, unused; rows top-down without padding.
 struct BgraImage {
   std::vector<uint8_t> bytes;
   uint32_t width = 0, height = 0;
 };
-// What the screen shows in the area, scaled to the size asked; none for an empty area.
+// What the screen shows in the area, scaled to the size asked; none for an empty area. What lies outside every
+// monitor is black.
 std::optional<BgraImage> grab_screen_rect(Rect area, int32_t width, int32_t height);
 
 }  // namespace zuno

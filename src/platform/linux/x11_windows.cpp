@@ -1,0 +1,332 @@
+#include <poll.h>
+#include <unistd.h>
+#include <xcb/composite.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "base/strings.h"
+#include "platform/linux/x11_display.h"
+#include "platform/linux/x11_window_list.h"
+#include "platform/window_tools.h"
+
+namespace zuno {
+
+using x11::Display;
+
+static xcb_window_t xid(WindowId window) { return static_cast<xcb_window_t>(window); }
+
+namespace x11 {
+
+xcb_window_t top_level_of(const Display& display, xcb_window_t window) {
+  while (window != XCB_WINDOW_NONE) {
+    auto tree = reply(display, xcb_query_tree_reply, xcb_query_tree(display.connection(), window));
+    if (!tree) return XCB_WINDOW_NONE;
+    if (tree->parent == display.root()) return window;
+    window = tree->parent;
+  }
+  return XCB_WINDOW_NONE;
+}
+
+std::vector<xcb_window_t> children_of(const Display& display, xcb_window_t parent) {
+  auto tree = reply(display, xcb_query_tree_reply, xcb_query_tree(display.connection(), parent));
+  if (!tree) return {};
+  const xcb_window_t* first = xcb_query_tree_children(tree.get());
+  std::vector<xcb_window_t> children(first, first + xcb_query_tree_children_length(tree.get()));
+  std::ranges::reverse(children);
+  return children;
+}
+
+std::vector<TopWindow> visible_top_windows(const Display& display) {
+  xcb_connection_t* connection = display.connection();
+  std::vector<xcb_window_t> windows = children_of(display, display.root());
+  std::vector<xcb_get_window_attributes_cookie_t> attributes;
+  std::vector<xcb_get_geometry_cookie_t> geometries;
+  for (xcb_window_t window : windows) {
+    attributes.push_back(xcb_get_window_attributes(connection, window));
+    geometries.push_back(xcb_get_geometry(connection, window));
+  }
+  std::vector<TopWindow> visible;
+  for (size_t i = 0; i < windows.size(); ++i) {
+    auto attribute = reply(display, xcb_get_window_attributes_reply, attributes[i]);
+    auto geometry = reply(display, xcb_get_geometry_reply, geometries[i]);
+    if (!attribute || !geometry || attribute->map_state != XCB_MAP_STATE_VIEWABLE ||
+        attribute->_class == XCB_WINDOW_CLASS_INPUT_ONLY) {
+      continue;
+    }
+    int32_t border = 2 * geometry->border_width;
+    visible.push_back({windows[i], {geometry->x, geometry->y, geometry->width + border, geometry->height + border},
+                       attribute->override_redirect != 0});
+  }
+  return visible;
+}
+
+xcb_window_t client_in(const Display& display, xcb_window_t frame) {
+  // A window manager puts a client's window into a frame of its own, at most a few levels deep.
+  std::vector<xcb_window_t> level{frame};
+  for (int depth = 0; depth < 4 && !level.empty(); ++depth) {
+    std::vector<xcb_window_t> next;
+    for (xcb_window_t window : level) {
+      if (!property_numbers(display, window, display.atoms().wm_state).empty()) return window;
+      std::ranges::copy(children_of(display, window), std::back_inserter(next));
+    }
+    level = std::move(next);
+  }
+  return frame;
+}
+
+std::optional<int> process_of(const Display& display, xcb_window_t window) {
+  auto process = property_numbers(display, window, display.atoms().net_wm_pid);
+  if (process.empty()) return std::nullopt;
+  return static_cast<int>(process.front());
+}
+
+std::string title_of(const Display& display, xcb_window_t window) {
+  std::string title = property_text(display, window, display.atoms().net_wm_name);
+  return title.empty() ? property_text(display, window, XCB_ATOM_WM_NAME) : title;
+}
+
+std::vector<std::string> classes_of(const Display& display, xcb_window_t window) {
+  // Instance and class, each ended by a zero.
+  std::string both = property_text(display, window, XCB_ATOM_WM_CLASS);
+  std::vector<std::string> classes;
+  for (size_t begin = 0; begin < both.size();) {
+    size_t end = std::min(both.find('\0', begin), both.size());
+    classes.push_back(both.substr(begin, end - begin));
+    begin = end + 1;
+  }
+  return classes;
+}
+
+}  // namespace x11
+
+void place_window(WindowId window, Rect rect, Placement placement, WindowId reference) {
+  auto display = x11::shared_display();
+  if (!display || !window) return;
+  xcb_connection_t* connection = display->connection();
+
+  std::vector<uint32_t> values{std::bit_cast<uint32_t>(rect.x), std::bit_cast<uint32_t>(rect.y),
+                               static_cast<uint32_t>(std::max(rect.w, 1)), static_cast<uint32_t>(std::max(rect.h, 1))};
+  uint16_t mask = XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT;
+  if (placement != Placement::MoveOnly) {
+    // Only siblings can be stacked against each other, and a managed window stands in a frame.
+    xcb_window_t sibling = XCB_WINDOW_NONE;
+    if (placement != Placement::Topmost && reference) sibling = x11::top_level_of(*display, xid(reference));
+    if (sibling == xid(window)) return;
+    if (sibling != XCB_WINDOW_NONE) {
+      mask |= XCB_CONFIG_WINDOW_SIBLING;
+      values.push_back(sibling);
+    }
+    mask |= XCB_CONFIG_WINDOW_STACK_MODE;
+    values.push_back(placement == Placement::BelowOther && sibling ? XCB_STACK_MODE_BELOW : XCB_STACK_MODE_ABOVE);
+  }
+  xcb_configure_window(connection, xid(window), mask, values.data());
+  if (placement != Placement::MoveOnly) xcb_map_window(connection, xid(window));
+  display->flush();
+}
+
+void hide_window(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return;
+  xcb_unmap_window(display->connection(), xid(window));
+  display->flush();
+}
+
+void bring_to_front(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return;
+  xcb_connection_t* connection = display->connection();
+  auto attributes = x11::reply(*display, xcb_get_window_attributes_reply, xcb_get_window_attributes(connection, xid(window)));
+  if (!attributes) return;
+  if (attributes->override_redirect) {  // no window manager looks after it
+    uint32_t above = XCB_STACK_MODE_ABOVE;
+    xcb_configure_window(connection, xid(window), XCB_CONFIG_WINDOW_STACK_MODE, &above);
+    xcb_set_input_focus(connection, XCB_INPUT_FOCUS_POINTER_ROOT, xid(window), XCB_CURRENT_TIME);
+  } else {
+    xcb_client_message_event_t request{};
+    request.response_type = XCB_CLIENT_MESSAGE;
+    request.format = 32;
+    request.window = xid(window);
+    request.type = display->atoms().net_active_window;
+    request.data.data32[0] = 2;  // asked by the user, not by the program itself
+    xcb_send_event(connection, 0, display->root(),
+                   XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                   reinterpret_cast<const char*>(&request));
+  }
+  display->flush();
+}
+
+void set_window_owner(WindowId window, WindowId owner) {
+  auto display = x11::shared_display();
+  if (!display || !window) return;
+  auto present = x11::property_numbers(*display, xid(window), XCB_ATOM_WM_TRANSIENT_FOR);
+  if ((present.empty() ? 0 : present.front()) == owner) return;
+  xcb_window_t value = xid(owner);
+  if (owner) {
+    xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE, xid(window), XCB_ATOM_WM_TRANSIENT_FOR,
+                        XCB_ATOM_WINDOW, 32, 1, &value);
+  } else {
+    xcb_delete_property(display->connection(), xid(window), XCB_ATOM_WM_TRANSIENT_FOR);
+  }
+  display->flush();
+}
+
+void keep_window_painting(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return;
+  // A redirected window has a pixmap of its own, which the server keeps whole wherever the window lies.
+  xcb_composite_redirect_window(display->connection(), xid(window), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+  // Compositors take full-screen windows out of their hands otherwise, and overlays above them turn black.
+  uint32_t keep_compositing = 2;
+  xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE, xid(window), display->atoms().bypass_compositor,
+                      XCB_ATOM_CARDINAL, 32, 1, &keep_compositing);
+  display->flush();
+}
+
+static x11::ReplyPtr<xcb_get_window_attributes_reply_t> attributes_of(const Display& display, WindowId window) {
+  return x11::reply(display, xcb_get_window_attributes_reply, xcb_get_window_attributes(display.connection(), xid(window)));
+}
+
+bool window_exists(WindowId window) {
+  auto display = x11::shared_display();
+  return display && window && attributes_of(*display, window);
+}
+
+bool is_window_shown(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return false;
+  auto attributes = attributes_of(*display, window);
+  return attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE;
+}
+
+std::optional<Rect> get_window_rect(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return std::nullopt;
+  auto size = xcb_get_geometry(display->connection(), xid(window));
+  auto place = xcb_translate_coordinates(display->connection(), xid(window), display->root(), 0, 0);
+  auto geometry = x11::reply(*display, xcb_get_geometry_reply, size);
+  auto origin = x11::reply(*display, xcb_translate_coordinates_reply, place);
+  if (!geometry || !origin) return std::nullopt;
+  return Rect{origin->dst_x, origin->dst_y, geometry->width, geometry->height};
+}
+
+WindowId get_child_window(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return 0;
+  auto children = x11::children_of(*display, xid(window));
+  return children.empty() ? 0 : children.front();
+}
+
+std::vector<std::optional<uint32_t>> list_top_windows(const std::vector<WindowId>& windows) {
+  std::vector<std::optional<uint32_t>> places(windows.size());
+  auto display = x11::shared_display();
+  if (!display) return places;
+  auto stack = x11::children_of(*display, display->root());
+  for (size_t i = 0; i < windows.size(); ++i) {
+    auto place = std::ranges::find(stack, xid(windows[i]));
+    if (place == stack.end()) place = std::ranges::find(stack, x11::top_level_of(*display, xid(windows[i])));
+    if (place != stack.end()) places[i] = static_cast<uint32_t>(place - stack.begin());
+  }
+  return places;
+}
+
+bool wait_for_window_change(std::chrono::milliseconds limit) {
+  static std::shared_ptr<Display> display;  // of its own: its events are for this function alone
+  if (!display || display->is_broken()) {
+    display = Display::open();
+    if (display) {
+      uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+      xcb_change_window_attributes(display->connection(), display->root(), XCB_CW_EVENT_MASK, &events);
+      display->flush();
+    }
+  }
+  if (!display) {
+    poll(nullptr, 0, static_cast<int>(limit.count()));
+    return false;
+  }
+  auto take_events = [] {
+    bool any = false;
+    while (xcb_generic_event_t* event = xcb_poll_for_event(display->connection())) {
+      any = true;
+      std::free(event);
+    }
+    return any;
+  };
+  if (take_events()) return true;
+  pollfd wait{xcb_get_file_descriptor(display->connection()), POLLIN, 0};
+  return poll(&wait, 1, static_cast<int>(limit.count())) > 0 && take_events();
+}
+
+std::vector<CapturableWindow> list_capturable_windows() {
+  std::vector<CapturableWindow> found;
+  auto display = x11::shared_display();
+  if (!display) return found;
+  const x11::Atoms& atoms = display->atoms();
+  auto contains = [](const std::vector<uint32_t>& values, xcb_atom_t atom) { return std::ranges::find(values, atom) != values.end(); };
+  for (const x11::TopWindow& top : x11::visible_top_windows(*display)) {
+    if (top.rect.w < 120 || top.rect.h < 80) continue;
+    xcb_window_t client = x11::client_in(*display, top.window);
+    if (client == top.window && top.unmanaged) continue;  // menus, hints, the windows of outputs
+    if (contains(x11::property_numbers(*display, client, atoms.net_wm_state), atoms.net_wm_state_hidden)) continue;
+    auto types = x11::property_numbers(*display, client, atoms.net_wm_window_type);
+    if (contains(types, atoms.type_desktop) || contains(types, atoms.type_dock) || contains(types, atoms.type_utility) ||
+        contains(types, atoms.type_toolbar)) {
+      continue;
+    }
+    std::string title(trimmed(x11::title_of(*display, client)));
+    if (!title.empty()) found.push_back({client, std::move(title)});
+  }
+  return found;
+}
+
+WindowId find_window(const WindowSearch& search) {
+  auto display = x11::shared_display();
+  if (!display) return 0;
+  for (const x11::TopWindow& top : x11::visible_top_windows(*display)) {
+    xcb_window_t client = x11::client_in(*display, top.window);
+    if (search.process && x11::process_of(*display, client) != search.process) continue;
+    auto classes = x11::classes_of(*display, client);
+    if (std::ranges::find_first_of(classes, search.classes) == classes.end()) continue;
+    if (lower_case(x11::title_of(*display, client)).contains(search.title_part)) return client;
+  }
+  return 0;
+}
+
+std::string describe_windows_in_rect(Rect area) {
+  std::string lines;
+  auto display = x11::shared_display();
+  if (!display) return lines;
+  for (const x11::TopWindow& top : x11::visible_top_windows(*display)) {
+    if (!top.rect.overlaps(area)) continue;
+    xcb_window_t client = x11::client_in(*display, top.window);
+    auto classes = x11::classes_of(*display, client);
+    lines += fmt::format("0x{:x}{} [{}] '{}' Rect {{ x: {}, y: {}, w: {}, h: {} }}\n", client, top.unmanaged ? " TOP" : "",
+                         classes.empty() ? "" : classes.back(), x11::title_of(*display, client), top.rect.x, top.rect.y,
+                         top.rect.w, top.rect.h);
+  }
+  return lines;
+}
+
+bool is_rect_covered_by_own_window(Rect area, const std::vector<WindowId>& excluded) {
+  auto display = x11::shared_display();
+  if (!display || area.w < 1 || area.h < 1) return false;
+  for (const x11::TopWindow& top : x11::visible_top_windows(*display)) {
+    if (!top.rect.overlaps(area)) continue;
+    xcb_window_t client = top.unmanaged ? top.window : x11::client_in(*display, top.window);
+    auto process = x11::process_of(*display, client);
+    if (!process && client == top.window) process = x11::process_of(*display, client = x11::client_in(*display, top.window));
+    if (process != getpid() || std::ranges::find(excluded, WindowId{client}) != excluded.end()) return false;
+    if (top.rect.contains(area)) return true;
+  }
+  return false;
+}
+
+bool has_compositing_manager() {
+  auto display = x11::shared_display();
+  if (!display) return false;
+  auto owner = x11::reply(*display, xcb_get_selection_owner_reply,
+                          xcb_get_selection_owner(display->connection(), display->atoms().compositor_selection));
+  return owner && owner->owner != XCB_WINDOW_NONE;
+}
+
+}  // namespace zuno
