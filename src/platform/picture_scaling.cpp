@@ -10,20 +10,23 @@ static std::pair<size_t, size_t> covered(size_t i, size_t from, size_t to) {
   return {begin, std::min(std::max((i + 1) * from / to, begin + 1), from)};
 }
 
-std::vector<uint8_t> scale_bgra(const uint8_t* pixels, Size from_size, Size to_size) {
-  auto from_w = static_cast<size_t>(from_size.w), from_h = static_cast<size_t>(from_size.h);
-  auto w = static_cast<size_t>(to_size.w), h = static_cast<size_t>(to_size.h);
-  if (from_size == to_size) return {pixels, pixels + 4 * w * h};
-
+std::vector<uint8_t> scale_picture(const PixelView& picture, Size size) {
+  auto from_w = static_cast<size_t>(picture.width), from_h = static_cast<size_t>(picture.height);
+  auto w = static_cast<size_t>(size.w), h = static_cast<size_t>(size.h);
   std::vector<uint8_t> scaled(4 * w * h);
-  std::vector<uint32_t> sums(4 * from_w);  // of the rows that one new row covers
   uint8_t* out = scaled.data();
+  if (from_w == w && from_h == h) {
+    for (size_t y = 0; y < h; ++y) out = std::copy_n(picture.pixels + y * picture.pitch, 4 * w, out);
+    return scaled;
+  }
+
+  std::vector<uint32_t> sums(4 * from_w);  // of the rows that one new row covers
   for (size_t y = 0; y < h; ++y) {
     auto [top, bottom] = covered(y, from_h, h);
-    const uint8_t* row = pixels + 4 * from_w * top;
-    std::copy(row, row + 4 * from_w, sums.begin());
+    const uint8_t* row = picture.pixels + picture.pitch * top;
+    std::copy_n(row, 4 * from_w, sums.begin());
     for (size_t each = top + 1; each < bottom; ++each) {
-      row += 4 * from_w;
+      row += picture.pitch;
       for (size_t i = 0; i < 4 * from_w; ++i) sums[i] += row[i];
     }
     for (size_t x = 0; x < w; ++x) {

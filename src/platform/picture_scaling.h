@@ -4,10 +4,11 @@
 #include <vector>
 
 #include "base/geometry.h"
+#include "platform/screen_capture.h"
 
 namespace zuno {
 
-// Scales a picture of 32-bit pixels (rows without padding): each new pixel is the mean of those it covers.
-std::vector<uint8_t> scale_bgra(const uint8_t* pixels, Size from, Size to);
+// Scales a picture: each new pixel is the mean of those it covers. Rows of the answer follow without padding.
+std::vector<uint8_t> scale_picture(const PixelView& picture, Size size);
 
 }  // namespace zuno

@@ -23,7 +23,7 @@ enum class Placement {
   BelowOther,  // directly below the reference window, and shown
 };
 
-// Moves, sizes and stacks in one step. Never gives the window the focus.
+// Moves, sizes and stacks in one step. Never gives the window the focus. Done when it returns, as hide_window.
 void place_window(WindowId window, Rect rect, Placement placement, WindowId reference = 0);
 void hide_window(WindowId window);
 // Gives the window the keyboard and raises it.

@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <fmt/format.h>
 #include <xcb/xcb.h>
 
 #include <chrono>

@@ -32,6 +32,8 @@ class Display {
   const Atoms& atoms() const { return atoms_; }
   bool is_broken() const { return xcb_connection_has_error(connection_) != 0; }
   void flush() const { xcb_flush(connection_); }
+  // Returns when the server has done all that was asked before: others see it from then on.
+  void finish() const { std::free(xcb_get_input_focus_reply(connection_, xcb_get_input_focus(connection_), nullptr)); }
 
  private:
   Display(xcb_connection_t* connection, xcb_screen_t* screen) : connection_(connection), screen_(screen) {}

@@ -114,7 +114,7 @@ Result<> embed(const Display& display, xcb_window_t host, xcb_window_t window) {
   resize_child(display, window, geometry->width + 1, geometry->height + 1);
   resize_child(display, window, geometry->width, geometry->height);
   xcb_map_window(connection, window);
-  display.flush();
+  display.finish();
   return {};
 }
 }  // namespace
@@ -147,7 +147,7 @@ void request_host_placement(WindowId host, Rect rect, Placement placement, Windo
   tasks.send([=, slot = std::move(done.sender)](const Display& display, xcb_window_t window) {
     place_window(window, rect, placement, reference);
     for (xcb_window_t child : x11::children_of(display, window)) resize_child(display, child, rect.w, rect.h);
-    display.flush();
+    display.finish();
     slot.send(true);
   });
   if (done.receiver.receive_for(std::chrono::milliseconds(250)).state == ReceiveState::TimedOut) {

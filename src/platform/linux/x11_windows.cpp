@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <poll.h>
 #include <unistd.h>
 #include <xcb/composite.h>
@@ -122,14 +123,14 @@ void place_window(WindowId window, Rect rect, Placement placement, WindowId refe
   }
   xcb_configure_window(connection, xid(window), mask, values.data());
   if (placement != Placement::MoveOnly) xcb_map_window(connection, xid(window));
-  display->flush();
+  display->finish();
 }
 
 void hide_window(WindowId window) {
   auto display = x11::shared_display();
   if (!display || !window) return;
   xcb_unmap_window(display->connection(), xid(window));
-  display->flush();
+  display->finish();
 }
 
 void bring_to_front(WindowId window) {

@@ -1,0 +1,59 @@
+#include "platform/picture_files.h"
+
+#include <png.h>
+#include <turbojpeg.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+
+namespace zuno {
+
+Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality) {
+  std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
+  if (!encoder) return fail("the JPEG encoder does not start");
+  auto w = static_cast<int>(image.width), h = static_cast<int>(image.height);
+  std::vector<uint8_t> bytes(tjBufSize(w, h, TJSAMP_420));
+  unsigned char* out = bytes.data();
+  unsigned long size = bytes.size();
+  if (tjCompress2(encoder.get(), image.bytes.data(), w, 0, h, TJPF_BGRX, &out, &size, TJSAMP_420, quality, TJFLAG_NOREALLOC)) {
+    return fail(tjGetErrorStr2(encoder.get()));
+  }
+  bytes.resize(size);
+  return bytes;
+}
+
+Result<> write_png(const std::filesystem::path& path, const BgraImage& image) {
+  std::filesystem::path unfinished = path;
+  unfinished += ".part";
+  std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(unfinished.c_str(), "wb"), std::fclose);
+  if (!file) return std::unexpected(system_error(errno));
+
+  png_structp writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = writer ? png_create_info_struct(writer) : nullptr;
+  if (!info || setjmp(png_jmpbuf(writer))) {  // libpng comes back here when it fails
+    png_destroy_write_struct(&writer, &info);
+    std::remove(unfinished.c_str());
+    return fail("the PNG picture could not be written");
+  }
+  png_init_io(writer, file.get());
+  png_set_IHDR(writer, info, image.width, image.height, 8, PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+               PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+  png_set_compression_level(writer, 1);
+  png_set_filter(writer, 0, PNG_FILTER_SUB);
+  png_write_info(writer, info);
+  png_set_bgr(writer);
+  png_set_filler(writer, 0, PNG_FILLER_AFTER);
+  for (uint32_t y = 0; y < image.height; ++y) png_write_row(writer, image.bytes.data() + size_t{4} * image.width * y);
+  png_write_end(writer, nullptr);
+  png_destroy_write_struct(&writer, &info);
+
+  if (std::fclose(file.release()) != 0 || std::rename(unfinished.c_str(), path.c_str()) != 0) {
+    Error reason = system_error(errno);
+    std::remove(unfinished.c_str());
+    return std::unexpected(reason);
+  }
+  return {};
+}
+
+}  // namespace zuno

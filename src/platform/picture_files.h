@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <vector>
+
+#include "base/result.h"
+#include "platform/window_tools.h"
+
+namespace zuno {
+
+// A baseline JPEG with halved colour resolution.
+Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality);
+// A 24-bit PNG; packed lightly, for speed. The file is either the old one or the whole new one.
+Result<> write_png(const std::filesystem::path& path, const BgraImage& image);
+
+}  // namespace zuno

@@ -1,0 +1,163 @@
+#include "platform/window_tools.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "platform/monitors.h"
+#include "support/own_display.h"
+#include "support/test_window.h"
+
+namespace zuno {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct WindowTools : testing::Test {
+  OwnDisplay display;
+  void SetUp() override { ASSERT_TRUE(display.ready()); }
+
+  static uint32_t color_at(int x, int y) {
+    auto pixel = grab_screen_rect({x, y, 1, 1}, 1, 1);
+    if (!pixel) return 0xdead;
+    return pixel->bytes[2] << 16 | pixel->bytes[1] << 8 | pixel->bytes[0];
+  }
+};
+
+TEST_F(WindowTools, ListsMonitorsAsTheyComeAndGo) {
+  ASSERT_EQ(std::system("xrandr --setmonitor LEFT 640/169x720/190+0+0 screen && "
+                        "xrandr --setmonitor RIGHT 640/169x720/190+640+0 none"), 0);
+  auto monitors = list_monitors();
+  ASSERT_EQ(monitors.size(), 2u);
+  EXPECT_EQ(monitors[0].device, "LEFT");
+  EXPECT_EQ(monitors[1], (MonitorInfo{"RIGHT", {640, 0, 640, 720}, false}));
+  EXPECT_TRUE(monitors[0].primary);  // the server named none
+  ASSERT_EQ(std::system("xrandr --delmonitor RIGHT"), 0);
+  EXPECT_EQ(list_monitors().size(), 1u);
+}
+
+TEST_F(WindowTools, PlacesAndStacksWithoutTouchingTheRest) {
+  TestWindow red({0, 0, 200, 200}, {.color = 0xff0000}), green({0, 0, 200, 200}, {.color = 0x00ff00});
+  TestWindow blue({0, 0, 200, 200}, {.color = 0x0000ff});
+  EXPECT_THAT(list_top_windows({red.id(), blue.id(), 12345}), ElementsAre(2, 0, std::nullopt));
+
+  place_window(red.id(), {10, 10, 100, 100}, Placement::AboveOther, green.id());
+  EXPECT_THAT(list_top_windows({red.id(), green.id(), blue.id()}), ElementsAre(1, 2, 0));
+  place_window(blue.id(), {10, 10, 100, 100}, Placement::BelowOther, green.id());
+  EXPECT_THAT(list_top_windows({red.id(), green.id(), blue.id()}), ElementsAre(0, 1, 2));
+  place_window(green.id(), {10, 10, 100, 100}, Placement::MoveOnly);
+  EXPECT_EQ(get_window_rect(green.id()), (Rect{10, 10, 100, 100}));
+  EXPECT_EQ(color_at(50, 50), 0xff0000u);
+  place_window(green.id(), {10, 10, 100, 100}, Placement::Topmost);
+  EXPECT_EQ(color_at(50, 50), 0x00ff00u);
+  hide_window(green.id());
+  EXPECT_EQ(color_at(50, 50), 0xff0000u);
+  EXPECT_FALSE(is_window_shown(green.id()));
+}
+
+TEST_F(WindowTools, TheFirstWindowOverAnAreaDecidesWhetherItIsOurs) {
+  const Rect area{100, 100, 100, 100};
+  EXPECT_FALSE(is_rect_covered_by_own_window(area, {}));
+  TestWindow output({100, 100, 100, 100});
+  EXPECT_TRUE(is_rect_covered_by_own_window(area, {}));
+  EXPECT_FALSE(is_rect_covered_by_own_window(area, {output.id()}));
+  TestWindow partly_ours({150, 150, 300, 300});
+  EXPECT_TRUE(is_rect_covered_by_own_window(area, {}));
+  TestWindow foreign({190, 190, 300, 300}, {.process = 1});
+  EXPECT_FALSE(is_rect_covered_by_own_window(area, {}));
+  EXPECT_FALSE(is_rect_covered_by_own_window({0, 0, 0, 10}, {}));
+}
+
+TEST_F(WindowTools, FindsWindowsByClassTitleAndProcess) {
+  TestWindow deck({0, 0, 300, 200}, {.title = "Deck - Slide Show", .name = "show", .process = 7, .managed = true});
+  TestWindow small({0, 0, 100, 300}, {.title = "Small", .name = "show", .managed = true});
+  TestWindow blank({0, 0, 300, 300}, {.title = "  ", .name = "editor", .managed = true});
+  TestWindow menu({0, 0, 300, 300}, {.title = "Menu", .name = "editor"});
+  EXPECT_EQ(find_window({.classes = {"other", "show"}, .title_part = "deck"}), deck.id());
+  EXPECT_EQ(find_window({.classes = {"show"}}), small.id());  // the topmost
+  EXPECT_EQ(find_window({.classes = {"show"}, .process = 7}), deck.id());
+  EXPECT_EQ(find_window({.classes = {"sho"}}), 0u);
+
+  auto capturable = list_capturable_windows();
+  ASSERT_EQ(capturable.size(), 1u);
+  EXPECT_EQ(capturable[0].title, "Deck - Slide Show");
+  EXPECT_THAT(describe_windows_in_rect({0, 0, 10, 10}), HasSubstr("[show] 'Deck - Slide Show' Rect { x: 0, y: 0, w: 300, h: 200 }"));
+}
+
+TEST_F(WindowTools, GrabsAndScalesWhatIsOnTheScreen) {
+  TestWindow left({0, 0, 40, 40}, {.color = 0xff0000}), right({20, 0, 20, 40}, {.color = 0x0000ff});
+  auto small = grab_screen_rect({0, 0, 40, 40}, 4, 2);
+  ASSERT_TRUE(small);
+  EXPECT_EQ(small->bytes.size(), 4u * 4 * 2);
+  EXPECT_EQ(small->bytes[2], 255);       // red on the left
+  EXPECT_EQ(small->bytes[3 * 4 + 0], 255);  // blue on the right
+  auto mixed = grab_screen_rect({0, 0, 40, 40}, 1, 1);
+  EXPECT_EQ(mixed->bytes[0], 127);
+  EXPECT_EQ(mixed->bytes[2], 127);
+
+  auto beyond = grab_screen_rect({-20, 0, 40, 40}, 40, 40);  // half of it lies left of the screen
+  ASSERT_TRUE(beyond);
+  EXPECT_EQ(beyond->bytes[2], 0);
+  EXPECT_EQ(beyond->bytes[20 * 4 + 2], 255);
+  EXPECT_FALSE(grab_screen_rect({0, 0, 0, 40}, 4, 4));
+  EXPECT_FALSE(grab_screen_rect({-32000, -32000, 1280, 720}, 4, 4));
+}
+
+TEST_F(WindowTools, AHostHoldsOneForeignWindowAtATime) {
+  auto host = create_host_window("Host");
+  ASSERT_TRUE(host);
+  TestWindow first({0, 0, 50, 50}, {.color = 0xff0000}), second({0, 0, 50, 50}, {.color = 0x00ff00});
+  request_host_placement(host->window, {100, 100, 200, 200}, Placement::Topmost);
+  ASSERT_TRUE(embed_in_host_window(host->window, first.id()));
+  EXPECT_EQ(get_child_window(host->window), first.id());
+  EXPECT_EQ(get_window_rect(first.id()), (Rect{100, 100, 200, 200}));
+  EXPECT_EQ(color_at(290, 290), 0xff0000u);
+
+  ASSERT_TRUE(embed_in_host_window(host->window, second.id()));
+  EXPECT_EQ(get_child_window(host->window), second.id());
+  EXPECT_EQ(get_window_rect(first.id()), (Rect{-32000, -32000, 1280, 720}));
+  request_host_placement(host->window, {0, 0, 60, 60}, Placement::Topmost);
+  EXPECT_EQ(get_window_rect(second.id()), (Rect{0, 0, 60, 60}));
+  EXPECT_FALSE(embed_in_host_window(host->window, 12345));
+
+  // The show's window belongs to another program: it outlives its host.
+  close_host_window(host->window);
+  for (int i = 0; i < 200 && window_exists(host->window); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_FALSE(window_exists(host->window));
+  EXPECT_TRUE(window_exists(second.id()));
+}
+
+TEST_F(WindowTools, ChangesOnTheScreenWakeTheWaitingThread) {
+  while (wait_for_window_change(std::chrono::milliseconds(50))) {
+  }
+  TestWindow window({0, 0, 10, 10});
+  EXPECT_TRUE(wait_for_window_change(std::chrono::seconds(5)));
+}
+
+TEST_F(WindowTools, EndsProcessesAndSaysWhenItCannot) {
+  pid_t child = fork();
+  if (child == 0) {
+    pause();
+    _exit(0);
+  }
+  EXPECT_TRUE(kill_process(child));
+  int status = 0;
+  waitpid(child, &status, 0);
+  EXPECT_TRUE(WIFSIGNALED(status));
+  auto gone = kill_process(child);
+  ASSERT_FALSE(gone);
+  EXPECT_THAT(gone.error().text, testing::StartsWith("OpenProcess " + std::to_string(child)));
+}
+
+TEST(WindowToolsWithoutDisplay, DoNothing) {
+  unsetenv("DISPLAY");
+  EXPECT_TRUE(list_monitors().empty());
+  EXPECT_FALSE(create_host_window("Host"));
+  EXPECT_FALSE(grab_screen_rect({0, 0, 10, 10}, 1, 1));
+  place_window(1, {}, Placement::Topmost);
+  EXPECT_FALSE(is_window_responsive(0));
+}
+
+}  // namespace
+}  // namespace zuno

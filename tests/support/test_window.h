@@ -1,0 +1,61 @@
+#pragma once
+
+#include <unistd.h>
+#include <xcb/xcb.h>
+
+#include <string>
+
+#include "base/geometry.h"
+#include "platform/window_tools.h"
+
+namespace zuno {
+
+// A plain coloured window of another program (a connection of its own), shown at once. No window manager.
+class TestWindow {
+ public:
+  struct Look {
+    uint32_t color = 0xffffff;
+    std::string title, name;  // name: its class
+    int process = getpid();
+    bool managed = false;
+  };
+
+  explicit TestWindow(Rect rect) : TestWindow(rect, Look()) {}
+  TestWindow(Rect rect, const Look& look) : connection_(xcb_connect(nullptr, nullptr)) {
+    const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data;
+    window_ = xcb_generate_id(connection_);
+    const uint32_t values[] = {look.color, look.managed ? 0u : 1u};
+    xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, screen->root, static_cast<int16_t>(rect.x),
+                      static_cast<int16_t>(rect.y), static_cast<uint16_t>(rect.w), static_cast<uint16_t>(rect.h), 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+    set(XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, look.title.size(), look.title.data());
+    std::string both = look.name + '\0' + look.name + '\0';
+    set(XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 8, both.size(), both.data());
+    auto process = static_cast<uint32_t>(look.process);
+    set(atom("_NET_WM_PID"), XCB_ATOM_CARDINAL, 32, 1, &process);
+    xcb_map_window(connection_, window_);
+    sync();
+  }
+  ~TestWindow() { xcb_disconnect(connection_); }
+  TestWindow(const TestWindow&) = delete;
+  TestWindow& operator=(const TestWindow&) = delete;
+
+  WindowId id() const { return window_; }
+
+ private:
+  void set(xcb_atom_t property, xcb_atom_t type, uint8_t format, size_t count, const void* data) {
+    xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window_, property, type, format, static_cast<uint32_t>(count), data);
+  }
+  xcb_atom_t atom(const std::string& name) {
+    auto* answer = xcb_intern_atom_reply(connection_, xcb_intern_atom(connection_, 0, static_cast<uint16_t>(name.size()), name.data()), nullptr);
+    xcb_atom_t value = answer->atom;
+    free(answer);
+    return value;
+  }
+  void sync() { free(xcb_get_input_focus_reply(connection_, xcb_get_input_focus(connection_), nullptr)); }
+
+  xcb_connection_t* connection_;
+  xcb_window_t window_;
+};
+
+}  // namespace zuno
