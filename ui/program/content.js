@@ -1,0 +1,209 @@
+'use strict';
+// Turns a render description into a layer of page elements, keeps it in step with later descriptions and frees it.
+
+let released = false; // the output belongs to another application: no sound
+
+// Same key: the same thing is on screen, and a new description only changes it in place.
+function contentKey(spec) {
+  switch (spec.type) {
+    case 'image':
+    case 'video':
+      return `${spec.type}:${spec.path}`;
+    case 'camera':
+      return `camera:${spec.deviceId}|${spec.label}|${spec.width}x${spec.height}@${spec.fps}`;
+    case 'stream':
+      return `stream:${spec.url}`;
+    case 'multi':
+      return 'multi:' + spec.items.map((item) => contentKey(item.render)).join('|');
+    default:
+      return 'black';
+  }
+}
+
+// --- images that are likely to follow
+
+const preloaded = new Map(); // address -> image element
+
+function makeImage(path) {
+  const image = new Image();
+  image.decoding = 'sync'; // shown with its picture or not at all
+  image.crossOrigin = 'anonymous'; // the picture effects read its pixels
+  image.src = fileAddress(path);
+  return image;
+}
+
+function preload(paths = []) {
+  const wanted = new Map(paths.map((path) => [fileAddress(path), path]));
+  for (const [address, image] of preloaded) {
+    if (wanted.has(address)) continue;
+    image.removeAttribute('src');
+    preloaded.delete(address);
+  }
+  for (const [address, path] of wanted) {
+    if (preloaded.has(address)) continue;
+    const image = makeImage(path);
+    preloaded.set(address, image);
+    image.decode().catch(() => {
+      if (preloaded.get(address) === image) preloaded.delete(address);
+    });
+  }
+}
+
+function takeImage(path) {
+  const address = fileAddress(path);
+  const image = preloaded.get(address) ?? makeImage(path);
+  preloaded.delete(address);
+  return image;
+}
+
+// --- building
+
+function makeVideo() {
+  const video = document.createElement('video');
+  video.playsInline = true;
+  video.dataset.quiet = '1'; // until it is the Program video
+  return video;
+}
+
+function makeFileVideo(spec) {
+  const video = makeVideo();
+  video.crossOrigin = 'anonymous';
+  video.preload = 'auto';
+  for (const event of ['loadedmetadata', 'seeked', 'play', 'pause', 'ended']) {
+    video.addEventListener(event, () => isLiveVideo(video) && reportPosition(video));
+  }
+  // Loading a source resets the speed.
+  for (const event of ['loadedmetadata', 'playing']) {
+    video.addEventListener(event, () => {
+      const rate = +video.dataset.rate || 1;
+      if (video.playbackRate !== rate) video.playbackRate = rate;
+    }, { once: true });
+  }
+  video.src = fileAddress(spec.path);
+  watchVideo(video);
+  return video;
+}
+
+function build(spec) {
+  const layer = document.createElement('div');
+  layer.className = 'layer';
+  if (spec.type === 'image') {
+    layer.append(takeImage(spec.path));
+  } else if (spec.type === 'video') {
+    layer.append(makeFileVideo(spec));
+  } else if (spec.type === 'stream') {
+    const video = makeVideo();
+    layer.append(video);
+    ZunoLive.attach(video, spec.url, { muted: spec.muted || released, volume: spec.volume });
+  } else if (spec.type === 'camera') {
+    const video = makeVideo();
+    layer.append(video);
+    ZunoCam.attach(video, spec);
+  } else if (spec.type === 'multi') {
+    for (const item of spec.items) {
+      const sub = build(item.render);
+      sub.className = 'sub';
+      ZunoKey.apply(sub, item.layout);
+      layer.append(sub);
+    }
+  }
+  return layer;
+}
+
+function firstPicture(video) {
+  const there = () => video.error || video.dataset.camError || (video.readyState >= 2 && !video.seeking);
+  return new Promise((resolve) => {
+    const events = ['loadeddata', 'seeked', 'canplay', 'error'];
+    const check = () => {
+      if (!there()) return;
+      for (const event of events) video.removeEventListener(event, check);
+      resolve();
+    };
+    for (const event of events) video.addEventListener(event, check);
+    check();
+  });
+}
+
+// Every image decoded, every video at its first frame, every picture effect drawn; 1.5 s at most.
+async function whenReady(layer) {
+  const pictures = [...layer.querySelectorAll('img')].map((image) => image.decode().catch(() => {}));
+  const videos = [...layer.querySelectorAll('video')].map(firstPicture);
+  await Promise.race([Promise.all([...pictures, ...videos]).then(() => ZunoKey.ready(layer)), pause(1500)]);
+}
+
+// --- keeping in step
+
+const subLayers = (layer) => [...layer.children].filter((child) => child.classList.contains('sub'));
+const videoOf = (box) => box.querySelector(':scope > video');
+
+function setSound(video, spec) {
+  video.dataset.muted = spec.muted ? '1' : '';
+  video.muted = !!spec.muted || released;
+  video.volume = Math.min(1, Math.max(0, (spec.volume ?? 100) / 100));
+}
+
+function syncVideo(video, spec, before) {
+  if (!video || (spec.type !== 'video' && spec.type !== 'stream')) return;
+  setSound(video, spec);
+  if (spec.type === 'stream') return;
+  applyAudioFx(video, spec.fx ?? null);
+  video.loop = !!spec.looped;
+  const rate = spec.rate || 1;
+  video.dataset.rate = rate;
+  video.defaultPlaybackRate = rate;
+  if (video.playbackRate !== rate) video.playbackRate = rate;
+
+  const restarted = !!before && before.restart !== spec.restart;
+  const sought = !!spec.seek && spec.seek !== before?.seek;
+  if (restarted) video.currentTime = 0;
+  if (sought) video.currentTime = spec.seekTo || 0;
+
+  // Only the operator starts an ended video again, never a change of volume.
+  const asked = !before?.playing || restarted || sought;
+  if (spec.playing && video.paused && (!video.ended || asked)) {
+    video.play().catch((error) => console.warn(`video does not play: ${error}`));
+  } else if (!spec.playing && !video.paused) {
+    video.pause();
+  }
+  if (isLiveVideo(video)) reportPosition(video);
+}
+
+function sync(layer, spec, before) {
+  if (spec.type !== 'multi') return syncVideo(videoOf(layer), spec, before);
+  subLayers(layer).forEach((sub, i) => {
+    const { render, layout } = spec.items[i];
+    ZunoKey.apply(sub, layout);
+    if (render.type === 'multi') sync(sub, render, before?.items?.[i]?.render);
+    else syncVideo(videoOf(sub), render, before?.type === 'multi' ? before.items[i]?.render : null);
+  });
+}
+
+// The same description with its videos standing still at the right place: how content waits for its turn.
+function paused(spec) {
+  if (spec.type === 'multi') {
+    return { ...spec, items: spec.items.map((item) => ({ ...item, render: paused(item.render) })) };
+  }
+  return spec.type === 'video' ? { ...spec, playing: false } : spec;
+}
+
+// --- leaving
+
+function retire(layer) {
+  for (const video of layer.querySelectorAll('video')) {
+    video.dataset.quiet = '1';
+    video.pause();
+    ZunoCam.detach(video);
+    if (video.dataset.live) ZunoLive.detach(video);
+  }
+}
+
+// Takes content off the page and gives back its decoders at once, not when the browser next collects.
+function discard(layer) {
+  retire(layer);
+  layer.remove();
+  ZunoKey.release(layer);
+  for (const video of layer.querySelectorAll('video')) {
+    video.removeAttribute('src');
+    video.load();
+  }
+}

@@ -1,0 +1,93 @@
+'use strict';
+// Merge: pictures that both contents share move from their old place to the new one, the rest cross-fades.
+
+function partsOf(layer, spec) {
+  if (spec.type !== 'multi') return [{ key: contentKey(spec), box: layer }];
+  const boxes = subLayers(layer);
+  return spec.items.flatMap((item, i) => (boxes[i] ? [{ key: contentKey(item.render), box: boxes[i] }] : []));
+}
+
+function pictureOf(box) {
+  const canvas = box.querySelector(':scope > canvas.key');
+  if (canvas && canvas.style.visibility !== 'hidden') return canvas;
+  return box.querySelector(':scope > img, :scope > video') ?? box;
+}
+
+// Each new part with the old part that shows the same thing, or none.
+function pairParts(fresh, old, oldSpec, newSpec) {
+  const pool = partsOf(old, oldSpec);
+  return partsOf(fresh, newSpec).map((part) => {
+    const at = pool.findIndex((candidate) => candidate.key === part.key);
+    return { part, match: at < 0 ? null : pool.splice(at, 1)[0] };
+  });
+}
+
+// A video goes on where it was. Done while the new content still waits, so that its first picture is the right one.
+function alignVideos(fresh, old, oldSpec, newSpec) {
+  for (const { part, match } of pairParts(fresh, old, oldSpec, newSpec)) {
+    const video = videoOf(part.box);
+    const before = match && videoOf(match.box);
+    if (video?.src && video.src === before?.src && Math.abs(video.currentTime - before.currentTime) > 0.25) {
+      video.currentTime = before.currentTime;
+    }
+  }
+}
+
+// The start state of a Merge, or null when the contents share no picture.
+function prepMerge(fresh, old, oldSpec, newSpec) {
+  const merge = { moved: [], faded: [], fresh };
+  const hidden = [];
+  for (const { part, match } of pairParts(fresh, old, oldSpec, newSpec)) {
+    const picture = pictureOf(part.box);
+    const oldPicture = match && pictureOf(match.box);
+    const to = picture.getBoundingClientRect();
+    const from = oldPicture?.getBoundingClientRect();
+    if (!from || from.width < 1 || from.height < 1 || to.width < 1 || to.height < 1) {
+      if (part.box !== fresh) merge.faded.push(part.box);
+      continue;
+    }
+    const box = part.box.getBoundingClientRect();
+    const sx = from.width / to.width;
+    const sy = from.height / to.height;
+    const middle = (rect) => [rect.left + rect.width / 2, rect.top + rect.height / 2];
+    const [originX, originY] = middle(box);
+    const [fromX, fromY] = middle(from);
+    const [toX, toY] = middle(to);
+    const x = fromX - originX - sx * (toX - originX);
+    const y = fromY - originY - sy * (toY - originY);
+    // Put before the picture's own transform, which places it within its layout.
+    merge.moved.push({ picture, own: picture.style.transform, start: `translate(${x}px, ${y}px) scale(${sx}, ${sy})` });
+    hidden.push(match.box === old ? oldPicture : match.box);
+  }
+  if (!merge.moved.length) return null;
+  alignVideos(fresh, old, oldSpec, newSpec);
+  for (const { picture, own, start } of merge.moved) {
+    Object.assign(picture.style, { transition: 'none', transform: `${start} ${own}` });
+  }
+  for (const box of merge.faded) Object.assign(box.style, { transition: 'none', opacity: '0' });
+  for (const element of hidden) element.style.opacity = '0'; // only one copy moves
+  fresh.style.background = 'transparent'; // the old content fades beneath
+  old.style.transition = 'none';
+  stage.getBoundingClientRect(); // draws the start state
+  return merge;
+}
+
+function runMerge(merge, old, ms) {
+  for (const { picture, own } of merge.moved) {
+    Object.assign(picture.style, {
+      transition: `transform ${ms}ms ${EASED}`,
+      transform: `translate(0px, 0px) scale(1, 1) ${own}`,
+    });
+  }
+  for (const box of merge.faded) Object.assign(box.style, { transition: `opacity ${ms}ms linear`, opacity: '' });
+  Object.assign(old.style, { transition: `opacity ${ms}ms linear`, opacity: '0' });
+}
+
+function endMerge(merge) {
+  for (const { picture, own } of merge.moved) {
+    picture.style.transition = '';
+    if (picture.style.transform.startsWith('translate(0px, 0px) scale(1, 1)')) picture.style.transform = own; // else edited
+  }
+  for (const box of merge.faded) Object.assign(box.style, { transition: '', opacity: '' });
+  merge.fresh.style.background = '';
+}

@@ -1,0 +1,260 @@
+'use strict';
+// The Program page of one output: shows what `render` events describe. New content is built beneath the picture on
+// air and takes its place once it is ready, so that nothing ever flashes black.
+
+const stage = document.getElementById('stage');
+
+let settings = { aspect: 'R16x9', fit: 'Fit', transition: 'Cut', fadeMs: 300 };
+let curLayout = null;
+let current = null; // {key, layer, spec}: what is on air
+let coming = null; // {key, layer, spec, effect, ms}: new content that is not ready yet
+let tbar = null; // {key, layer, spec, pos}: Preview's content while the operator fades by hand
+let covered = false; // a web page or a slide show lies over this page
+let blackTimer = 0;
+
+// --- place
+
+// In whole device pixels and rounded like the program's own size of an output: a page drawn for this size must not be
+// resampled.
+function layout() {
+  const ratio = { R4x3: 4 / 3, R16x9: 16 / 9, R9x16: 9 / 16 }[settings.aspect];
+  const d = devicePixelRatio || 1;
+  const full = { width: Math.round(innerWidth * d), height: Math.round(innerHeight * d) };
+  let { width, height } = full;
+  if (ratio && width / height > ratio) width = Math.round(height * ratio);
+  else if (ratio) height = Math.round(width / ratio);
+  stage.style.left = Math.floor((full.width - width) / 2) / d + 'px';
+  stage.style.top = Math.floor((full.height - height) / 2) / d + 'px';
+  stage.style.width = width / d + 'px';
+  stage.style.height = height / d + 'px';
+  stage.classList.toggle('fill', settings.fit === 'Fill');
+}
+
+// --- order of the layers: content that waits lies at the bottom, covered by the opaque picture on air
+
+const layers = () => [...stage.querySelectorAll(':scope > .layer')].sort((a, b) => a.style.zIndex - b.style.zIndex);
+
+function restack(order) {
+  order.forEach((layer, i) => {
+    layer.style.zIndex = i + 1;
+  });
+}
+
+function putBeneath(layer) {
+  const order = layers();
+  stage.append(layer);
+  restack([layer, ...order]);
+}
+
+function putOnTop(layer) {
+  if (!layer.isConnected) stage.append(layer);
+  const order = [...layers().filter((other) => other !== layer), layer];
+  if (tbar && tbar.layer !== layer) order.push(...order.splice(order.indexOf(tbar.layer), 1)); // stays above Program
+  restack(order);
+}
+
+function discardBeneath(layer) {
+  for (const other of layers()) {
+    if (other === layer) return;
+    if (other !== coming?.layer) discard(other);
+  }
+}
+
+// --- a new description
+
+function apply(spec, id) {
+  const key = contentKey(spec);
+  clearTimeout(blackTimer);
+  if (tbar && spec.type !== 'browser' && finishTbar(key, spec)) return reportShown(id);
+  if (coming && coming.key !== key) {
+    discard(coming.layer);
+    coming = null;
+  }
+
+  if (spec.type === 'browser' || spec.type === 'native') {
+    cover(spec);
+  } else if (current?.key === key) {
+    covered = false;
+    update(spec);
+  } else if (coming) {
+    coming.spec = spec;
+    coming.id = id;
+    ZunoKey.apply(coming.layer, curLayout);
+    return;
+  } else {
+    prepare(key, spec, id);
+    return;
+  }
+  reportShown(id);
+}
+
+// The last picture stays, without sound, while another window comes up over it. A slide show's place is black in the
+// end: should its window go away, the old cue must not reappear.
+function cover(spec) {
+  covered = true;
+  if (current) videoOf(current.layer)?.pause();
+  if (spec.type === 'native' && current && current.key !== 'black') {
+    blackTimer = setTimeout(() => prepare('black', { type: 'none' }), 1000);
+  }
+}
+
+function update(spec) {
+  ZunoKey.apply(current.layer, curLayout);
+  sync(current.layer, spec, current.spec);
+  current.spec = spec;
+  preload(spec.preload);
+}
+
+async function prepare(key, spec, id) {
+  const layer = build(spec);
+  // The transition belongs to this change: a description that follows while the content loads brings another one.
+  const next = { key, layer, spec, id, effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0) };
+  const waiting = paused(spec);
+  coming = next;
+  putBeneath(layer);
+  ZunoKey.apply(layer, curLayout);
+  sync(layer, waiting, null);
+  if (current && next.effect === 'Merge') alignVideos(layer, current.layer, current.spec, spec);
+  await whenReady(layer);
+  if (coming !== next) return;
+  coming = null;
+  show(next, waiting);
+}
+
+function isAnimated({ effect, ms }) {
+  if (!current || covered) return false;
+  if (effect === 'Stinger') return !!stingers[0];
+  if (effect === 'Stinger2') return !!stingers[1];
+  return effect !== 'Cut' && ms > 0;
+}
+
+function show(next, prepared) {
+  const { key, layer, spec, ms } = next;
+  const old = current;
+  const animated = isAnimated(next);
+  const stinger = animated ? ['Stinger', 'Stinger2'].indexOf(next.effect) : -1;
+  if (old) retireFromReports(old.layer);
+  if (spec.type === 'video') delete videoOf(layer).dataset.quiet;
+  current = { key, layer, spec };
+  covered = false;
+  if (stinger < 0) putOnTop(layer);
+
+  if (stinger >= 0) {
+    runStinger(stinger, () => {
+      if (!layer.isConnected) return;
+      if (current.layer === layer) putOnTop(layer);
+      discardBeneath(layer);
+    });
+  } else if (animated) {
+    animate(next, old);
+  } else {
+    discardBeneath(layer);
+  }
+  sync(layer, spec, prepared);
+
+  if (spec.type === 'image') {
+    requestAnimationFrame(() => invoke('frame_shown', { key: spec.path }).catch(() => {}));
+  }
+  if (spec.type !== 'video' && positionVideo) reportPosition(null);
+  preload(spec.preload);
+  reportShown(next.id);
+}
+
+function animate({ layer, spec, effect, ms }, old) {
+  const merge = effect === 'Merge' ? prepMerge(layer, old.layer, old.spec, spec) : null;
+  if (!merge) prepEffect(layer, old.layer, effect, ms);
+  requestAnimationFrame(() => requestAnimationFrame(() => {
+    if (merge) runMerge(merge, old.layer, ms);
+    else runEffect(layer, old.layer, effect);
+    setTimeout(() => {
+      if (merge) endMerge(merge);
+      if (!layer.isConnected) return;
+      discardBeneath(layer);
+      // A newer transition may already move this layer away, and need the perspective.
+      if (current.layer !== layer) return;
+      clearEffect(layer);
+      stage.style.perspective = '';
+    }, ms + 60);
+  }));
+}
+
+// Its videos play on during the transition, but the position display follows the new content.
+function retireFromReports(layer) {
+  for (const video of layer.querySelectorAll('video')) video.dataset.quiet = '1';
+}
+
+// Tells the program that the picture of an event is painted, when it asked for that.
+function reportShown(id) {
+  if (id === undefined || id === null) return;
+  requestAnimationFrame(() => requestAnimationFrame(() => invoke('program_shown', { id }).catch(() => {})));
+}
+
+// --- T-bar
+
+function moveTbar({ phase, render, pos }) {
+  if (phase === 'pos') {
+    if (!tbar) return;
+    tbar.pos = Math.min(1, Math.max(0, pos));
+    tbar.layer.style.opacity = tbar.pos;
+    return;
+  }
+  if (tbar) discard(tbar.layer);
+  tbar = null;
+  if (phase !== 'begin' || !['image', 'video', 'camera', 'stream', 'multi'].includes(render?.type)) return;
+  const layer = build(render);
+  Object.assign(layer.style, { transition: 'none', opacity: '0' });
+  putOnTop(layer);
+  sync(layer, silent(render), null);
+  tbar = { key: contentKey(render), layer, spec: render, pos: 0 };
+}
+
+function silent(spec) {
+  if (spec.type !== 'multi') return { ...spec, muted: true };
+  return { ...spec, items: spec.items.map((item) => ({ ...item, render: silent(item.render) })) };
+}
+
+// The first description after a T-bar move ends it: true when the T-bar's layer has become Program.
+function finishTbar(key, spec) {
+  // Not an end: the picture on air was only edited while the bar is half way.
+  if (current?.key === key && tbar.pos < 1) return false;
+  const { layer, spec: before } = tbar;
+  const isSame = tbar.key === key;
+  tbar = null;
+  if (!isSame) {
+    // Other content takes over (a page drawn at full size): this picture stands until that is there.
+    retire(layer);
+    if (current?.key === key) setTimeout(() => discard(layer), 400);
+    return false;
+  }
+  if (coming) discard(coming.layer);
+  coming = null;
+  Object.assign(layer.style, { transition: '', opacity: '' });
+  if (current) retireFromReports(current.layer);
+  current = { key, layer, spec };
+  covered = false;
+  discardBeneath(layer);
+  if (spec.type === 'video') delete videoOf(layer).dataset.quiet;
+  ZunoKey.apply(layer, curLayout);
+  sync(layer, spec, before);
+  preload(spec.preload);
+  return true;
+}
+
+// --- events
+
+listen('render', ({ payload }) => {
+  settings = payload.settings;
+  curLayout = payload.layout;
+  layout();
+  stingerVideo(0);
+  stingerVideo(1);
+  apply(payload.render, payload.id);
+});
+listen('tbar', ({ payload }) => moveTbar(payload));
+listen('released', ({ payload }) => {
+  released = !!payload;
+  for (const video of document.querySelectorAll('video')) video.muted = released || video.dataset.muted === '1';
+});
+addEventListener('resize', layout);
+layout();
+invoke('program_ready').catch(() => {});

@@ -1,0 +1,115 @@
+'use strict';
+// Shows cameras and capture cards in video elements. All elements of a page that show one device at one format share
+// a single capture; the device stops when the last of them lets go.
+const ZunoCam = (() => {
+  const shared = new Map(); // device and format -> {stream: promise, users}
+  const attached = new WeakMap(); // video element -> {token, release}
+
+  const complete = (cam) => ({
+    deviceId: cam.deviceId || '',
+    label: cam.label || '',
+    width: +cam.width || 1920,
+    height: +cam.height || 1080,
+    fps: +cam.fps || 30,
+  });
+
+  function capture(cam, deviceId) {
+    const video = { width: { ideal: cam.width }, height: { ideal: cam.height }, frameRate: { ideal: cam.fps } };
+    if (deviceId) video.deviceId = { exact: deviceId };
+    return navigator.mediaDevices.getUserMedia({ video, audio: false });
+  }
+
+  // A device that was plugged into another port has a new id and the old name.
+  async function captureByIdOrName(cam) {
+    try {
+      return await capture(cam, cam.deviceId);
+    } catch (error) {
+      const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+      const moved = cam.label && devices.find((device) =>
+        device.kind === 'videoinput' && device.label === cam.label && device.deviceId !== cam.deviceId);
+      if (!moved) throw error;
+      return capture(cam, moved.deviceId);
+    }
+  }
+
+  async function open(cam) {
+    const key = `${cam.deviceId}|${cam.label}|${cam.width}x${cam.height}@${cam.fps}`;
+    let entry = shared.get(key);
+    if (!entry) {
+      entry = { stream: captureByIdOrName(cam), users: 0 };
+      shared.set(key, entry);
+    }
+    entry.users++;
+    const forget = () => {
+      if (shared.get(key) === entry) shared.delete(key);
+    };
+    let stream;
+    try {
+      stream = await entry.stream;
+    } catch (error) {
+      forget();
+      throw error;
+    }
+    let held = true;
+    const release = () => {
+      if (!held) return;
+      held = false;
+      if (--entry.users > 0) return;
+      forget();
+      for (const track of stream.getTracks()) track.stop();
+    };
+    return { stream, release };
+  }
+
+  async function attach(video, description) {
+    video.muted = video.playsInline = video.autoplay = true;
+    video.dataset.camera = '1';
+    delete video.dataset.camGone;
+    delete video.dataset.camError;
+    const token = {};
+    const before = attached.get(video);
+    attached.set(video, { token, release: before?.release });
+    const isCurrent = () => attached.get(video)?.token === token;
+    try {
+      const { stream, release } = await open(complete(description));
+      if (!isCurrent()) return release();
+      attached.get(video).release?.();
+      attached.set(video, { token, release });
+      video.srcObject = stream;
+      await video.play().catch(() => {}); // interrupted by a newer source
+    } catch (error) {
+      if (!isCurrent()) return;
+      video.dataset.camError = error?.name ? `${error.name}: ${error.message}` : String(error);
+      video.dispatchEvent(new Event('error'));
+    }
+  }
+
+  function detach(video) {
+    if (!video.dataset.camera) return;
+    video.dataset.camGone = '1';
+    attached.get(video)?.release?.();
+    attached.delete(video);
+    video.srcObject = null;
+  }
+
+  return {
+    attach,
+    detach,
+    detachAll: (root) => root?.querySelectorAll('video[data-camera]').forEach(detach),
+    // "device id|name|width|height|frames per second"
+    parse(text) {
+      const [deviceId, label, width, height, fps] = String(text ?? '').split('|');
+      return complete({ deviceId, label, width, height, fps });
+    },
+    // Names are hidden from a page until it has opened a camera once.
+    async list() {
+      try {
+        const probe = await navigator.mediaDevices.getUserMedia({ video: true });
+        for (const track of probe.getTracks()) track.stop();
+      } catch {
+        // a machine without a camera
+      }
+      return (await navigator.mediaDevices.enumerateDevices()).filter((device) => device.kind === 'videoinput');
+    },
+  };
+})();

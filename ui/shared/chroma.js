@@ -1,0 +1,578 @@
+'use strict';
+// Applies a cue's picture layout to an image or video: place, crop, fit and plain colour by style rules, everything
+// else (keys, grading, LUT, effects, delay) through a canvas laid over the source. The canvas is drawn with WebGL
+// or, on a machine without it, by a worker (chroma-worker.js) at up to 1280 x 720.
+const ZunoKey = (() => {
+  const WORKER_ADDRESS = new URL('chroma-worker.js', document.currentScript.src).href;
+  const WORKER_PICTURE = { width: 1280, height: 720 };
+  const MAX_DELAY_MS = 1500;
+  const MAX_DELAYED_FRAMES = 120;
+
+  const DEFAULTS = {
+    zoom: 1, x: 0, y: 0, rotate: 0, flipH: false, flipV: false,
+    cropL: 0, cropT: 0, cropR: 0, cropB: 0, fit: '',
+    brightness: 1, contrast: 1, saturation: 1, hue: 0, blur: 0, grayscale: false, sepia: 0, invert: false,
+    chroma: false, key: '#00ff00', similarity: 0.4, smoothness: 0.08,
+    luma: false, lumaThreshold: 0.15, lumaSoft: 0.1, lumaInvert: false,
+    lift: 0, gamma: 1, gain: 1, temp: 0, tint: 0, sharpen: 0, deinterlace: false,
+    lut: '', lutMix: 1, glow: 0, vignette: 0, pixelate: 0, posterize: 0, delay: 0,
+  };
+
+  const PRESETS = {
+    full: { zoom: 1, x: 0, y: 0 },
+    tr: { zoom: 0.33, x: 0.61, y: -0.61 },
+    br: { zoom: 0.33, x: 0.61, y: 0.61 },
+    bl: { zoom: 0.33, x: -0.61, y: 0.61 },
+    tl: { zoom: 0.33, x: -0.61, y: -0.61 },
+    left: { zoom: 0.5, x: -0.5, y: 0 },
+    right: { zoom: 0.5, x: 0.5, y: 0 },
+  };
+
+  const clamp = (value, low, high) => Math.min(high, Math.max(low, value));
+
+  function complete(layout) {
+    const full = {};
+    for (const [name, fallback] of Object.entries(DEFAULTS)) {
+      const value = layout?.[name];
+      if (typeof fallback === 'boolean') full[name] = !!value;
+      else if (typeof fallback === 'string') full[name] = typeof value === 'string' ? value : fallback;
+      else full[name] = value === null || value === '' || !Number.isFinite(+value) ? fallback : +value;
+    }
+    full.zoom ||= 1;
+    for (const side of ['cropL', 'cropT', 'cropR', 'cropB']) full[side] = clamp(full[side], 0, 0.45);
+    full.lutMix = clamp(full.lutMix, 0, 1);
+    full.delay = clamp(full.delay, 0, MAX_DELAY_MS);
+    return full;
+  }
+
+  // What has to be computed pixel by pixel; a delay alone only needs the canvas.
+  function changesPixels(l) {
+    return l.chroma || l.luma || l.lift !== 0 || l.gamma !== 1 || l.gain !== 1 || l.temp !== 0 || l.tint !== 0 ||
+      l.sharpen > 0 || l.deinterlace || l.lut !== '' || l.glow > 0 || l.vignette > 0 || l.pixelate > 0 ||
+      l.posterize > 0;
+  }
+
+  function colourOf(text) {
+    const digits = /^#?([0-9a-f]{6})$/i.exec(text)?.[1] ?? '00ff00';
+    return [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255);
+  }
+
+  // The numbers that both ways of drawing work with.
+  function pixelSettings(l) {
+    return {
+      chroma: l.chroma, key: colourOf(l.key),
+      similarity: Math.max(0.01, l.similarity * 0.6), smoothness: Math.max(0.001, l.smoothness * 0.6),
+      luma: l.luma, lumaThreshold: l.lumaThreshold, lumaSoft: Math.max(l.lumaSoft, 0.001), lumaInvert: l.lumaInvert,
+      lift: l.lift, gamma: Math.max(l.gamma || 1, 0.05), gain: l.gain, temp: l.temp, tint: l.tint,
+      sharpen: Math.max(0, l.sharpen), deinterlace: l.deinterlace, lutMix: l.lutMix,
+      glow: Math.max(0, l.glow), vignette: Math.max(0, l.vignette), pixelate: Math.max(0, l.pixelate),
+      posterize: Math.max(0, l.posterize),
+    };
+  }
+
+  // --- LUT files
+
+  const luts = new Map(); // path -> promise of {size, pixels} or null
+
+  function parseCube(text) {
+    let size = 0;
+    let low = [0, 0, 0];
+    let high = [1, 1, 1];
+    const values = [];
+    for (const raw of text.split(/\r?\n/)) {
+      const line = raw.trim();
+      if (!line || line.startsWith('#')) continue;
+      const words = line.split(/\s+/);
+      const numbers = words.slice(1, 4).map(Number);
+      switch (words[0].toUpperCase()) {
+        case 'LUT_3D_SIZE': size = numbers[0]; continue;
+        case 'DOMAIN_MIN': low = numbers; continue;
+        case 'DOMAIN_MAX': high = numbers; continue;
+      }
+      if (/^[a-z_]/i.test(line)) continue;
+      const triple = words.slice(0, 3).map(Number);
+      if (triple.length === 3 && triple.every(Number.isFinite)) values.push(triple);
+    }
+    if (!Number.isInteger(size) || size < 2 || size > 128 || values.length < size ** 3) return null;
+    // Slices of constant blue lie side by side: red runs right within a slice, green runs down.
+    const pixels = new Uint8Array(size ** 3 * 4);
+    for (let i = 0; i < size ** 3; i++) {
+      const r = i % size;
+      const g = Math.floor(i / size) % size;
+      const b = Math.floor(i / size ** 2);
+      const at = (g * size * size + b * size + r) * 4;
+      for (let c = 0; c < 3; c++) {
+        pixels[at + c] = Math.round(clamp((values[i][c] - low[c]) / (high[c] - low[c] || 1), 0, 1) * 255);
+      }
+      pixels[at + 3] = 255;
+    }
+    return { size, pixels };
+  }
+
+  function loadLut(path) {
+    if (!luts.has(path)) {
+      luts.set(path, new Promise((resolve) => {
+        const request = new XMLHttpRequest(); // fetch() does not read our own address scheme
+        request.open('GET', typeof fileAddress === 'function' ? fileAddress(path) : path);
+        request.responseType = 'text';
+        request.onload = () => resolve(request.status < 400 ? parseCube(request.responseText) : null);
+        request.onerror = () => resolve(null);
+        request.send();
+      }));
+    }
+    return luts.get(path);
+  }
+
+  // --- drawing with WebGL
+
+  const VERTEX = `
+    attribute vec2 corner;
+    varying vec2 uv;
+    void main() { uv = vec2(corner.x, 1.0 - corner.y); gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0); }`;
+
+  const FRAGMENT = `
+    precision highp float;
+    varying vec2 uv;
+    uniform sampler2D picture, lut;
+    uniform vec2 px;
+    uniform vec3 key;
+    uniform float chroma, similarity, smoothness, luma, lumaThreshold, lumaSoft, lumaInvert;
+    uniform float lift, gamma, gain, temp, tint, sharpen, deinterlace, lutSize, lutMix;
+    uniform float glow, vignette, pixelate, posterize;
+    const vec3 LUMA = vec3(0.299, 0.587, 0.114);
+    vec2 chromaOf(vec3 c) {
+      return vec2(dot(c, vec3(-0.169, -0.331, 0.5)), dot(c, vec3(0.5, -0.419, -0.081)));
+    }
+    vec3 lutSlice(vec3 c, float slice) {
+      float n = lutSize;
+      return texture2D(lut, vec2((slice * n + c.r * (n - 1.0) + 0.5) / (n * n), (c.g * (n - 1.0) + 0.5) / n)).rgb;
+    }
+    vec3 graded(vec3 c) {
+      float at = c.b * (lutSize - 1.0);
+      float below = floor(at);
+      return mix(lutSlice(c, below), lutSlice(c, min(below + 1.0, lutSize - 1.0)), at - below);
+    }
+    void main() {
+      vec2 at = uv;
+      if (pixelate > 0.0) {
+        vec2 cells = 1.0 / px / (1.0 + pixelate * 60.0);
+        at = (floor(uv * cells) + 0.5) / cells;
+      }
+      vec4 source = texture2D(picture, at);
+      if (deinterlace > 0.5) source = (source + texture2D(picture, at + vec2(0.0, px.y))) * 0.5;
+      vec3 c = source.rgb;
+      vec3 col = c;
+      if (sharpen > 0.0) {
+        vec3 b = (texture2D(picture, uv - vec2(px.x, 0.0)).rgb + texture2D(picture, uv + vec2(px.x, 0.0)).rgb +
+                  texture2D(picture, uv - vec2(0.0, px.y)).rgb + texture2D(picture, uv + vec2(0.0, px.y)).rgb) * 0.25;
+        col = clamp(col + (col - b) * sharpen * 2.5, 0.0, 1.0);
+      }
+      if (lutSize > 1.0) col = mix(col, graded(clamp(col, 0.0, 1.0)), lutMix);
+      col = col * gain + lift * (1.0 - col);
+      col = pow(max(col, 0.0), vec3(1.0 / gamma));
+      col = clamp(col * vec3(1.0 + temp * 0.25, 1.0 - tint * 0.2, 1.0 - temp * 0.25), 0.0, 1.0);
+      if (glow > 0.0) {
+        vec3 g = vec3(0.0);
+        for (int i = -2; i <= 2; i++)
+          for (int j = -2; j <= 2; j++) g += texture2D(picture, uv + vec2(float(i), float(j)) * 4.0 * px).rgb;
+        col = clamp(col + max(g / 25.0 - 0.5, 0.0) * glow * 2.2, 0.0, 1.0);
+      }
+      if (posterize > 0.0) {
+        float levels = mix(24.0, 3.0, posterize);
+        col = floor(col * levels + 0.5) / levels;
+      }
+      if (vignette > 0.0) col *= 1.0 - smoothstep(0.25, 0.8, distance(uv, vec2(0.5))) * vignette;
+      float a = source.a;
+      if (luma > 0.5) {
+        float k = smoothstep(lumaThreshold, lumaThreshold + lumaSoft, dot(c, LUMA));
+        a *= lumaInvert > 0.5 ? 1.0 - k : k;
+      }
+      if (chroma > 0.5) {
+        float d = distance(chromaOf(c), chromaOf(key));
+        a *= smoothstep(similarity, similarity + smoothness, d);
+        float spill = clamp(1.0 - d / (similarity + smoothness + 0.12), 0.0, 1.0);
+        col = mix(col, vec3(dot(col, LUMA)), spill * 0.9);
+      }
+      gl_FragColor = vec4(col * a, a);
+    }`;
+
+  class GlPainter {
+    static open(canvas) {
+      const gl = canvas.getContext('webgl', { alpha: true, premultipliedAlpha: true, antialias: false });
+      return gl && new GlPainter(canvas, gl);
+    }
+
+    constructor(canvas, gl) {
+      this.canvas = canvas;
+      this.gl = gl;
+      this.lutSize = 0;
+      const program = gl.createProgram();
+      for (const [kind, text] of [[gl.VERTEX_SHADER, VERTEX], [gl.FRAGMENT_SHADER, FRAGMENT]]) {
+        const shader = gl.createShader(kind);
+        gl.shaderSource(shader, text);
+        gl.compileShader(shader);
+        gl.attachShader(program, shader);
+      }
+      gl.linkProgram(program);
+      gl.useProgram(program);
+      gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer());
+      gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([0, 0, 1, 0, 0, 1, 1, 1]), gl.STATIC_DRAW);
+      const corner = gl.getAttribLocation(program, 'corner');
+      gl.enableVertexAttribArray(corner);
+      gl.vertexAttribPointer(corner, 2, gl.FLOAT, false, 0, 0);
+      for (const unit of [1, 0]) {
+        gl.activeTexture(gl.TEXTURE0 + unit);
+        gl.bindTexture(gl.TEXTURE_2D, gl.createTexture());
+        for (const [name, value] of [[gl.TEXTURE_MIN_FILTER, gl.LINEAR], [gl.TEXTURE_MAG_FILTER, gl.LINEAR],
+          [gl.TEXTURE_WRAP_S, gl.CLAMP_TO_EDGE], [gl.TEXTURE_WRAP_T, gl.CLAMP_TO_EDGE]]) {
+          gl.texParameteri(gl.TEXTURE_2D, name, value);
+        }
+      }
+      this.place = (name) => gl.getUniformLocation(program, name);
+      gl.uniform1i(this.place('picture'), 0);
+      gl.uniform1i(this.place('lut'), 1);
+    }
+
+    pictureSize(width, height) {
+      return { width, height };
+    }
+
+    configure(settings) {
+      for (const [name, value] of Object.entries(settings)) {
+        if (name === 'key') this.gl.uniform3fv(this.place('key'), value);
+        else this.gl.uniform1f(this.place(name), +value);
+      }
+    }
+
+    setLut(lut) {
+      const { gl } = this;
+      this.lutSize = lut ? lut.size : 0;
+      if (!lut) return;
+      gl.activeTexture(gl.TEXTURE1);
+      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, lut.size ** 2, lut.size, 0, gl.RGBA, gl.UNSIGNED_BYTE, lut.pixels);
+      gl.activeTexture(gl.TEXTURE0);
+    }
+
+    // Draws at once: no promise.
+    paint(picture, { width, height }) {
+      const { gl, canvas } = this;
+      if (canvas.width !== width) canvas.width = width;
+      if (canvas.height !== height) canvas.height = height;
+      gl.viewport(0, 0, width, height);
+      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, picture);
+      gl.uniform2f(this.place('px'), 1 / width, 1 / height);
+      gl.uniform1f(this.place('lutSize'), this.lutSize);
+      gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
+    }
+
+    release() {
+      this.gl.getExtension('WEBGL_lose_context')?.loseContext();
+    }
+  }
+
+  // --- drawing without WebGL
+
+  class WorkerPainter {
+    constructor(canvas) {
+      this.canvas = canvas;
+      this.context = canvas.getContext('2d');
+      this.worker = null; // started with the first picture that needs it
+    }
+
+    // A share of the work per picture and second that one core can do.
+    pictureSize(width, height) {
+      const scale = Math.min(1, WORKER_PICTURE.width / width, WORKER_PICTURE.height / height);
+      return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)), scale };
+    }
+
+    configure(settings, changes) {
+      this.settings = settings;
+      this.changes = changes;
+      this.send({ settings });
+    }
+
+    setLut(lut) {
+      this.lut = lut;
+      this.send({ lut });
+    }
+
+    send(message) {
+      this.worker?.postMessage(message);
+    }
+
+    async paint(picture, size) {
+      if (!this.changes) return this.show(picture, size);
+      if (!this.worker) {
+        this.worker = new Worker(WORKER_ADDRESS);
+        this.send({ settings: this.settings });
+        this.send({ lut: this.lut });
+      }
+      const frame = await createImageBitmap(picture, {
+        resizeWidth: size.width, resizeHeight: size.height, resizeQuality: 'medium', premultiplyAlpha: 'none',
+      });
+      const answer = new Promise((resolve, reject) => {
+        this.worker.onmessage = ({ data }) => resolve(data);
+        this.worker.onerror = (event) => reject(new Error(event.message));
+      });
+      this.worker.postMessage({ frame, scale: size.scale }, [frame]);
+      const result = await answer;
+      this.show(result, size);
+      result.close();
+    }
+
+    show(picture, { width, height }) {
+      if (this.canvas.width !== width) this.canvas.width = width;
+      if (this.canvas.height !== height) this.canvas.height = height;
+      this.context.globalCompositeOperation = 'copy';
+      this.context.drawImage(picture, 0, 0, width, height);
+    }
+
+    release() {
+      this.worker?.terminate();
+      this.canvas.width = this.canvas.height = 0;
+    }
+  }
+
+  // --- the canvas over one source
+
+  const keyers = new WeakMap(); // canvas -> Keyer
+
+  class Keyer {
+    constructor(source, canvas, painter, onFirstPicture) {
+      this.source = source;
+      this.canvas = canvas;
+      this.painter = painter;
+      this.isVideo = source.tagName === 'VIDEO';
+      this.delayed = []; // {at, frame}, oldest first
+      this.shown = null; // the delayed frame on the canvas
+      this.painted = false;
+      this.stopped = false;
+      this.firstPicture = new Promise((resolve) => {
+        this.settle = resolve;
+      });
+      this.onFirstPicture = onFirstPicture;
+      this.redraw = () => this.draw();
+      source.addEventListener(this.isVideo ? 'loadeddata' : 'load', this.redraw);
+      if (this.isVideo) this.watchFrames();
+      let outside = 0;
+      let seen = false;
+      this.check = setInterval(() => {
+        seen ||= canvas.isConnected;
+        outside = seen && !canvas.isConnected ? outside + 1 : 0;
+        if (outside === 2) this.stop();
+      }, 1000);
+    }
+
+    configure(layout) {
+      this.delay = this.isVideo ? layout.delay : 0;
+      if (!this.delay) this.forgetDelayed();
+      this.painter.configure(pixelSettings(layout), changesPixels(layout));
+      if (this.lutPath !== layout.lut) {
+        this.lutPath = layout.lut;
+        this.painter.setLut(null);
+        if (layout.lut) this.fetchLut(layout.lut);
+      }
+      this.reconfigured = true;
+      this.draw();
+      if (this.delay) this.animate();
+    }
+
+    async fetchLut(path) {
+      const lut = await loadLut(path);
+      if (this.stopped || this.lutPath !== path) return;
+      this.painter.setLut(lut);
+      this.draw();
+    }
+
+    watchFrames() {
+      const next = () => this.source.requestVideoFrameCallback(async () => {
+        if (this.stopped) return;
+        next();
+        if (this.delay) await this.keepFrame();
+        this.draw();
+      });
+      next();
+    }
+
+    async keepFrame() {
+      const at = performance.now();
+      const { videoWidth, videoHeight } = this.source;
+      if (!videoWidth) return;
+      const { width, height } = this.painter.pictureSize(videoWidth, videoHeight);
+      let frame;
+      try {
+        frame = await createImageBitmap(this.source, { resizeWidth: width, resizeHeight: height });
+      } catch {
+        return; // the source was emptied meanwhile
+      }
+      if (this.stopped || !this.delay) return frame.close();
+      this.delayed.push({ at, frame });
+      while (this.delayed.length > MAX_DELAYED_FRAMES) this.delayed.shift().frame.close();
+    }
+
+    // A delayed picture keeps moving when the source sends no new frames.
+    animate() {
+      if (this.animating) return;
+      this.animating = true;
+      const step = () => {
+        this.animating = !this.stopped && this.delay > 0;
+        if (!this.animating) return;
+        this.draw();
+        requestAnimationFrame(step);
+      };
+      requestAnimationFrame(step);
+    }
+
+    // The newest frame that is old enough, or nothing while the picture on the canvas is still the right one.
+    takeDelayed() {
+      const due = performance.now() - this.delay;
+      let found = null;
+      while (this.delayed.length && this.delayed[0].at <= due) {
+        found?.frame.close();
+        found = this.delayed.shift();
+      }
+      return found;
+    }
+
+    forgetDelayed() {
+      for (const { frame } of this.delayed) frame.close();
+      this.shown?.frame.close();
+      this.delayed = [];
+      this.shown = null;
+      delete this.canvas._shownAt;
+    }
+
+    async draw() {
+      if (this.stopped) return;
+      if (this.busy) {
+        this.again = true;
+        return;
+      }
+      const { source } = this;
+      const width = this.isVideo ? source.videoWidth : source.naturalWidth;
+      const height = this.isVideo ? source.videoHeight : source.naturalHeight;
+      if (!width || !height || (this.isVideo ? source.readyState < 2 : !source.complete)) return;
+      let picture = source;
+      // The first picture is drawn at once and stands until a delayed one is due, so that nothing starts black.
+      if (this.delay && this.painted) {
+        const due = this.takeDelayed();
+        if (due) {
+          this.shown?.frame.close();
+          this.shown = due;
+        } else if (!this.shown || !this.reconfigured) {
+          return;
+        }
+        picture = this.shown.frame;
+      }
+      this.busy = true;
+      this.again = this.reconfigured = false;
+      try {
+        const work = this.painter.paint(picture, this.painter.pictureSize(width, height));
+        if (work) await work;
+      } catch (error) {
+        if (!this.stopped) {
+          console.warn('picture effects: ' + error);
+          this.stop();
+          this.onFirstPicture();
+        }
+        return;
+      } finally {
+        this.busy = false;
+      }
+      if (this.stopped) return;
+      if (this.delay && this.shown) this.canvas._shownAt = this.shown.at;
+      if (!this.painted) {
+        this.painted = true;
+        this.settle();
+        this.onFirstPicture();
+      }
+      if (this.again) this.draw();
+    }
+
+    stop() {
+      if (this.stopped) return;
+      this.stopped = true;
+      clearInterval(this.check);
+      this.source.removeEventListener(this.isVideo ? 'loadeddata' : 'load', this.redraw);
+      this.forgetDelayed();
+      this.painter.release();
+      this.canvas.remove();
+      this.settle();
+    }
+  }
+
+  function openPainter(canvas) {
+    return GlPainter.open(canvas) ?? new WorkerPainter(canvas);
+  }
+
+  // --- layout
+
+  // One target gets the style rules: the canvas once it holds a picture, until then the source.
+  function style(source, canvas, l) {
+    const onCanvas = !!keyers.get(canvas)?.painted && canvas.isConnected;
+    const target = onCanvas ? canvas : source;
+    const fx = l.flipH ? -1 : 1;
+    const fy = l.flipV ? -1 : 1;
+    const moved = l.x !== 0 || l.y !== 0 || l.zoom !== 1 || l.flipH || l.flipV || l.rotate !== 0;
+    const filters = [];
+    if (l.brightness !== 1 || l.contrast !== 1 || l.saturation !== 1 || l.hue !== 0) {
+      filters.push(`brightness(${l.brightness}) contrast(${l.contrast}) saturate(${l.saturation}) hue-rotate(${l.hue}deg)`);
+    }
+    if (l.blur > 0) filters.push(`blur(${(l.blur * 1.5).toFixed(2)}vw)`);
+    if (l.grayscale) filters.push('grayscale(1)');
+    if (l.sepia > 0) filters.push(`sepia(${l.sepia})`);
+    if (l.invert) filters.push('invert(1)');
+    const cropped = l.cropL > 0 || l.cropT > 0 || l.cropR > 0 || l.cropB > 0;
+    const insets = [l.cropT, l.cropR, l.cropB, l.cropL].map((part) => `${part * 100}%`).join(' ');
+    const rules = {
+      transform: moved ?
+        `translate(${l.x * 50}%, ${l.y * 50}%) rotate(${l.rotate}deg) scale(${l.zoom * fx}, ${l.zoom * fy})` : '',
+      filter: filters.join(' '),
+      clipPath: cropped ? `inset(${insets})` : '',
+      objectFit: l.fit === 'fill' || l.fit === 'cover' ? l.fit : '',
+    };
+    const none = { transform: '', filter: '', clipPath: '', objectFit: '' };
+    Object.assign(source.style, onCanvas ? none : rules, { visibility: onCanvas ? 'hidden' : '' });
+    if (canvas) Object.assign(canvas.style, onCanvas ? rules : none, { visibility: onCanvas ? '' : 'hidden' });
+  }
+
+  const layouts = new WeakMap(); // source -> the layout it has
+
+  function apply(container, layout) {
+    const source = container.querySelector(':scope > img, :scope > video');
+    if (!source) return;
+    const l = complete(layout);
+    layouts.set(source, l);
+    let canvas = container.querySelector(':scope > canvas.key');
+    let keyer = keyers.get(canvas);
+    const wanted = changesPixels(l) || (source.tagName === 'VIDEO' && l.delay > 0);
+    if (canvas && (!wanted || keyer?.source !== source)) {
+      keyer?.stop();
+      canvas.remove();
+      canvas = keyer = null;
+    }
+    if (wanted) {
+      if (!canvas) {
+        canvas = document.createElement('canvas');
+        canvas.className = 'key';
+        const restyle = () => style(source, canvas, layouts.get(source));
+        keyer = new Keyer(source, canvas, openPainter(canvas), restyle);
+        keyers.set(canvas, keyer);
+        container.append(canvas);
+      }
+      keyer.configure(l);
+    }
+    style(source, canvas, l);
+  }
+
+  const canvasesIn = (root) => [...root.querySelectorAll('canvas.key')];
+
+  return {
+    PRESETS,
+    apply,
+    // Resolves when every canvas under the element holds its first picture (or has given up).
+    ready: (root) => Promise.all(canvasesIn(root).map((canvas) => keyers.get(canvas)?.firstPicture)),
+    // Frees the canvases under an element that leaves the page for good, without waiting for the next check.
+    release: (root) => canvasesIn(root).forEach((canvas) => keyers.get(canvas)?.stop()),
+  };
+})();

@@ -1,0 +1,157 @@
+'use strict';
+// Plays a network input in a video element: fragmented MP4 from the program's live server, about 0.3 s behind. A
+// stream that breaks is fetched again every second for as long as the element is attached.
+const ZunoLive = (() => {
+  const BEHIND_S = 0.3;
+  const MAX_BEHIND_S = 1.0;
+  const RETRY_MS = 1000;
+  const states = new WeakMap(); // video element -> State
+
+  // The browser opens six connections per host for all windows together, and a live stream holds one for ever.
+  function hostOfItsOwn(address) {
+    const url = new URL(address, location.href);
+    if (url.hostname === '127.0.0.1' || url.hostname === 'localhost') {
+      url.hostname = `live-${Math.random().toString(36).slice(2, 10)}.localhost`;
+    }
+    return url.href;
+  }
+
+  // The last picture stands in while a new source has none yet.
+  function keepPicture(video) {
+    if (video.readyState < 2 || !video.videoWidth) return;
+    const canvas = document.createElement('canvas');
+    canvas.width = video.videoWidth;
+    canvas.height = video.videoHeight;
+    canvas.getContext('2d').drawImage(video, 0, 0);
+    video.poster = canvas.toDataURL('image/jpeg', 0.9);
+    canvas.width = canvas.height = 0;
+  }
+
+  class State {
+    constructor(video, address) {
+      this.video = video;
+      this.address = hostOfItsOwn(address);
+      this.alive = true;
+      this.connect();
+    }
+
+    connect() {
+      const { video } = this;
+      const source = new MediaSource();
+      keepPicture(video);
+      if (this.objectAddress) URL.revokeObjectURL(this.objectAddress);
+      this.objectAddress = URL.createObjectURL(source);
+      const abort = new AbortController();
+      this.abort = abort;
+      source.addEventListener('sourceopen', async () => {
+        try {
+          await this.receive(source, abort.signal);
+        } catch (error) {
+          if (this.alive) console.warn('live stream: ' + error);
+        }
+        clearInterval(this.catchUpTimer);
+        abort.abort();
+        if (this.alive) this.retryTimer = setTimeout(() => this.connect(), RETRY_MS);
+      }, { once: true });
+      video.src = this.objectAddress;
+    }
+
+    // Runs until the stream ends; throws when it fails.
+    async receive(source, signal) {
+      const response = await fetch(this.address, { signal, cache: 'no-store' });
+      if (!response.ok) throw new Error('HTTP ' + response.status);
+      const codecs = response.headers.get('X-Codecs') || 'avc1.640028';
+      const buffer = source.addSourceBuffer(`video/mp4; codecs="${codecs}"`);
+      const queue = [];
+      let started = false;
+      let fail;
+      const failed = new Promise((_, reject) => {
+        fail = reject;
+      });
+
+      const pump = () => {
+        if (!queue.length || buffer.updating || source.readyState !== 'open') return;
+        try {
+          buffer.appendBuffer(queue[0]);
+          queue.shift();
+        } catch (error) {
+          // A full buffer: the bytes are needed, whatever follows builds on them. They go in once there is room.
+          if (error.name === 'QuotaExceededError') this.trim(buffer, true);
+          else fail(error);
+        }
+      };
+      buffer.addEventListener('updateend', () => {
+        if (!started && buffer.buffered.length) {
+          started = true;
+          const { video } = this;
+          video.currentTime = Math.max(buffer.buffered.start(0), buffer.buffered.end(0) - BEHIND_S);
+          video.play().catch(() => {}); // tried again by the catch-up timer
+        }
+        pump();
+      });
+      buffer.addEventListener('error', () => fail(new Error('unreadable data')));
+      this.catchUpTimer = setInterval(() => {
+        if (source.readyState !== 'open') return;
+        this.catchUp(buffer);
+        this.trim(buffer, false);
+        pump();
+      }, 500);
+
+      const reader = response.body.getReader();
+      for (;;) {
+        const { done, value } = await Promise.race([reader.read(), failed]);
+        if (done) return;
+        queue.push(value);
+        pump();
+      }
+    }
+
+    catchUp(buffer) {
+      const { video } = this;
+      const { buffered } = buffer;
+      if (!buffered.length) return;
+      const end = buffered.end(buffered.length - 1);
+      if (end - video.currentTime > MAX_BEHIND_S) video.currentTime = end - BEHIND_S;
+      if (video.paused) video.play().catch(() => {});
+    }
+
+    trim(buffer, full) {
+      if (buffer.updating || !buffer.buffered.length) return;
+      const start = buffer.buffered.start(0);
+      const now = this.video.currentTime;
+      if (!full && now - start <= 15) return;
+      const end = now - (full ? 1 : 5);
+      if (end - start >= 0.1) buffer.remove(start, end);
+    }
+
+    stop() {
+      this.alive = false;
+      clearInterval(this.catchUpTimer);
+      clearTimeout(this.retryTimer);
+      this.abort.abort();
+      this.video.removeAttribute('src');
+      this.video.removeAttribute('poster');
+      this.video.load();
+      URL.revokeObjectURL(this.objectAddress);
+    }
+  }
+
+  function detach(video) {
+    states.get(video)?.stop();
+    states.delete(video);
+    delete video.dataset.live;
+  }
+
+  return {
+    attach(video, address, { muted = false, volume } = {}) {
+      detach(video);
+      video.dataset.live = '1';
+      video.playsInline = video.autoplay = true;
+      video.muted = !!muted;
+      if (volume !== undefined) video.volume = Math.min(1, Math.max(0, volume / 100));
+      states.set(video, new State(video, address));
+    },
+    detach,
+    detachAll: (root) => root?.querySelectorAll('video[data-live]').forEach(detach),
+  };
+})();
