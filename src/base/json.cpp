@@ -9,6 +9,14 @@ const Json null_value;
 constexpr size_t depth_limit = 128;
 }  // namespace
 
+Json::Json() noexcept = default;
+Json::~Json() = default;
+Json::Json(const Json& other) = default;
+Json::Json(Json&& other) noexcept = default;
+Json& Json::operator=(const Json& other) = default;
+Json& Json::operator=(Json&& other) noexcept = default;
+bool Json::operator==(const Json& other) const { return value_ == other.value_; }
+
 const Json* Json::find(std::string_view key) const {
   const Object* object = as_object();
   if (!object) return nullptr;

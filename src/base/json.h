@@ -22,8 +22,14 @@ class Json {
   using Array = std::vector<Json>;
   using Object = std::map<std::string, Json, std::less<>>;
 
-  Json() = default;  // null
-  Json(std::nullptr_t) {}
+  Json() noexcept;  // null
+  // Defined out of line: everyone who makes values would otherwise carry this code.
+  ~Json();
+  Json(const Json& other);
+  Json(Json&& other) noexcept;
+  Json& operator=(const Json& other);
+  Json& operator=(Json&& other) noexcept;
+  Json(std::nullptr_t) : Json() {}
   Json(bool value) : value_(value) {}
   Json(double value) : value_(value) {}
   Json(float value) : value_(static_cast<double>(value)) {}
@@ -75,7 +81,7 @@ class Json {
   // Compact text: no blanks, keys in byte order, floats in their shortest form, null for what is not finite.
   std::string dump() const;
 
-  bool operator==(const Json&) const = default;
+  bool operator==(const Json& other) const;
 
  private:
   std::variant<std::monostate, bool, uint64_t, int64_t, double, std::string, Array, Object> value_;

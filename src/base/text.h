@@ -13,7 +13,7 @@ enum class Language { English, Vietnamese };
 
 Language ui_language();
 void set_ui_language(Language language);
-// "vi" is Vietnamese, everything else English.
+// "vi" in any letter case is Vietnamese, everything else English.
 Language language_from_code(std::string_view code);
 std::string_view language_code(Language language);
 

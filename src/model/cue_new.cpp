@@ -1,5 +1,6 @@
 #include "model/cue_new.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <system_error>
 #include <vector>
@@ -11,7 +12,7 @@ namespace zuno {
 namespace {
 
 constexpr std::string_view canva_domain = "canva.com";
-constexpr std::string_view canva_host = "www.canva.com";
+constexpr std::string_view canva_other_domains[] = {"canva.site", "canva.link"};
 
 std::optional<SourceKind> kind_of_extension(std::string_view extension) {
   struct Known {
@@ -83,6 +84,12 @@ Result<Cue> new_stream_cue(std::string_view address, std::string_view name) {
   return new_cue(SourceKind::Stream, trimmed(address), name_or(name, name_of_address(address)));
 }
 
+bool is_canva_address(std::string_view address) {
+  const std::string lower = lower_ascii(address);
+  auto named = [&](std::string_view domain) { return lower.find(domain) != std::string::npos; };
+  return named(canva_domain) || std::ranges::any_of(canva_other_domains, named);
+}
+
 std::string normalize_canva_link(std::string_view text) {
   text = trimmed(text);
   const std::string unchanged(text);
@@ -104,7 +111,7 @@ std::string normalize_canva_link(std::string_view text) {
   }
   if (pieces.empty()) return unchanged;
 
-  std::string link = "https://" + std::string(canva_host) + "/design/" + std::string(pieces[0]);
+  std::string link = "https://" + std::string(canva_web_host) + "/design/" + std::string(pieces[0]);
   if (pieces.size() > 1) {
     const std::string second = lower_ascii(pieces[1]);
     const bool mode = second == "edit" || second == "view" || second == "watch" || second == "preview" || second == "present";

@@ -19,6 +19,10 @@ Result<Cue> new_cue_with_source(std::string_view source, CameraCfg camera, std::
 // A network input. Without a name it is called after its address, less what may be secret in it.
 Result<Cue> new_stream_cue(std::string_view address, std::string_view name);
 
+// The host that tells whether the Canva web site can be reached.
+inline constexpr std::string_view canva_web_host = "www.canva.com";
+// Whether an address names one of the Canva web site's hosts.
+bool is_canva_address(std::string_view address);
 // Any link to a design on the Canva web site becomes the one that views it; other texts come back trimmed.
 std::string normalize_canva_link(std::string_view text);
 

@@ -3,6 +3,7 @@
 #include "base/record.h"
 #include "model/atomic_file.h"
 #include "model/cast_config.h"
+#include "model/damaged_files.h"
 
 namespace zuno {
 
@@ -36,8 +37,17 @@ AppSettings default_app_settings() {
 
 Result<AppSettings> deserialize_app_settings(std::string_view text) { return record_from_text<AppSettings>(text); }
 
+Result<AppSettings> load_settings_file(const std::filesystem::path& path) {
+  auto settings = deserialize_app_settings(TRY(read_file(path)));
+  settings ? forget_damaged(path) : remember_damaged(path);
+  return settings;
+}
+
 Result<> write_settings_file(const AppSettings& settings, const std::filesystem::path& path) {
-  return write_file_atomic(path, record_to_file_text(settings), false);
+  keep_damaged(path);
+  auto written = write_file_atomic(path, record_to_file_text(settings), false, 0600);
+  if (written) forget_damaged(path);
+  return written;
 }
 
 }  // namespace zuno

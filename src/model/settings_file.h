@@ -16,7 +16,8 @@ void complete_hotkeys(Hotkeys& hotkeys);
 
 // Reads a settings text; one bad value fails the whole. The cast configuration is not migrated yet.
 Result<AppSettings> deserialize_app_settings(std::string_view text);
-// Replaces the file in one step, without a backup copy.
+Result<AppSettings> load_settings_file(const std::filesystem::path& path);
+// Replaces the file in one step, without a backup copy; only this user may read it.
 Result<> write_settings_file(const AppSettings& settings, const std::filesystem::path& path);
 
 }  // namespace zuno

@@ -7,6 +7,7 @@
 #include "base/record.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "model/damaged_files.h"
 
 namespace zuno {
 
@@ -78,11 +79,17 @@ Result<ShowFile> load_show_file(const std::filesystem::path& path) {
   if (std::filesystem::file_size(path, ignored) > size_limit) return damaged(system_error(EFBIG));
   auto bytes = read_file(path);
   if (!bytes) return unreadable(bytes.error());
-  return parse_show_file(*bytes);
+  auto show = parse_show_file(*bytes);
+  show ? forget_damaged(path) : remember_damaged(path);
+  return show;
 }
 
 Result<> write_show_file(const ShowFile& show, const std::filesystem::path& path, mode_t mode) {
-  return write_file_atomic(path, record_to_file_text(show), true, mode);
+  const bool replaces_damaged = keep_damaged(path);
+  if (!replaces_damaged && keep_damaged(bak_path(path))) forget_damaged(bak_path(path));
+  auto written = write_file_atomic(path, record_to_file_text(show), !replaces_damaged, mode);
+  if (written) forget_damaged(path);
+  return written;
 }
 
 }  // namespace zuno

@@ -102,9 +102,7 @@ struct FileDialog {
 };
 void ask_for_files(const FileDialog& dialog, std::function<void(std::vector<std::string>)> done);
 
-// Files that pages may load. The scope only grows. The address ends with the percent-encoded full path.
-void allow_file(std::string_view path);
-void allow_folder(std::string_view path, bool recursive);
+// Where a page finds a file that platform/file_scope.h allows; ends with the percent-encoded full path.
 std::string file_address(std::string_view path);
 
 // Content that exists only in memory and is served to pages under "zupage:" and a key (rendered PDF pages).

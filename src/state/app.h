@@ -2,7 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "state/commands.h"
 #include "state/shared_state.h"
@@ -21,6 +23,8 @@ struct App {
   std::shared_ptr<OutputChannels> outputs;
   std::shared_ptr<CastEngine> cast;
   CommandTable commands;
+  // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
+  std::function<void(std::vector<CuePtr>)> input_check;
 
   // The channel the console works on.
   std::atomic<uint64_t> active_channel{0};

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -20,11 +21,15 @@ struct RecoveryItem {
   std::optional<std::string> cue_name;
   uint32_t index = 1;
 };
+const JsonShape& json_shape(const RecoveryItem*);
 
 // The show, the settings and what belongs to them, each behind its own lock; shared by every thread and kept
 // until the process ends. Change a thing under its lock, let go, then call the save that belongs to it. Read
 // settings here at every use: the live record is the truth, copies go stale.
 struct SharedState {
+  SharedState() = default;
+  ~SharedState();
+
   Guarded<ShowFile> show;
   Guarded<std::optional<std::vector<RecoveryItem>>> recovery;
   Guarded<std::optional<std::filesystem::path>> show_path;
@@ -37,10 +42,19 @@ struct SharedState {
   // Puts `cue` in the place of the one with its id; false when the show has none.
   bool replace_cue(CuePtr cue);
 
-  // Writes settings.json from a copy. Saves are written one at a time, and an older copy never after a newer one.
+  // After a change of the settings, with no lock held: has settings.json written (state/save_queue.h).
   void save_settings();
-  // Writes the autosave file and sends the event `show`, under the same rule.
+  // After a change of the show, with no lock held: lets the pages load its files, has the autosave file written
+  // and sends the event `show` to the console, never an older show after a newer one.
   void autosave_and_emit_show();
+
+ private:
+  uint64_t show_number_ = 0;  // counts the shows sent; under the lock of `show`
+  std::mutex emit_lock_;
+  uint64_t emitted_show_ = 0;
 };
+
+// The payload of the event `show`.
+std::string show_event(const ShowFile& show, const std::optional<std::filesystem::path>& path);
 
 }  // namespace zuno

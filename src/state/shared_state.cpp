@@ -1,0 +1,80 @@
+#include "state/shared_state.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/record.h"
+#include "base/text.h"
+#include "model/settings_file.h"
+#include "model/show_file.h"
+#include "state/data_dir.h"
+#include "state/events.h"
+#include "state/save_queue.h"
+#include "state/show_files.h"
+
+namespace zuno {
+
+SharedState::~SharedState() {
+  while (!wait_until_saved()) {}  // the saves read from here
+}
+
+CuePtr SharedState::find_cue(const Uuid& id) {
+  auto held = show.lock();
+  auto found = std::ranges::find(held->cues, id, [](const CuePtr& cue) { return cue->id; });
+  return found == held->cues.end() ? nullptr : *found;
+}
+
+std::vector<CuePtr> SharedState::cues() { return show.lock()->cues; }
+
+bool SharedState::replace_cue(CuePtr cue) {
+  allow_cue_files(*cue);
+  auto held = show.lock();
+  auto found = std::ranges::find(held->cues, cue->id, [](const CuePtr& old) { return old->id; });
+  if (found == held->cues.end()) return false;
+  found->swap(cue);  // the old one goes after the lock
+  return true;
+}
+
+void SharedState::save_settings() {
+  save_in_background("settings.json", [this] {
+    const AppSettings copy = settings.copy();
+    if (auto saved = write_settings_file(copy, data_dir() / "settings.json"); !saved) {
+      log_error("zuno::state", "{}", trf("Saving settings failed: {}", "Lưu cài đặt lỗi: {}", saved.error().full()));
+    }
+  });
+}
+
+void SharedState::autosave_and_emit_show() {
+  ShowFile copy;
+  uint64_t number;
+  {
+    auto held = show.lock();
+    copy = *held;
+    number = ++show_number_;
+  }
+  allow_show_files(copy);
+  save_in_background("autosave.zushow", [this] {
+    const ShowFile newest = show.copy();
+    if (auto saved = write_show_file(newest, data_dir() / "autosave.zushow", 0600); !saved) {
+      log_error("zuno::state", "{}", trf("Autosave failed: {}", "Autosave lỗi: {}", saved.error().full()));
+    }
+  });
+
+  std::string payload = show_event(copy, show_path.copy());
+  std::lock_guard in_order(emit_lock_);
+  if (number < emitted_show_) return;  // the console has a newer one already
+  emitted_show_ = number;
+  emit_event("main", "show", std::move(payload));
+}
+
+std::string show_event(const ShowFile& show, const std::optional<std::filesystem::path>& path) {
+  std::string text = R"({"show":)" + record_to_text(show) + R"(,"path":)";
+  if (path) {
+    append_json_string(text, path->native());
+  } else {
+    text += "null";
+  }
+  return text + R"(,"dirty":false})";
+}
+
+}  // namespace zuno
