@@ -91,13 +91,13 @@ TEST_P(EveryContainer, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
   auto writer = RecordingWriter::open(target(container, hevc), 1).value();
   for (const auto& message : encoded_clip(150, hevc)) ASSERT_TRUE(writer->write(message));
   fs::path file = writer->files().paths().front(), left = folder_ / name;
-  // The bytes reach the file on another thread; once the next part has been opened and closed they are all there.
-  for (int i = 0; i < 200 && probe_media(file).size() < 3; ++i) usleep(10'000);
-  usleep(100'000);
-  fs::copy_file(file, left);
-  auto streams = probe_media(left);
-  ASSERT_EQ(streams.size(), 3u);
-  EXPECT_GE(streams[0].number("nb_read_packets"), 120);
+  double pictures = 0;
+  for (int i = 0; i < 100 && pictures < 120; ++i) {  // the bytes reach the file on a thread of its own
+    fs::copy_file(file, left, fs::copy_options::overwrite_existing);
+    auto streams = probe_media(left);
+    if (streams.size() == 3) pictures = streams[0].number("nb_read_packets");
+  }
+  EXPECT_GE(pictures, 120);
 }
 
 TEST_F(RecordingWriterTest, FinishedMp4HasOneIndexAndNamedTracks) {

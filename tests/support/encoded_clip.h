@@ -24,9 +24,11 @@ inline std::vector<PipelineMessage> encoded_clip(int pictures, bool hevc, int64_
   std::vector<int16_t> samples(1600 * 2);
   for (int n = 0; n < pictures; ++n) {
     std::fill(picture.begin(), picture.begin() + 320 * 180, static_cast<uint8_t>(16 + n * 5 % 200));
-    for (auto& packet : video->encode(picture, start + int64_t{n} * 10'000'000 / 30).value()) clip.push_back(packet);
+    auto pictures_out = video->encode(picture, start + int64_t{n} * 10'000'000 / 30).value();
+    clip.insert(clip.end(), pictures_out.begin(), pictures_out.end());
     for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<int16_t>(i * 37 % 2000);
-    for (auto& packet : sound->encode(samples).value()) {
+    auto sound_out = sound->encode(samples).value();
+    for (auto& packet : sound_out) {
       clip.push_back(packet);
       if (!tracks) continue;
       clip.push_back(TrackAacPacket{SoundTrack::Microphones, packet});
