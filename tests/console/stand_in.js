@@ -118,7 +118,7 @@ function castView() {
 }
 
 let commands = {
-  get_state: () => ({ show: { show: world.show, path: world.path, dirty: false }, settings: world.settings, outputs: world.outputs, active: 0, logs: world.logs, recovery: world.recovery ?? null }),
+  get_state: () => (setTimeout(sendEngine, 20), { show: { show: world.show, path: world.path, dirty: false }, settings: world.settings, outputs: world.outputs, active: 0, logs: world.logs, recovery: world.recovery ?? null }),
   cue_thumbs: () => world.show.cues.map(cue => ({ id: cue.id, thumb: ['Camera', 'Canva'].includes(cue.kind) || cue.health === 'Error' ? null : cue.source || null, video: null })),
   select_preview: ({ ch, id }) => { world.channels[ch].preview = busOf(worldCue(id)); sendEngine(); return null; },
   preview_goto: ({ ch, index }) => { world.channels[ch].preview = busOf(world.channels[ch].preview.cue, index); sendEngine(); return null; },

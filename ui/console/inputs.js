@@ -335,9 +335,8 @@ function selectPreview(id) {
 // Loads the input into Preview and takes it as soon as it is ready. Gives up when the operator asks for another
 // Preview, when it fails, or after 8 seconds.
 async function quickCut(id, transition) {
-  const ch = S.active;
-  await selectPreview(id);
-  const wish = previewWish;
+  const ch = S.active, loading = selectPreview(id), wish = previewWish;
+  await loading;
   let arrived = false;
   for (const end = performance.now() + 8000; performance.now() < end; await new Promise(done => setTimeout(done, 60))) {
     if (wish !== previewWish || ch !== S.active) return;
