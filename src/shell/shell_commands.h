@@ -1,14 +1,11 @@
 #pragma once
 
-#include <string>
-
 #include "state/app.h"
 
 namespace zuno {
 
+// The commands of the program itself: its log, language, graphics, exit, and the few by which pages report or
+// take the keyboard.
 void add_shell_commands(App& app);
-
-// "Zuno 0.8.80 - Presentation Control" in the present language.
-std::string main_window_title();
 
 }  // namespace zuno

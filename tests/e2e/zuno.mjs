@@ -42,6 +42,10 @@ export function freePort() {
   });
 }
 
+// Whatever happens to a test, nothing that it started outlives it.
+const started = new Set();
+process.on('exit', () => { for (const child of started) if (!hasEnded(child)) child.kill('SIGKILL'); });
+
 const hasEnded = (child) => child.exitCode !== null || child.signalCode !== null;
 async function end(child, signal = 'SIGTERM') {
   if (hasEnded(child)) return;
@@ -60,6 +64,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
   const start = (program, args) => {
     const child = spawn(program, args, {env, stdio: 'ignore'});
     children.push(child);
+    started.add(child);
     return child;
   };
   const desktop = {
@@ -109,6 +114,7 @@ export async function startZuno(desktop, {args = [], data, env = {}, program = p
     env: {...desktop.env, ZUNO_DATA_DIR: folder, QTWEBENGINE_REMOTE_DEBUGGING: String(port), ...env},
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  started.add(child);
   const zuno = new Zuno(port, child, folder, !data);
   if (!ready) return zuno;
   try {

@@ -1,9 +1,15 @@
+#include <sys/stat.h>
+
 #include <QApplication>
+#include <QMessageBox>
+#include <QQuickWindow>
 #include <QScreen>
 #include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 #include <atomic>
+#include <optional>
+#include <sstream>
 #include <thread>
 
 #include "base/log.h"
@@ -11,6 +17,7 @@
 #include "platform/desktop.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
+#include "platform/process.h"
 #include "platform/web_window.h"
 
 namespace zuno {
@@ -39,10 +46,16 @@ void make_profile(const std::filesystem::path& folder) {
   web::install_page_scheme(*browser_profile);
 }
 
+// Qt tells much about itself; only what is wrong is worth a line.
+void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& text) {
+  if (kind == QtDebugMsg || kind == QtInfoMsg) return;
+  fmt::print(stderr, "Qt: {}\n", text.toStdString());
+}
+
 // What the browser engine needs on this system, whatever the operator's settings: covered windows keep drawing
 // and keep their timers.
-const std::vector<std::string> fixed_switches = {
-    "--disable-renderer-backgrounding", "--disable-background-timer-throttling", "--disable-backgrounding-occluded-windows"};
+constexpr const char* fixed_switches =
+    " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows";
 
 }  // namespace
 
@@ -69,24 +82,26 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
                 "(or set QTWEBENGINE_DISABLE_SANDBOX=1 on a test machine)");
   }
 
-  // One pixel is one pixel: the windows of the screens are placed in physical pixels.
+  qInstallMessageHandler(write_qt_message);
   QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
-  qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
-  qputenv("QT_QPA_PLATFORM", "xcb");
-  if (options.software_drawing) qputenv("QT_QUICK_BACKEND", "software");
+  if (options.software_drawing) QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
   web::register_page_scheme();
 
-  // The engine takes its switches from the arguments after this word. They live as long as the process.
-  static std::vector<std::string> words{options.program, "--webEngineArgs"};
-  words.insert(words.end(), options.browser_switches.begin(), options.browser_switches.end());
-  words.insert(words.end(), fixed_switches.begin(), fixed_switches.end());
+  // The browser engine takes its switches from the arguments after --webEngineArgs; they live as long as the process.
+  static std::vector<std::string> words{program_path(), "-platform", "xcb", "--webEngineArgs"};
+  std::istringstream switches(options.browser_arguments + fixed_switches + (options.software_drawing ? " --disable-gpu" : ""));
+  for (std::string word; switches >> word;) words.push_back(word);
   static std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
+  static int count = int(arguments.size());
   arguments.push_back(nullptr);
-  static int count = int(words.size());
 
   ui_thread = std::this_thread::get_id();
+  // One pixel is one pixel: the windows of the screens are placed in physical pixels. Programs that we start do
+  // not inherit this.
+  qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
   auto app = std::make_unique<QApplication>(count, arguments.data());
+  qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);
   make_profile(options.browser_data);
@@ -107,6 +122,21 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   app.reset();
   if (!ready) return std::unexpected(ready.error());
   return code;
+}
+
+void show_start_failure(const std::string& why) {
+  struct stat target {};
+  const bool is_read = isatty(STDERR_FILENO) ||
+                       (fstat(STDERR_FILENO, &target) == 0 && (S_ISFIFO(target.st_mode) || S_ISREG(target.st_mode)));
+  if (is_read || !getenv("DISPLAY")) return;
+  int count = 1;
+  char name[] = "zuno";
+  char* words[] = {name, nullptr};
+  std::optional<QApplication> app;
+  if (!qApp) app.emplace(count, words);
+  QMessageBox message(QMessageBox::Warning, "Zuno", web::to_qt(why), QMessageBox::Ok);
+  QTimer::singleShot(std::chrono::seconds(10), &message, &QMessageBox::accept);
+  message.exec();
 }
 
 void end_desktop(int exit_code) {
