@@ -3,6 +3,7 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "engine/requests.h"
+#include "output/status.h"
 #include "platform/web_window.h"
 #include "state/events.h"
 
@@ -20,8 +21,9 @@ std::string apply_language(App& app, std::string_view code) {
   app.shared->settings.lock()->language = applied;
   app.shared->save_settings();
   emit_event_to_all("lang", Json(applied).dump());
-  // The engine's state holds texts: it is sent anew.
+  // The engine's and the outputs' states hold texts: both are sent anew.
   if (app.engine) app.engine->send(request::Refresh{});
+  emit_outputs(app);
   return applied;
 }
 
