@@ -7,7 +7,7 @@
 #include <fstream>
 
 #include "base/strings.h"
-#include "cast/capture_sources.h"
+#include "cast/source_text.h"
 #include "output/channels.h"
 #include "state/app.h"
 
