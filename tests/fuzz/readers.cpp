@@ -135,9 +135,9 @@ int main(int count, char** arguments) {
   for (int i = 3; i < count; ++i) corpus.push_back(*read_file(arguments[i]));
   size_t runs = 0;
   for (; std::chrono::steady_clock::now() < end; ++runs) {
-    // Newer finds and small inputs more often: they change faster.
-    const size_t pick = changes.below(2) ? corpus.size() - 1 - changes.below(std::min<size_t>(corpus.size(), 50))
-                                         : changes.below(corpus.size());
+    // Of two the smaller: it runs faster, and a change more often hits what matters.
+    size_t pick = changes.below(corpus.size()), other = changes.below(corpus.size());
+    if (corpus[other].size() < corpus[pick].size()) pick = other;
     at_work = runs < corpus.size() ? corpus[runs] : changes.apply(corpus[pick], corpus);
     news = false;
     try_one(at_work);
