@@ -67,16 +67,13 @@ void CueEngine::set_error(std::string_view context, const Error& error) {
 
 // Prepares a session and gives it a moment; a healthy local file is open by then.
 Result<> CueEngine::open(SourceSession& session, uint32_t item) {
+  uint64_t heard = bell_ ? bell_->rings() : 0;
   TRY(session.prepare(item));
   auto deadline = Clock::now() + opening_moment;
-  bool waited = false;
-  while (bell_) {
-    uint64_t heard = bell_->rings();
-    if (waited) session.poll();
-    SessionInfo info = session.status();
-    if (waited && info.state == SessionState::Error) return fail(info.error.value_or(""));
-    if (info.state != SessionState::Loading || !bell_->wait_after(heard, deadline)) break;
-    waited = true;
+  while (bell_ && session.status().state == SessionState::Loading && bell_->wait_after(heard, deadline)) {
+    heard = bell_->rings();
+    session.poll();
+    if (SessionInfo info = session.status(); info.state == SessionState::Error) return fail(info.error.value_or(""));
   }
   return {};
 }

@@ -47,6 +47,8 @@ class CueEngine {
   bool poll_sessions();
   void clear();
   ChannelSnapshot snapshot();
+  // What is on Program, for a look at it; null when it is empty.
+  SourceSession* program() { return program_.get(); }
   // What Preview shows, and which cue; the empty view without one.
   std::pair<RenderSpec, CuePtr> preview_view();
 

@@ -32,15 +32,15 @@ SendResult EngineHandle::post(EngineRequest request) {
 }
 
 void EngineHandle::send(EngineRequest request) {
-  pending_.fetch_add(1);
+  board_->pending.fetch_add(1);
   if (post(std::move(request)) == SendResult::Sent) return;
-  pending_.fetch_sub(1);
+  board_->pending.fetch_sub(1);
   log_error("zuno::worker", "{}", tr("Engine thread has stopped", "Thread engine đã dừng"));
 }
 
 void EngineHandle::poll() {
-  bell_.ring();
-  if (!poll_queued_.exchange(true)) post(request::Poll{});
+  board_->bell.ring();
+  if (!board_->poll_queued.exchange(true)) post(request::Poll{});
 }
 
 std::optional<ChannelSnapshot> EngineHandle::query(uint64_t ch) {

@@ -43,12 +43,21 @@ struct ChannelSnapshot {
   bool operator==(const ChannelSnapshot&) const = default;
 };
 
+// What the event `engine` tells the console.
 struct EngineSnapshot {
   std::vector<ChannelSnapshot> channels;
+  uint64_t pending = 0;              // requests waiting when this was made; alone it is no news
   bool preparing = false;            // presentations are being prepared
   std::vector<std::string> standby;  // sources of the slide shows that wait opened
-  bool operator==(const EngineSnapshot&) const = default;
+  bool operator==(const EngineSnapshot& other) const {
+    return channels == other.channels && preparing == other.preparing && standby == other.standby;
+  }
 };
+
+const JsonShape& json_shape(const ScreenSource*);
+const JsonShape& json_shape(const BusState*);
+const JsonShape& json_shape(const ChannelSnapshot*);
+const JsonShape& json_shape(const EngineSnapshot*);
 
 struct Done {};
 
@@ -92,13 +101,22 @@ struct PostedRequest {
   std::chrono::steady_clock::time_point sent;
 };
 
+// What the engine thread and the holders of its handle see of each other.
+struct EngineBoard {
+  std::atomic<int64_t> pending{0};
+  std::atomic<bool> poll_queued{false};
+  Guarded<std::shared_ptr<const EngineSnapshot>> latest{std::make_shared<const EngineSnapshot>()};
+  PptWatch watch;
+  NewsBell bell;
+};
+
 // The only road to the engine thread. Any thread may use it; requests of one thread are handled in their order.
 // Hold no lock of the show, the settings or a channel while you wait for an answer.
 class EngineHandle {
  public:
   using WindowOfChannel = std::function<std::optional<uint64_t>(uint64_t ch)>;
-  EngineHandle(Sender<PostedRequest> requests, WindowOfChannel window_of_channel)
-      : requests_(std::move(requests)), window_of_channel_(std::move(window_of_channel)) {}
+  EngineHandle(Sender<PostedRequest> requests, WindowOfChannel window_of_channel, std::shared_ptr<EngineBoard> board)
+      : requests_(std::move(requests)), window_of_channel_(std::move(window_of_channel)), board_(std::move(board)) {}
 
   // Never waits.
   void send(EngineRequest request);
@@ -111,26 +129,16 @@ class EngineHandle {
   void barrier();
 
   // The state after the last change, for those who only report. Never null, never waits.
-  std::shared_ptr<const EngineSnapshot> latest() { return latest_.copy(); }
-  int64_t pending() const { return pending_.load(); }
-  PptWatch& watch() { return watch_; }
-
-  // The engine's side.
-  void handled() { pending_.fetch_sub(1); }  // after each request but Poll
-  void polling() { poll_queued_.store(false); }
-  void publish(std::shared_ptr<const EngineSnapshot> state) { *latest_.lock() = std::move(state); }
-  NewsBell& bell() { return bell_; }
+  std::shared_ptr<const EngineSnapshot> latest() { return board_->latest.copy(); }
+  int64_t pending() const { return board_->pending.load(); }
+  PptWatch& watch() { return board_->watch; }
 
  private:
   SendResult post(EngineRequest request);
 
   Sender<PostedRequest> requests_;
   WindowOfChannel window_of_channel_;
-  std::atomic<int64_t> pending_{0};
-  std::atomic<bool> poll_queued_{false};
-  Guarded<std::shared_ptr<const EngineSnapshot>> latest_{std::make_shared<const EngineSnapshot>()};
-  PptWatch watch_;
-  NewsBell bell_;
+  std::shared_ptr<EngineBoard> board_;
 };
 
 }  // namespace zuno

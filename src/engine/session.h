@@ -38,6 +38,10 @@ struct SessionInfo {
   bool operator==(const SessionInfo&) const = default;
 };
 
+const JsonShape& json_shape(const SessionState*);
+const JsonShape& json_shape(const VideoFlags*);
+const JsonShape& json_shape(const SessionInfo*);
+
 // Plays one cue in Preview, on Program or as a screen's input: owns the source, knows the position, says what
 // the page must draw. Sessions live on the engine thread alone. The engine prepares a session right after
 // making it; destroying it gives back whatever it holds.

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+#include "base/result.h"
+
+namespace zuno {
+
+// Whether a cue's file can be played at all: a file (or a link to one) that is not empty. May wait for the disk.
+Result<> check_media_file(const std::string& path);
+// Whether the path names a file, whatever is in it.
+bool is_file(const std::string& path);
+
+}  // namespace zuno

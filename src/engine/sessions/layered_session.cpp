@@ -1,0 +1,187 @@
+#include "engine/sessions/layered_session.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/text.h"
+
+namespace zuno {
+namespace {
+
+bool can_be_drawn(const RenderSpec& view) {
+  return std::holds_alternative<RenderImage>(view) || std::holds_alternative<RenderVideo>(view) ||
+         std::holds_alternative<RenderCamera>(view) || std::holds_alternative<RenderStream>(view);
+}
+
+}  // namespace
+
+LayeredSession::LayeredSession(CuePtr played, bool live, ContextPtr context, std::vector<Layer> layers)
+    : SourceSession(std::move(played), live),
+      context_(std::move(context)),
+      is_overlay_(!cue()->layers),
+      layers_(std::move(layers)),
+      small_copies_(layers_.size()) {}
+
+SourceSession* LayeredSession::base() {
+  return is_overlay_ && !layers_.empty() ? layers_.front().session.get() : nullptr;
+}
+
+Result<> LayeredSession::prepare(uint32_t start_index) {
+  state_ = SessionState::Loading;
+  for (Layer& layer : layers_) {
+    SourceSession& session = *layer.session;
+    uint32_t item = &session == base() ? start_index : std::max(session.cue()->start_index, 1u);
+    (void)session.prepare(item);  // a layer that fails says so in its status
+  }
+  look_for_small_copies();
+  conclude();
+  if (state_ == SessionState::Error) return fail(*error_);
+  return {};
+}
+
+void LayeredSession::look_for_small_copies() {
+  std::vector<std::string> sources(layers_.size());
+  for (size_t i = 0; i < layers_.size(); ++i) {
+    const Cue& shown = *layers_[i].session->cue();
+    float zoom = layers_[i].layout.zoom;
+    if (!cue()->opts.no_proxy && shown.kind == SourceKind::Video && zoom > 0 && zoom <= 0.5f) sources[i] = shown.source;
+  }
+  if (std::ranges::all_of(sources, &std::string::empty)) return;
+  looking_.start(*context_, [sources = std::move(sources), services = context_->services]() -> Result<SmallCopies> {
+    SmallCopies copies;
+    for (const std::string& source : sources) {
+      copies.push_back(source.empty() ? std::nullopt : services->small_video_copy(source));
+    }
+    return copies;
+  });
+}
+
+// Once every layer has opened or failed: what the picture as a whole is.
+void LayeredSession::conclude() {
+  if (state_ != SessionState::Loading || looking_.running()) return;
+  std::vector<std::string> failures;
+  for (Layer& layer : layers_) {
+    SessionInfo info = layer.session->status();
+    if (info.state == SessionState::Loading) return;
+    if (info.state != SessionState::Error) continue;
+    failures.push_back(fmt::format("{}: {}", layer.session->cue()->display_name, info.error.value_or("")));
+  }
+  if (failures.size() == layers_.size()) {
+    state_ = SessionState::Error;
+    error_ = tr("no layer can be shown", "không lớp nào hiển thị được");
+    return;
+  }
+  size_t configured = is_overlay_ ? cue()->input_layers.size() + 1 : cue()->layers->size();
+  if (configured > layers_.size()) {
+    failures.push_back(trf("{} layers refer to inputs that no longer exist", "{} lớp trỏ tới input không còn",
+                           configured - layers_.size()));
+  }
+  if (!failures.empty()) warning_ = fmt::format("{}", fmt::join(failures, "; "));
+  state_ = SessionState::Ready;
+}
+
+bool LayeredSession::poll() {
+  bool changed = false;
+  for (Layer& layer : layers_) changed |= layer.session->poll();
+  if (auto copies = looking_.take()) {
+    if (*copies) small_copies_ = std::move(**copies);
+    changed = true;
+  }
+  conclude();
+  return changed;
+}
+
+SessionInfo LayeredSession::status() {
+  SessionInfo info;
+  // A cue with others over it is still that cue: its pages and its place in them.
+  if (base()) {
+    SessionInfo own = base()->status();
+    info.item_index = own.item_index;
+    info.item_count = own.item_count;
+    info.position_known = own.position_known;
+    info.thumbnails = std::move(own.thumbnails);
+  }
+  info.state = state_;
+  info.error = error_;
+  info.warning = warning_;
+  for (Layer& layer : layers_) {
+    SessionInfo own = layer.session->status();
+    info.supports_play |= own.supports_play;
+    info.playing |= own.playing;
+  }
+  return info;
+}
+
+RenderSpec LayeredSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  RenderMulti view;
+  for (size_t i = 0; i < layers_.size(); ++i) {
+    RenderSpec drawn = layers_[i].session->output_view();
+    if (!can_be_drawn(drawn)) continue;
+    if (auto* video = std::get_if<RenderVideo>(&drawn); video && small_copies_[i]) video->path = *small_copies_[i];
+    view.items.push_back({std::move(drawn), layers_[i].layout});
+  }
+  if (view.items.empty()) return RenderNone{};
+  return view;
+}
+
+Result<> LayeredSession::to_all(Result<> (SourceSession::*operation)()) {
+  for (Layer& layer : layers_) (void)(layer.session.get()->*operation)();
+  return {};
+}
+
+Result<> LayeredSession::goto_item(uint32_t item) {
+  if (base()) return base()->goto_item(item);
+  return {};
+}
+
+// While anything plays, all that plays stops; else all that can play starts.
+Result<> LayeredSession::toggle_play() {
+  bool playing = status().playing;
+  for (Layer& layer : layers_) {
+    SessionInfo info = layer.session->status();
+    if (info.supports_play && info.playing == playing) (void)layer.session->toggle_play();
+  }
+  return {};
+}
+
+Result<> LayeredSession::video_op(const VideoOp& op) {
+  return base() ? base()->video_op(op) : SourceSession::video_op(op);
+}
+
+std::optional<double> LayeredSession::position() { return base() ? base()->position() : std::nullopt; }
+
+void LayeredSession::start_at(double seconds) {
+  if (base()) base()->start_at(seconds);
+}
+
+void LayeredSession::on_air() {
+  for (Layer& layer : layers_) layer.session->on_air();
+}
+
+// New layouts are taken over at once. Another set of layers needs a new session.
+void LayeredSession::cue_updated(const Cue&) {
+  const Cue& edited = *cue();
+  size_t first = 0;
+  if (SourceSession* lowest = base()) {
+    auto own = std::make_shared<Cue>(edited);
+    own->input_layers.clear();
+    // What the operator changed on the playing source since stays.
+    own->loop_video = lowest->cue()->loop_video;
+    own->muted = lowest->cue()->muted;
+    own->volume = lowest->cue()->volume;
+    lowest->update_cue(std::move(own));
+    layers_.front().layout = edited.layout.value_or(InputLayout{});
+    first = 1;
+  } else if (!edited.layers) {
+    return;
+  }
+  const std::vector<LayerCfg>& wanted = is_overlay_ ? edited.input_layers : *edited.layers;
+  auto shown = std::span(layers_).subspan(first);
+  bool same = std::ranges::equal(wanted, shown, {}, &LayerCfg::cue,
+                                 [](const Layer& layer) { return layer.session->cue()->id; });
+  if (!same) return;
+  for (size_t i = 0; i < shown.size(); ++i) shown[i].layout = wanted[i].layout;
+}
+
+}  // namespace zuno

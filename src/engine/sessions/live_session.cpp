@@ -1,0 +1,102 @@
+#include "engine/sessions/live_session.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+
+namespace zuno {
+namespace {
+
+// Virtual copies of an input share its receiver.
+std::string input_key(const Cue& cue) { return cue.opts.virtual_of.value_or(cue.id).text(); }
+
+}  // namespace
+
+Result<> CameraSession::prepare(uint32_t) {
+  state_ = SessionState::Ready;
+  return {};
+}
+
+SessionInfo CameraSession::status() {
+  SessionInfo info;
+  info.state = state_;
+  info.playing = true;
+  return info;
+}
+
+RenderSpec CameraSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  CameraCfg wanted = cue()->camera.value_or(CameraCfg{});
+  auto or_else = [](uint32_t value, uint32_t usual) { return value != 0 ? value : usual; };
+  return RenderCamera{cue()->source, wanted.device_id, or_else(wanted.width, 1920), or_else(wanted.height, 1080),
+                      or_else(wanted.fps, 30)};
+}
+
+StreamSession::StreamSession(CuePtr cue, bool live, ContextPtr context)
+    : SourceSession(std::move(cue), live), context_(std::move(context)) {}
+
+Result<> StreamSession::prepare(uint32_t) {
+  state_ = SessionState::Loading;
+  opening_.start(*context_, [cue = cue(), services = context_->services] { return services->start_live_input(*cue); });
+  return {};
+}
+
+std::optional<std::string> StreamSession::waiting_note() const {
+  if (state_ != SessionState::Ready) return {};
+  LiveInputStatus input = context_->services->live_input_status(input_key(*cue()));
+  if (input.receiving) return {};
+  return input.text.empty() ? std::string(tr("Waiting for the stream...", "Đang chờ luồng...")) : input.text;
+}
+
+bool StreamSession::poll() {
+  bool changed = false;
+  if (auto result = opening_.take()) {
+    state_ = *result ? SessionState::Ready : SessionState::Error;
+    if (*result) {
+      address_ = std::move(**result);
+    } else {
+      error_ = result->error().full();
+    }
+    changed = true;
+  }
+  auto note = waiting_note();
+  if (note != warning_) {
+    warning_ = std::move(note);
+    changed = true;
+  }
+  return changed;
+}
+
+SessionInfo StreamSession::status() {
+  SessionInfo info;
+  info.state = state_;
+  info.error = error_;
+  info.warning = warning_;
+  info.playing = true;
+  info.video = VideoFlags{false, cue()->muted, cue()->volume};
+  return info;
+}
+
+Result<> StreamSession::video_op(const VideoOp& op) {
+  if (auto* mute = std::get_if<VideoMute>(&op)) {
+    edit_cue([&](Cue& cue) { cue.muted = mute->on; });
+  } else if (auto* volume = std::get_if<VideoVolume>(&op); volume && !std::isnan(volume->v)) {
+    edit_cue([&](Cue& cue) { cue.volume = static_cast<uint8_t>(std::clamp(volume->v, 0.0f, 100.0f)); });
+  }
+  return {};
+}
+
+RenderSpec StreamSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  return RenderStream{address_, cue()->muted || !is_live(), cue()->volume};
+}
+
+SessionInfo UnavailableSession::status() {
+  SessionInfo info;
+  info.state = SessionState::Error;
+  info.error = reason_;
+  return info;
+}
+
+}  // namespace zuno

@@ -1,0 +1,160 @@
+#include "engine/sessions/picture_session.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "engine/media_file.h"
+
+namespace zuno {
+
+PictureSession::PictureSession(CuePtr cue, bool live, ContextPtr context)
+    : SourceSession(std::move(cue), live), context_(std::move(context)) {}
+
+Result<> PictureSession::prepare(uint32_t) {
+  state_ = SessionState::Loading;
+  opening_.start(*context_, [path = cue()->source, services = context_->services]() -> Result<std::string> {
+    TRY(check_media_file(path));
+    return services->displayable_image(path);
+  });
+  return {};
+}
+
+bool PictureSession::poll() {
+  auto result = opening_.take();
+  if (!result) return false;
+  state_ = *result ? SessionState::Ready : SessionState::Error;
+  if (*result) {
+    shown_ = std::move(**result);
+  } else {
+    error_ = result->error().full();
+  }
+  return true;
+}
+
+SessionInfo PictureSession::status() {
+  SessionInfo info;
+  info.state = state_;
+  info.error = error_;
+  if (!shown_.empty()) info.thumbnails = {shown_};
+  return info;
+}
+
+RenderSpec PictureSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  return RenderImage{shown_, {}};
+}
+
+PhotoListSession::PhotoListSession(CuePtr cue, bool live, ContextPtr context)
+    : SourceSession(std::move(cue), live), context_(std::move(context)) {}
+
+Result<> PhotoListSession::prepare(uint32_t start_index) {
+  state_ = SessionState::Loading;
+  current_ = start_index > 0 ? start_index - 1 : 0;
+  opening_.start(*context_, [cue = cue(), services = context_->services]() -> Result<Opened> {
+    Opened opened;
+    for (const std::string& path : services->list_play_order(*cue)) {
+      if (auto shown = services->displayable_image(path)) {
+        opened.photos.push_back(std::move(*shown));
+      } else {
+        ++opened.skipped;
+      }
+    }
+    if (opened.photos.empty()) {
+      return fail(std::string(tr("no usable photo in the list", "danh sách không có ảnh nào dùng được")));
+    }
+    return opened;
+  });
+  return {};
+}
+
+void PhotoListSession::opened(Result<Opened> result) {
+  if (!result) {
+    state_ = SessionState::Error;
+    error_ = result.error().full();
+    return;
+  }
+  photos_ = std::move(result->photos);
+  if (result->skipped > 0) {
+    warning_ = trf("{} photos skipped (missing / unreadable)", "Bỏ qua {} ảnh (thiếu / không đọc được)", result->skipped);
+  }
+  state_ = SessionState::Ready;
+  show(current_);
+  playing_ = is_live() && cue()->auto_play && interval().count() > 0;
+}
+
+std::chrono::seconds PhotoListSession::interval() const {
+  return std::chrono::seconds(cue()->list ? cue()->list->interval_s : 0);
+}
+
+std::optional<size_t> PhotoListSession::next_photo() const {
+  if (current_ + 1 < photos_.size()) return current_ + 1;
+  if (cue()->loop_video && photos_.size() >= 2) return 0;
+  return {};
+}
+
+void PhotoListSession::show(size_t photo) {
+  if (photos_.empty()) return;
+  current_ = std::min(photo, photos_.size() - 1);
+  shown_at_ = Clock::now();
+}
+
+Result<> PhotoListSession::next_item() {
+  if (auto next = next_photo()) show(*next);
+  return {};
+}
+
+Result<> PhotoListSession::prev_item() {
+  show(current_ > 0 ? current_ - 1 : 0);
+  return {};
+}
+
+Result<> PhotoListSession::goto_item(uint32_t item) {
+  show(item > 0 ? item - 1 : 0);
+  return {};
+}
+
+Result<> PhotoListSession::toggle_play() {
+  playing_ = !playing_;
+  shown_at_ = Clock::now();
+  return {};
+}
+
+bool PhotoListSession::poll() {
+  if (auto result = opening_.take()) {
+    opened(std::move(*result));
+    return true;
+  }
+  if (state_ != SessionState::Ready || !is_live() || !playing_ || interval().count() == 0) return false;
+  auto due = shown_at_ + interval();
+  auto now = Clock::now();
+  if (now < due) return false;
+  if (auto next = next_photo()) {
+    show(*next);
+    if (now - due < interval()) shown_at_ = due;  // the ticks come a little late; that must not add up
+  } else {
+    playing_ = false;
+  }
+  return true;
+}
+
+SessionInfo PhotoListSession::status() {
+  SessionInfo info;
+  info.state = state_;
+  info.error = error_;
+  info.warning = warning_;
+  info.item_index = static_cast<uint32_t>(current_) + 1;
+  info.item_count = std::max<uint32_t>(static_cast<uint32_t>(photos_.size()), 1);
+  info.supports_play = interval().count() > 0;
+  info.playing = playing_;
+  info.thumbnails = photos_;
+  return info;
+}
+
+RenderSpec PhotoListSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  RenderImage view{photos_[current_], {}};
+  if (auto next = next_photo()) view.preload.push_back(photos_[*next]);
+  return view;
+}
+
+}  // namespace zuno

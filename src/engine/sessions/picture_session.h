@@ -1,0 +1,66 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "engine/session.h"
+#include "engine/sessions/context.h"
+
+namespace zuno {
+
+// One still picture.
+class PictureSession : public SourceSession {
+ public:
+  PictureSession(CuePtr cue, bool live, ContextPtr context);
+  Result<> prepare(uint32_t start_index) override;
+  SessionInfo status() override;
+  RenderSpec output_view() override;
+  bool poll() override;
+
+ private:
+  ContextPtr context_;
+  SessionState state_ = SessionState::Idle;
+  std::optional<std::string> error_;
+  Opening<std::string> opening_;
+  std::string shown_;
+};
+
+// A list of photos, one at a time; on Program it can go on by itself every few seconds.
+class PhotoListSession : public SourceSession {
+ public:
+  PhotoListSession(CuePtr cue, bool live, ContextPtr context);
+  Result<> prepare(uint32_t start_index) override;
+  SessionInfo status() override;
+  RenderSpec output_view() override;
+  Result<> next_step() override { return next_item(); }
+  Result<> prev_step() override { return prev_item(); }
+  Result<> next_item() override;
+  Result<> prev_item() override;
+  Result<> goto_item(uint32_t item) override;
+  Result<> toggle_play() override;
+  bool poll() override;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Opened {
+    std::vector<std::string> photos;
+    size_t skipped = 0;
+  };
+
+  std::chrono::seconds interval() const;
+  std::optional<size_t> next_photo() const;
+  void show(size_t photo);
+  void opened(Result<Opened> result);
+
+  ContextPtr context_;
+  SessionState state_ = SessionState::Idle;
+  std::optional<std::string> error_, warning_;
+  Opening<Opened> opening_;
+  std::vector<std::string> photos_;
+  size_t current_ = 0;
+  bool playing_ = false;
+  Clock::time_point shown_at_ = Clock::now();
+};
+
+}  // namespace zuno

@@ -1,0 +1,276 @@
+#include "engine/sessions/video_session.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include "base/text.h"
+#include "engine/media_file.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A page needs a moment to obey; what it reports before that is still about the time before the command.
+constexpr auto page_delay = 150ms;
+constexpr auto mark_out_pause = 1500ms;
+
+// Unique in the whole program, so that no page takes one session's seek for another's. 0 means none.
+uint32_t next_seek_id() {
+  static std::atomic<uint32_t> last{0};
+  uint32_t id = ++last;
+  return id != 0 ? id : ++last;
+}
+
+}  // namespace
+
+VideoSession::VideoSession(CuePtr played, bool live, ContextPtr context)
+    : SourceSession(std::move(played), live),
+      context_(std::move(context)),
+      looped_(cue()->loop_video),
+      muted_(cue()->muted),
+      volume_(std::min<uint8_t>(cue()->volume, 100)) {}
+
+Result<> VideoSession::prepare(uint32_t start_index) {
+  state_ = SessionState::Loading;
+  size_t wanted = start_index > 0 ? start_index - 1 : 0;
+  opening_.start(*context_, [cue = cue(), services = context_->services, wanted]() -> Result<Opened> {
+    if (!cue->list) {
+      TRY(check_media_file(cue->source));
+      return Opened{{}, 0, services->playable_video(cue->source)};
+    }
+    Opened opened{services->list_play_order(*cue)};
+    std::erase_if(opened.entries, [](const std::string& path) { return !is_file(path); });
+    if (opened.entries.empty()) {
+      return fail(std::string(tr("no file of the list was found", "không tìm thấy tệp nào của danh sách")));
+    }
+    opened.item = std::min(wanted, opened.entries.size() - 1);
+    opened.file = services->playable_video(opened.entries[opened.item]);
+    return opened;
+  });
+  return {};
+}
+
+void VideoSession::opened(Result<Opened> result) {
+  if (!result) {
+    if (state_ == SessionState::Ready) return;  // the list goes on with the file it plays
+    state_ = SessionState::Error;
+    error_ = result.error().full();
+    return;
+  }
+  file_ = std::move(result->file);
+  if (state_ == SessionState::Ready) {  // another file of the list
+    ++restart_;
+    armed_ = false;
+    seek_to_ = 0;
+    stand_at(0);
+    return;
+  }
+  entries_ = std::move(result->entries);
+  item_ = result->item;
+  state_ = SessionState::Ready;
+  playing_ = is_live() && cue()->auto_play;
+  stand_at(0);
+  if (!is_list() && cue()->mark_in > 0) seek(cue()->mark_in);
+  if (start_) start_at(*std::exchange(start_, {}));
+}
+
+void VideoSession::open_entry(size_t index) {
+  item_ = std::min(index, entries_.size() - 1);
+  opening_.start(*context_, [path = entries_[item_], services = context_->services]() -> Result<Opened> {
+    return Opened{{}, 0, services->playable_video(path)};
+  });
+}
+
+SessionInfo VideoSession::status() {
+  SessionInfo info;
+  info.state = state_;
+  info.error = error_;
+  if (is_list()) {
+    info.item_index = static_cast<uint32_t>(item_) + 1;
+    info.item_count = static_cast<uint32_t>(entries_.size());
+  }
+  info.supports_play = true;
+  info.playing = playing_;
+  info.video = VideoFlags{looped_, muted_, volume_};
+  return info;
+}
+
+float VideoSession::rate() const {
+  float speed = cue()->speed;
+  return std::isfinite(speed) ? std::clamp(speed, 0.1f, 4.0f) : 1.0f;
+}
+
+RenderSpec VideoSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  RenderVideo view;
+  view.path = file_;
+  view.playing = playing_;
+  view.looped = looped_ && entries_.size() < 2;  // a list goes round here, not in the page
+  view.muted = muted_ || !is_live();
+  view.restart = restart_;
+  view.volume = volume_;
+  view.seek = seek_id_;
+  view.seek_to = seek_to_;
+  if (is_live()) view.fx = cue()->audio_fx;
+  view.rate = rate();
+  return view;
+}
+
+// Notes where the video stands now, so that its position is known until the page reports again.
+void VideoSession::stand_at(double seconds) {
+  position_ = seconds;
+  moved_at_ = Clock::now();
+}
+
+void VideoSession::seek(double seconds) {
+  seek_id_ = next_seek_id();
+  seek_to_ = seconds > 0 ? seconds : 0;  // not a number: 0
+  stand_at(seek_to_);
+}
+
+void VideoSession::back_to_start() {
+  ++restart_;
+  playing_ = false;
+  stand_at(0);
+  if (!is_list() && cue()->mark_in > 0) seek(cue()->mark_in);
+}
+
+void VideoSession::set_playing(bool playing) {
+  if (auto now = position()) stand_at(*now);
+  playing_ = playing;
+}
+
+Result<> VideoSession::next_step() {
+  set_playing(true);
+  return {};
+}
+
+Result<> VideoSession::prev_step() {
+  back_to_start();
+  return {};
+}
+
+Result<> VideoSession::next_item() {
+  if (entries_.size() >= 2) open_entry((item_ + 1) % entries_.size());
+  return {};
+}
+
+Result<> VideoSession::prev_item() {
+  if (entries_.size() >= 2) {
+    open_entry(item_ > 0 ? item_ - 1 : 0);
+  } else {
+    back_to_start();
+  }
+  return {};
+}
+
+Result<> VideoSession::goto_item(uint32_t item) {
+  if (entries_.size() >= 2) {
+    open_entry(item > 0 ? item - 1 : 0);
+  } else {
+    back_to_start();
+  }
+  return {};
+}
+
+Result<> VideoSession::toggle_play() {
+  set_playing(!playing_);
+  return {};
+}
+
+Result<> VideoSession::video_op(const VideoOp& op) {
+  if (auto* to = std::get_if<VideoSeek>(&op)) {
+    seek(to->t);
+  } else if (auto* loop = std::get_if<VideoLoop>(&op)) {
+    looped_ = loop->on;
+    edit_cue([&](Cue& cue) { cue.loop_video = loop->on; });
+  } else if (auto* mute = std::get_if<VideoMute>(&op)) {
+    muted_ = mute->on;
+    edit_cue([&](Cue& cue) { cue.muted = mute->on; });
+  } else if (auto* volume = std::get_if<VideoVolume>(&op)) {
+    if (std::isnan(volume->v)) return {};
+    volume_ = static_cast<uint8_t>(std::clamp(volume->v, 0.0f, 100.0f));
+    edit_cue([&](Cue& cue) { cue.volume = volume_; });
+  } else if (auto* speed = std::get_if<VideoSpeed>(&op); speed && std::isfinite(speed->rate)) {
+    if (auto now = position()) stand_at(*now);
+    edit_cue([&](Cue& cue) { cue.speed = std::clamp(speed->rate, 0.1f, 4.0f); });
+  }
+  return {};
+}
+
+void VideoSession::start_at(double seconds) {
+  if (state_ == SessionState::Loading) {
+    start_ = seconds;
+  } else if (cue()->opts.restart) {
+    seek(cue()->mark_in);
+  } else if (seconds > 0.05) {
+    seek(seconds);
+  }
+}
+
+void VideoSession::cue_updated(const Cue& previous) {
+  if (cue()->mark_in != previous.mark_in && !is_list() && !playing_) seek(cue()->mark_in);
+}
+
+// What the page says of this very file, unless it has not obeyed the last command yet.
+std::optional<VideoReport> VideoSession::fresh_report() const {
+  auto report = find_video_report(context_->report_key);
+  if (!report || !report->is_of_file(file_) || report->arrived < moved_at_ + page_delay) return {};
+  return report;
+}
+
+std::optional<double> VideoSession::position() {
+  if (state_ != SessionState::Ready) return {};
+  if (!is_live()) return position_;
+  if (auto report = fresh_report()) {
+    double now = report->position_now();
+    return report->duration > 0 ? std::min(now, report->duration) : now;
+  }
+  std::chrono::duration<double> since = Clock::now() - moved_at_;
+  return playing_ ? position_ + since.count() * rate() : position_;
+}
+
+bool VideoSession::obey_mark_out(const VideoReport& report) {
+  double mark_out = cue()->mark_out;
+  auto now = Clock::now();
+  if (is_list() || !(mark_out > 0) || report.position_now() < mark_out) return false;
+  if (marked_out_at_ && now - *marked_out_at_ <= mark_out_pause) return false;
+  marked_out_at_ = now;
+  if (looped_) {
+    seek(cue()->mark_in);
+  } else {
+    playing_ = false;
+    seek(mark_out);
+  }
+  return true;
+}
+
+bool VideoSession::follow_list(const VideoReport& report) {
+  if (entries_.size() < 2 || !std::isfinite(report.duration) || report.duration <= 0) return false;
+  double left = report.duration - report.position_now();
+  if (left > 0.6) armed_ = true;
+  // A file too short to be seen before its end says itself that it has ended.
+  bool ended = left <= 0.08 && (armed_ || !report.playing);
+  if (!ended) return false;
+  if (item_ + 1 < entries_.size() || looped_) {
+    open_entry((item_ + 1) % entries_.size());
+  } else {
+    armed_ = false;
+    playing_ = false;
+  }
+  return true;
+}
+
+bool VideoSession::poll() {
+  if (auto result = opening_.take()) {
+    opened(std::move(*result));
+    return true;
+  }
+  if (!is_live() || !playing_ || state_ != SessionState::Ready || opening_.running()) return false;
+  auto report = fresh_report();
+  return report && (obey_mark_out(*report) || follow_list(*report));
+}
+
+}  // namespace zuno

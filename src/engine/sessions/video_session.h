@@ -1,0 +1,76 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "engine/session.h"
+#include "engine/sessions/context.h"
+#include "engine/video_reports.h"
+
+namespace zuno {
+
+// A video or audio file, or a list of them played one after the other. The page plays; the session says what it
+// shall play and reads its reports to obey the marks and to go on to the next file.
+class VideoSession : public SourceSession {
+ public:
+  VideoSession(CuePtr cue, bool live, ContextPtr context);
+
+  Result<> prepare(uint32_t start_index) override;
+  SessionInfo status() override;
+  RenderSpec output_view() override;
+  Result<> next_step() override;
+  Result<> prev_step() override;
+  Result<> next_item() override;
+  Result<> prev_item() override;
+  Result<> goto_item(uint32_t item) override;
+  Result<> toggle_play() override;
+  Result<> video_op(const VideoOp& op) override;
+  std::optional<double> position() override;
+  void start_at(double seconds) override;
+  bool poll() override;
+
+ protected:
+  void cue_updated(const Cue& previous) override;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Opened {
+    std::vector<std::string> entries;  // of a list: the files that exist
+    size_t item = 0;
+    std::string file;
+  };
+
+  bool is_list() const { return !entries_.empty(); }
+  float rate() const;
+  void opened(Result<Opened> result);
+  void open_entry(size_t index);
+  void seek(double seconds);
+  void back_to_start();
+  void set_playing(bool playing);
+  void stand_at(double seconds);
+  std::optional<VideoReport> fresh_report() const;
+  bool obey_mark_out(const VideoReport& report);
+  bool follow_list(const VideoReport& report);
+
+  ContextPtr context_;
+  SessionState state_ = SessionState::Idle;
+  std::optional<std::string> error_;
+  Opening<Opened> opening_;
+  std::optional<double> start_;  // asked for while the file was still opening
+
+  std::vector<std::string> entries_;
+  size_t item_ = 0;
+  std::string file_;  // what the page plays: the path itself or its converted copy
+  bool playing_ = false, looped_, muted_;
+  uint8_t volume_;
+  uint32_t restart_ = 0, seek_id_ = 0;
+  double seek_to_ = 0;
+
+  double position_ = 0;  // where the last command left the video, and when
+  Clock::time_point moved_at_ = Clock::now();
+  std::optional<Clock::time_point> marked_out_at_;
+  bool armed_ = false;  // the file of the list was seen well before its end
+};
+
+}  // namespace zuno

@@ -1,0 +1,122 @@
+#include "engine/sessions/web_page_session.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "engine/media_file.h"
+#include "model/cue_new.h"
+
+namespace zuno {
+namespace {
+
+bool names_canva(std::string_view source) {
+  constexpr std::array<std::string_view, 3> hosts{"canva.com", "canva.link", "canva.site"};
+  std::string address = lower_ascii(source);
+  return std::ranges::any_of(hosts, [&](std::string_view host) { return address.find(host) != std::string::npos; });
+}
+
+std::string file_url(std::string_view path) {
+  std::string url = "file://";
+  for (unsigned char byte : path) {
+    bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') ||
+                 std::string_view("/-_.~").find(static_cast<char>(byte)) != std::string_view::npos;
+    if (plain) {
+      url += static_cast<char>(byte);
+    } else {
+      url += fmt::format("%{:02X}", byte);
+    }
+  }
+  return url;
+}
+
+}  // namespace
+
+WebPageSession::WebPageSession(CuePtr played, bool live, ContextPtr context)
+    : SourceSession(std::move(played), live), context_(std::move(context)), is_canva_(names_canva(cue()->source)) {}
+
+Result<> WebPageSession::prepare(uint32_t) {
+  std::string source(trimmed(cue()->source));
+  std::string lower = lower_ascii(source);
+  const auto& call_page = context_->services->call_page;
+  if (auto call = call_page ? call_page(source, cue()->display_name) : std::nullopt) {
+    url_ = std::move(*call);
+  } else if (lower.starts_with("https://") || lower.starts_with("http://")) {
+    url_ = is_canva_ ? normalize_canva_link(source) : source;
+  } else {
+    state_ = SessionState::Loading;
+    url_ = file_url(source);
+    looking_.start(*context_, [source]() -> Result<bool> { return is_file(source); });
+    return {};
+  }
+  state_ = SessionState::Ready;
+  return {};
+}
+
+std::optional<std::string> WebPageSession::hint() const {
+  if (!was_online_ && !cue()->fallback_video) {
+    return std::string(tr("NETWORK LOST: Canva may stop and this cue has no fallback MP4.",
+                          "MẤT MẠNG: Canva có thể dừng và cue này chưa có MP4 dự phòng."));
+  }
+  if (!was_online_) {
+    return std::string(tr("NETWORK LOST: Canva may stop. Press Ctrl+F to switch to the fallback MP4.",
+                          "MẤT MẠNG: Canva có thể dừng. Bấm Ctrl+F để chuyển sang MP4 dự phòng."));
+  }
+  if (is_live()) {
+    if (!is_canva_) return {};
+    return std::string(tr("Canva: the slide position cannot be read; control it with the Left/Right keys.",
+                          "Canva: phần mềm không đọc được vị trí slide; điều khiển bằng phím trái/phải."));
+  }
+  if (!is_canva_) {
+    return std::string(tr("Web page: live preview; CUT puts it on air instantly.",
+                          "Trang web: xem trước trực tiếp; CUT lên màn chiếu ngay."));
+  }
+  if (was_canva_ready_) {
+    return std::string(
+        tr("Canva ready in Preview (presentation mode): CUT puts it on air instantly, on this page.",
+           "Canva đã sẵn sàng ở Preview (chế độ trình chiếu): CUT lên màn chiếu ngay, đúng trang này."));
+  }
+  return std::string(tr("Canva is opening in Preview (presentation mode, ~10 s)...",
+                        "Canva đang mở ở Preview (chế độ trình chiếu, ~10 giây)..."));
+}
+
+SessionInfo WebPageSession::status() {
+  SessionInfo info;
+  info.state = state_;
+  info.error = error_;
+  info.warning = hint();
+  info.supports_steps = true;
+  info.position_known = false;
+  return info;
+}
+
+RenderSpec WebPageSession::output_view() {
+  if (state_ != SessionState::Ready) return RenderNone{};
+  return RenderBrowser{url_};
+}
+
+bool WebPageSession::poll() {
+  bool changed = false;
+  if (auto found = looking_.take()) {
+    state_ = found->value_or(false) ? SessionState::Ready : SessionState::Error;
+    if (state_ == SessionState::Error) {
+      error_ = tr("The web address must start with https:// or http://",
+                  "Địa chỉ web phải bắt đầu bằng https:// hoặc http://");
+    }
+    changed = true;
+  }
+  bool online = context_->services->online();
+  bool canva_ready = !is_live() && context_->screen->canva_preview_ready();
+  if (is_live() && was_online_ && !online) {
+    log_warn("zuno::sessions", "{}",
+             tr("Network connection lost while Canva is on air", "Mất kết nối mạng khi đang chiếu Canva"));
+  }
+  changed |= online != was_online_ || canva_ready != was_canva_ready_;
+  was_online_ = online;
+  was_canva_ready_ = canva_ready;
+  return changed;
+}
+
+}  // namespace zuno

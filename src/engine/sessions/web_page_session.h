@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+#include "engine/session.h"
+#include "engine/sessions/context.h"
+
+namespace zuno {
+
+// A web page: a Canva design, any other address, a page file, or a guest call. The page loads in the channel's
+// web windows while the session is Ready already; what it is doing there nobody can ask, so the hint in the
+// session's warning tells the operator what to expect.
+class WebPageSession : public SourceSession {
+ public:
+  WebPageSession(CuePtr cue, bool live, ContextPtr context);
+  Result<> prepare(uint32_t start_index) override;
+  SessionInfo status() override;
+  RenderSpec output_view() override;
+  Result<> next_step() override { return context_->screen->step_web_page(is_live(), true); }
+  Result<> prev_step() override { return context_->screen->step_web_page(is_live(), false); }
+  Result<> next_item() override { return next_step(); }
+  Result<> prev_item() override { return prev_step(); }
+  bool poll() override;
+
+ private:
+  std::optional<std::string> hint() const;
+
+  ContextPtr context_;
+  SessionState state_ = SessionState::Idle;
+  std::optional<std::string> error_;
+  Opening<bool> looking_;  // whether the source is a file
+  std::string url_;
+  const bool is_canva_;
+  bool was_online_ = true, was_canva_ready_ = false;
+};
+
+}  // namespace zuno

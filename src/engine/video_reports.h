@@ -1,0 +1,38 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+namespace zuno {
+
+// What the pages last said about the videos they play, by the label of their window ("program-3"). A page reports
+// about once a second; in between the position is worked out. Any thread.
+struct VideoReport {
+  std::string source;  // the address, percent-decoded; it ends with the file's path
+  double duration = 0, position = 0;
+  bool playing = false;
+  double rate = 1;
+  std::chrono::steady_clock::time_point arrived = std::chrono::steady_clock::now();
+
+  double position_now() const;
+  bool is_of_file(std::string_view path) const { return !path.empty() && source.ends_with(path); }
+};
+
+void store_video_report(const std::string& key, VideoReport report);
+std::optional<VideoReport> find_video_report(const std::string& key);
+
+struct VideoTime {
+  double position = 0, duration = 0;
+  bool playing = false;
+};
+const JsonShape& json_shape(const VideoTime*);  // pos, dur, playing
+// None while no duration is known.
+std::optional<VideoTime> get_video_time(const std::string& key);
+// The duration, when that window plays this file.
+std::optional<double> get_video_time_for_file(const std::string& key, std::string_view path);
+
+}  // namespace zuno

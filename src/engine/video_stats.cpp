@@ -1,0 +1,233 @@
+#include "engine/video_stats.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <map>
+#include <vector>
+
+#include "base/guarded.h"
+#include "base/log.h"
+#include "base/record_table.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "engine/requests.h"
+#include "engine/video_reports.h"
+#include "state/app.h"
+
+namespace zuno {
+
+const JsonShape& json_shape(const VideoStats*) {
+  static const RecordTable<VideoStats> table("VideoStats", {
+                                                               required<&VideoStats::playing>("playing"),
+                                                               field<&VideoStats::rate>("rate"),
+                                                               required<&VideoStats::time>("time"),
+                                                               required<&VideoStats::duration>("duration"),
+                                                               required<&VideoStats::width>("width"),
+                                                               required<&VideoStats::height>("height"),
+                                                               required<&VideoStats::total>("total"),
+                                                               required<&VideoStats::dropped>("dropped"),
+                                                               required<&VideoStats::presented>("presented"),
+                                                               required<&VideoStats::max_gap_ms>("maxGapMs"),
+                                                               field<&VideoStats::first_frame_ms>("firstFrameMs"),
+                                                               field<&VideoStats::error>("error"),
+                                                               required<&VideoStats::src>("src"),
+                                                               field<&VideoStats::raf>("raf"),
+                                                               field<&VideoStats::muted>("muted"),
+                                                               field<&VideoStats::volume>("volume"),
+                                                               field<&VideoStats::looped>("looped"),
+                                                           });
+  return table;
+}
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view target = "zuno::ipc";
+constexpr size_t history_limit = 600;
+constexpr auto stutter_pause = 10s;
+
+struct LogLine {
+  LogLevel level;
+  std::string text;
+};
+
+Guarded<std::map<std::string, VideoStatsEntry>>& entries() {
+  static auto* table = new Guarded<std::map<std::string, VideoStatsEntry>>;
+  return *table;
+}
+
+std::string percent_decoded(std::string_view text) {
+  auto digit = [](char c) -> int {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+  };
+  std::string bytes;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '%' && i + 2 < text.size() && digit(text[i + 1]) >= 0 && digit(text[i + 2]) >= 0) {
+      bytes += static_cast<char>(digit(text[i + 1]) * 16 + digit(text[i + 2]));
+      i += 2;
+    } else {
+      bytes += text[i];
+    }
+  }
+  return valid_utf8(bytes);
+}
+
+bool is_sound_file(std::string_view src) {
+  constexpr std::array<std::string_view, 8> kinds{"mp3", "wav", "m4a", "aac", "ogg", "oga", "opus", "flac"};
+  size_t dot = src.rfind('.');
+  if (dot == std::string_view::npos) return false;
+  std::string_view extension = src.substr(dot + 1);
+  extension = extension.substr(0, extension.find_first_of("?#"));
+  return std::ranges::find(kinds, lower_ascii(extension)) != kinds.end();
+}
+
+std::string_view fault_of(uint32_t code) {
+  switch (code) {
+    case 2: return tr("file read error", "lỗi đọc tệp");
+    case 3: return tr("decode error (corrupt file or unusual codec)", "lỗi giải mã (tệp hỏng hoặc codec lạ)");
+    case 4:
+      return tr(
+          "unsupported format/codec (H.265/HEVC video needs “HEVC Video Extensions”; prefer MP4 H.264)",
+          "định dạng/codec không được hỗ trợ (video H.265/HEVC cần cài “HEVC Video Extensions”; nên dùng MP4 H.264)");
+    default: return tr("aborted", "bị hủy");
+  }
+}
+
+bool stands_still(const VideoStats& stats) { return stats.playing && stats.presented == 0 && stats.time < 0.01; }
+
+// What keeps the audience from seeing this video, if anything does.
+std::optional<std::string> find_fault(const std::string& name, const VideoStatsEntry& entry, const VideoStats& stats) {
+  if (stats.error) {
+    return trf("Video on {} cannot play: {}", "Video trên {} không phát được: {}", name, fault_of(*stats.error));
+  }
+  if (stats.width == 0 && stats.time > 1 && stats.duration > 0 && !is_sound_file(stats.src)) {
+    return trf(
+        "Video on {} has no picture (sound only): its video codec is not supported by the player - Zuno converts it to "
+        "H.264 in the background, the cue list shows the progress",
+        "Video trên {} không có hình (chỉ có tiếng): codec hình trình phát không hỗ trợ - Zuno đang chuyển sang H.264 ở "
+        "nền, danh sách cue hiện tiến độ",
+        name);
+  }
+  const auto& history = entry.history;
+  if (stands_still(stats) && history.size() >= 3 && std::all_of(history.end() - 3, history.end(), stands_still)) {
+    return trf(
+        "Video on {} is frozen at 0:00 ({}x{}): the GPU cannot decode it - Zuno converts it to H.264 in the "
+        "background, the cue list shows the progress",
+        "Video trên {} đứng hình ở 0:00 ({}x{}): GPU không giải mã được - Zuno đang chuyển sang H.264 ở nền, danh sách "
+        "cue hiện tiến độ",
+        name, stats.width, stats.height);
+  }
+  return {};
+}
+
+std::optional<std::string> find_stutter(const std::string& name, const VideoStats& before, const VideoStats& stats) {
+  uint64_t dropped = stats.dropped > before.dropped ? stats.dropped - before.dropped : 0;
+  uint32_t tenth = stats.presented / 10;
+  if (!before.playing || !stats.playing || dropped <= (tenth < 4 ? 3 : tenth)) return {};
+  return trf(
+      "Video stutter on {}: dropping {} frames/s ({}x{}, showing {} frames/s) — the machine cannot decode fast enough, "
+      "use a lower resolution/bitrate video",
+      "Video giật trên {}: rơi {} khung/giây ({}x{}, hiện {} khung/giây) — máy không giải mã kịp, nên dùng video độ phân "
+      "giải/bitrate thấp hơn",
+      name, dropped, stats.width, stats.height, stats.presented);
+}
+
+// Keeps the report; answers what the operator should read, and whether the video has just come to its end.
+std::pair<std::vector<LogLine>, bool> keep(const std::string& label, const std::string& name, VideoStats stats) {
+  std::vector<LogLine> lines;
+  auto table = entries().lock();
+  VideoStatsEntry& entry = (*table)[label];
+  const VideoStats& before = entry.last;
+  if (stats.src != before.src) {
+    entry.history.clear();
+    entry.stutter_logged.reset();
+    entry.fault_logged = false;
+    std::string first_frame = stats.first_frame_ms ? fmt::to_string(*stats.first_frame_ms) : "None";
+    lines.push_back({LogLevel::Info, trf("Video on {}: {}x{}, {:.1f} s, first frame after {} ms",
+                                         "Video trên {}: {}x{}, {:.1f} s, lên hình sau {} ms", name, stats.width,
+                                         stats.height, stats.duration, first_frame)});
+  }
+  if (auto fault = entry.fault_logged ? std::nullopt : find_fault(name, entry, stats)) {
+    entry.fault_logged = true;
+    lines.push_back({LogLevel::Error, std::move(*fault)});
+  }
+  bool ended = before.playing && !stats.playing && stats.time >= stats.duration - 0.35 && stats.duration > 0 &&
+               !stats.looped && before.src == stats.src;
+  auto now = Clock::now();
+  if (auto stutter = find_stutter(name, before, stats);
+      stutter && (!entry.stutter_logged || now - *entry.stutter_logged >= stutter_pause)) {
+    entry.stutter_logged = now;
+    lines.push_back({LogLevel::Warn, std::move(*stutter)});
+  }
+  entry.history.push_back(stats);
+  if (entry.history.size() > history_limit) entry.history.pop_front();
+  entry.last = std::move(stats);
+  return {std::move(lines), ended};
+}
+
+bool shows_video(const RenderSpec& view, const VideoReport& report) {
+  if (auto* video = std::get_if<RenderVideo>(&view)) return report.is_of_file(video->path);
+  auto* multi = std::get_if<RenderMulti>(&view);
+  return multi && std::ranges::any_of(multi->items, [&](const MultiItem& item) { return shows_video(item.render, report); });
+}
+
+// The cue that has ended with this video: a page also reports clips that the T-bar only shows, and a list goes on
+// after each of its files.
+CuePtr ended_cue(EngineHandle& engine, uint64_t window, const VideoReport& report) {
+  auto state = engine.latest();
+  auto channel = std::ranges::find(state->channels, window, &ChannelSnapshot::window);
+  if (channel == state->channels.end() || !channel->program) return nullptr;
+  const BusState& program = *channel->program;
+  bool goes_on = program.info.item_index < program.info.item_count || (program.cue->list && program.cue->loop_video);
+  return !goes_on && shows_video(program.render, report) ? program.cue : nullptr;
+}
+
+std::optional<uint64_t> program_window(std::string_view label) {
+  constexpr std::string_view kind = "program-";
+  if (!label.starts_with(kind)) return {};
+  uint64_t window = 0;
+  std::string_view digits = label.substr(kind.size());
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), window);
+  if (error != std::errc() || end != digits.data() + digits.size()) return {};
+  return window;
+}
+
+}  // namespace
+
+void take_video_stats(EngineHandle& engine, const EngineServices& services, const std::string& label,
+                      VideoStats stats) {
+  bool usable_rate = std::isfinite(stats.rate) && stats.rate > 0;
+  VideoReport report{percent_decoded(stats.src), stats.duration, stats.time, stats.playing, usable_rate ? stats.rate : 1};
+  store_video_report(label, report);
+
+  auto window = program_window(label);
+  std::string name = window ? services.screen_name(*window) : std::string();
+  auto [lines, ended] = keep(label, name.empty() ? label : name, std::move(stats));
+  for (const LogLine& line : lines) log_message(line.level, target, line.text);
+  if (!ended || !window || !services.video_ended) return;
+  if (CuePtr cue = ended_cue(engine, *window, report)) services.video_ended(cue);
+}
+
+std::optional<VideoStatsEntry> get_video_stats(const std::string& label) {
+  auto table = entries().lock();
+  auto found = table->find(label);
+  if (found == table->end()) return {};
+  return found->second;
+}
+
+void add_video_stats_command(App& app, std::shared_ptr<const EngineServices> services) {
+  app.commands.add("video_stats", Route::UiThread, [&app, services](const CommandArgs& args) -> Result<CommandAnswer> {
+    auto stats = TRY(args.get<VideoStats>("stats"));
+    take_video_stats(*app.engine, *services, args.window(), std::move(stats));
+    return Json();
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,296 @@
+#include "stage.h"
+
+namespace zuno {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using namespace std::chrono_literals;
+
+struct Case {
+  const char* name;
+  std::function<void(Stage&)> before;  // what happened earlier is not looked at
+  std::function<void(Stage&)> act;
+  Journal journal;
+  std::string error = {};  // in the last error, or in the warnings
+};
+
+void PrintTo(const Case& one, std::ostream* out) { *out << one.name; }
+
+class Switching : public testing::TestWithParam<Case> {};
+
+TEST_P(Switching, does_what_the_operator_expects) {
+  const Case& one = GetParam();
+  Stage stage;
+  if (one.before) one.before(stage);
+  stage.read();
+  stage.log.clear();
+  one.act(stage);
+  EXPECT_EQ(stage.read(), one.journal);
+  if (one.error.empty()) {
+    EXPECT_THAT(stage.log, IsEmpty());
+  } else {
+    EXPECT_THAT(stage.log, Contains(HasSubstr(one.error)));
+  }
+}
+
+void nothing(Stage&) {}
+void load_a(Stage& s) { s.load("A"); }
+void program_a(Stage& s) { s.on_program("A"); }
+void program_a_preview_b(Stage& s) { s.on_program("A"), s.load("B"); }
+void take(Stage& s) { s.command(Action::Take); }
+
+const std::vector<Case> cases{
+    // Loading Preview
+    {"load", nothing, load_a, {"A: open at 1", "tile: A#1"}},
+    {"load_item_0", nothing, [](Stage& s) { s.engine.load_preview(s.cue("A"), 0); }, {"A: open at 1", "tile: A#1"}},
+    {"load_again_only_moves", load_a, [](Stage& s) { s.engine.load_preview(s.cue("A"), 4); }, {"A: item 4", "tile: A#4"}},
+    {"load_changed_source_opens_it", load_a, [](Stage& s) { s.engine.load_preview(s.cue("A", "other file"), {}); },
+     {"A: gone", "A: open at 1"}},
+    {"load_other", load_a, [](Stage& s) { s.load("B"); }, {"A: gone", "B: open at 1", "tile: B#1"}},
+    {"load_broken_file_stays_in_preview", load_a,
+     [](Stage& s) {
+       s.sources["B"].prepare_error = "no such file";
+       s.load("B");
+       EXPECT_EQ(s.engine.snapshot().preview->cue->display_name, "B");
+     },
+     {"A: gone", "B: open at 1", "tile: black"}, "Load Preview 'B': no such file"},
+
+    // Taking
+    {"take", load_a, take, {"A!: open at 1", "screen: A#1", "A!: on air"}},
+    {"take_over_another_lets_it_go_last", program_a_preview_b, take,
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone"}},
+    {"take_without_preview", nothing, take, {}, "TAKE ignored: no Preview"},
+    {"take_while_loading", [](Stage& s) { s.sources["A"].state = SessionState::Loading, s.load("A"); }, take, {},
+     "TAKE ignored: Preview not ready (Loading)"},
+    {"take_at_previews_item", [](Stage& s) { s.load("A"), s.engine.preview_goto(7); }, take,
+     {"A!: open at 7", "screen: A#7", "A!: on air"}},
+    {"take_at_start_item_when_the_position_is_unknown",
+     [](Stage& s) { s.sources["A"].position_known = false, s.load("A"), s.engine.preview_goto(7); }, take,
+     {"A!: open at 1", "screen: A#1", "A!: on air"}},
+    {"take_same_cue_jumps_in_place", [](Stage& s) { s.on_program("A"), s.engine.preview_goto(5); }, take,
+     {"A!: item 5", "screen: A#5"}},
+    {"take_same_video_starts_anew_at_previews_position",
+     [](Stage& s) { s.sources["A"].position = 2.5, s.on_program("A"); }, take,
+     {"A!: open at 1", "A!: from 2.5 s", "screen: A#1", "A!: on air", "A!: gone"}},
+    {"take_same_cue_of_another_source_opens_it",
+     [](Stage& s) { s.on_program("A"), s.engine.load_preview(s.cue("A", "other file"), {}); }, take,
+     {"A!: open at 1", "screen: A#1", "A!: on air", "A!: gone"}},
+    {"take_swaps",
+     [](Stage& s) {
+       program_a_preview_b(s);
+       s.engine.goto_program_item(3);
+       s.sources["A"].position = 8;
+       s.engine.swap_on_take = true;
+     },
+     take,
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B: gone", "A: open at 3", "tile: A#3", "A: from 8 s"}},
+    {"take_of_the_same_cue_swaps_nothing",
+     [](Stage& s) { s.sources["A"].position = 1, s.on_program("A"), s.engine.swap_on_take = true; }, take,
+     {"A!: open at 1", "A!: from 1 s", "screen: A#1", "A!: on air", "A!: gone"}},
+
+    // A failed take keeps Program on air
+    {"take_broken_file", program_a_preview_b, [](Stage& s) { s.sources["B"].prepare_error = "gone", take(s); }, {},
+     "TAKE ignored: Preview not ready (Error)"},
+    {"take_cue_that_does_not_open", program_a,
+     [](Stage& s) {
+       s.sources["C"].prepare_error = "gone";
+       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), 1, {}));
+       EXPECT_EQ(s.engine.program()->cue()->display_name, "A");
+     },
+     {"C!: open at 1", "C!: gone"}, "TAKE failed, keeping Program. Load 'C': gone"},
+    {"take_cue_that_is_not_ready", program_a,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Idle;
+       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), 1, {}));
+     },
+     {"C!: open at 1", "C!: gone"}, "TAKE failed, keeping Program. 'C': not ready"},
+    {"take_refused_by_the_screen", program_a_preview_b,
+     [](Stage& s) {
+       s.refuse = true;
+       take(s);
+       EXPECT_EQ(s.engine.program()->cue()->display_name, "A");
+     },
+     {"B!: open at 1", "screen: B#1 refused", "B!: gone"}, "TAKE: output error: no window"},
+    {"take_behind_another_screen_source",
+     [](Stage& s) { program_a_preview_b(s), s.engine.set_screen_source(ScreenSource::Preview, nullptr, 1); }, take,
+     {"B!: open at 1", "A!: gone"}},
+
+    // A source that opens slowly
+    {"slow_take_arrives_by_itself", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), 2, 1.5));
+       EXPECT_FALSE(s.engine.poll_sessions());
+       EXPECT_EQ(s.engine.program()->cue()->display_name, "A");
+       s.sources["C"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"C!: open at 2", "C!: from 1.5 s", "screen: C#2", "C!: on air", "A!: gone"}},
+    {"slow_take_that_fails_keeps_program", program_a,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       s.engine.take_cue(s.cue("C"), 2, {});
+       s.sources["C"].state = SessionState::Error;
+       s.sources["C"].error = "damaged";
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"C!: open at 2", "C!: gone"}, "TAKE failed, keeping Program. Load 'C': damaged"},
+    {"slow_take_is_overtaken_by_the_next", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       s.engine.take_cue(s.cue("C"), 1, {});
+       take(s);
+       s.sources["C"].state = SessionState::Ready;
+       EXPECT_FALSE(s.engine.poll_sessions());
+     },
+     {"C!: open at 1", "B!: open at 1", "screen: B#1", "B!: on air", "C!: gone", "A!: gone"}},
+    {"ending_program_calls_off_a_slow_take", program_a,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       s.engine.take_cue(s.cue("C"), 1, {});
+       s.engine.end_program();
+     },
+     {"C!: open at 1", "C!: gone", "screen: black", "A!: gone"}},
+    {"preview_that_fails_later_says_so", [](Stage& s) { s.sources["A"].state = SessionState::Loading, s.load("A"); },
+     [](Stage& s) {
+       s.sources["A"].poll_error = "damaged";
+       EXPECT_TRUE(s.engine.poll_sessions());
+       EXPECT_FALSE(s.engine.poll_sessions());
+     },
+     {}, "Load Preview 'A': damaged"},
+
+    // Steps
+    {"next_step", program_a, [](Stage& s) { s.command(Action::NextStep); }, {"A!: next step"}},
+    {"next_item", program_a, [](Stage& s) { s.command(Action::NextItem); }, {"A!: next item", "screen: A#2"}},
+    {"play_fails", program_a, [](Stage& s) { s.sources["A"].step_error = "stuck", s.command(Action::PlayPause); },
+     {"A!: play"}, "Play/Pause: stuck"},
+    {"step_without_program", load_a, [](Stage& s) { s.command(Action::NextStep); }, {}},
+    {"step_on_a_failed_program", program_a,
+     [](Stage& s) {
+       s.sources["A"].state = SessionState::Error;
+       s.sources["A"].error = "lost";
+       s.command(Action::PrevStep);
+     },
+     {}, "Previous Step ignored: Program Error Some(\"lost\")"},
+    {"preview_next", program_a, [](Stage& s) { s.command(Action::PreviewNext); }, {"A: next item", "tile: A#2"}},
+    {"jump", program_a, [](Stage& s) { s.engine.goto_program_item(6); }, {"A!: item 6", "screen: A#6"}},
+
+    // The guard against bouncing buttons
+    {"bounce", load_a,
+     [](Stage& s) {
+       s.engine.program_command(Action::Take, s.now);
+       s.engine.program_command(Action::Take, s.now + 149ms);
+       s.engine.program_command(Action::NextStep, s.now + 149ms);
+       s.engine.program_command(Action::NextStep, s.now + 299ms);
+     },
+     {"A!: open at 1", "screen: A#1", "A!: on air", "A!: next step", "A!: next step"}},
+    {"take_now_does_not_bounce", [](Stage& s) { s.sources["A"].position = 0, s.load("A"); },
+     [](Stage& s) {
+       s.engine.program_command(Action::TakeNow, s.now);
+       s.engine.program_command(Action::TakeNow, s.now);
+     },
+     {"A!: open at 1", "A!: from 0 s", "screen: A#1", "A!: on air", "A!: open at 1", "A!: from 0 s", "screen: A#1",
+      "A!: on air", "A!: gone"}},
+
+    // The end
+    {"end", program_a, [](Stage& s) { s.engine.end_program(); }, {"screen: black", "A!: gone"}},
+    {"end_of_nothing", load_a, [](Stage& s) { s.engine.end_program(); }, {}},
+    {"clear", program_a, [](Stage& s) { s.engine.clear(); }, {"screen: black", "A!: gone", "A: gone", "tile: black"}},
+    {"program_fails_while_on_air", [](Stage& s) { s.load("B"), s.engine.take_cue(s.cue("A"), 1, {}); },
+     [](Stage& s) {
+       s.sources["A"].poll_error = "unplugged";
+       EXPECT_TRUE(s.engine.poll_sessions());
+       EXPECT_FALSE(s.engine.poll_sessions());
+       EXPECT_EQ(s.log.size(), 1u);
+       EXPECT_EQ(s.engine.snapshot().last_error, "Program source error: unplugged");
+     },
+     {"screen: black"}, "Program source error: unplugged"},
+
+    // What the screen shows
+    {"show_preview", program_a_preview_b, [](Stage& s) { s.engine.set_screen_source(ScreenSource::Preview, nullptr, 1); },
+     {"screen: B#1"}},
+    {"show_input", program_a, [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 0); },
+     {"C!: open at 1", "screen: C#1"}},
+    {"show_input_that_fails", program_a,
+     [](Stage& s) {
+       s.sources["C"].prepare_error = "gone";
+       s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 1);
+       EXPECT_EQ(s.engine.snapshot().source, ScreenSource::Program);
+     },
+     {"C!: open at 1", "C!: gone"}, "Show input 'C' on the screen: gone"},
+    {"show_slow_input", program_a,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 2);
+       EXPECT_EQ(s.engine.snapshot().source, ScreenSource::Program);
+       s.sources["C"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+       EXPECT_EQ(s.engine.snapshot().source, ScreenSource::Input);
+     },
+     {"C!: open at 2", "screen: C#2"}},
+    {"back_to_program",
+     [](Stage& s) { program_a(s), s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 1); },
+     [](Stage& s) { s.engine.set_screen_source(ScreenSource::Program, nullptr, 1); }, {"C!: gone", "screen: A#1"}},
+    {"input_without_a_cue_changes_nothing", program_a,
+     [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, nullptr, 1); }, {}},
+
+    // The spare video
+    {"fallback_without_one", program_a, [](Stage& s) { s.command(Action::Fallback); }, {},
+     "Cue 'A' has no fallback MP4"},
+    {"fallback",
+     [](Stage& s) {
+       auto cue = std::make_shared<Cue>(*s.cue("A"));
+       cue->fallback_video = "spare.mp4";
+       s.engine.load_preview(cue, {});
+       take(s);
+     },
+     [](Stage& s) {
+       s.command(Action::Fallback);
+       const Cue& spare = *s.engine.program()->cue();
+       EXPECT_EQ(spare.source, "spare.mp4");
+       EXPECT_EQ(spare.kind, SourceKind::Video);
+       EXPECT_EQ(spare.id.bytes[0], 'A' ^ 0x5A);
+     },
+     {"A (fallback MP4)!: open at 1", "screen: A (fallback MP4)#1", "A (fallback MP4)!: on air", "A!: gone"}},
+};
+
+INSTANTIATE_TEST_SUITE_P(Rules, Switching, testing::ValuesIn(cases),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(CueEngine, sends_a_refused_view_again) {
+  Stage stage;
+  stage.on_program("A");
+  stage.read();
+  stage.refuse = true;
+  stage.engine.goto_program_item(2);
+  stage.refuse = false;
+  stage.sources["A"].changed = true;
+  stage.engine.poll_sessions();
+  stage.engine.poll_sessions();
+  EXPECT_THAT(stage.read(), ElementsAre("A!: item 2", "screen: A#2 refused", "screen: A#2"));
+}
+
+TEST(CueEngine, takes_an_edit_into_what_plays_but_not_what_was_changed_there) {
+  Stage stage;
+  stage.on_program("A");
+  stage.read();
+  auto edited = std::make_shared<Cue>(*stage.cue("A", "other file"));
+  edited->display_name = "New";
+  edited->volume = 5;
+  edited->mark_in = 3;
+  stage.engine.update_cue(*edited);
+  EXPECT_THAT(stage.read(), ElementsAre("A: was A", "A!: was A", "screen: New#1", "tile: New#1"));
+  const Cue& playing = *stage.engine.program()->cue();
+  EXPECT_EQ(playing.mark_in, 3);
+  EXPECT_EQ(playing.volume, 100);
+  EXPECT_EQ(playing.source, "file");
+
+  stage.engine.update_cue(*stage.cue("B"));
+  EXPECT_THAT(stage.read(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace zuno
