@@ -1,10 +1,11 @@
 # make run   build Zuno (installing what is missing) and start it
 # make test  build it and run every test
 # make debug the build with address and undefined-behaviour sanitizers, in build/debug
+# make fuzz  five minutes of damaged files for the readers, under the same sanitizers
 JOBS := $(shell nproc)
 export CCACHE_SLOPPINESS := pch_defines,time_macros
 
-.PHONY: build run test debug clean
+.PHONY: build run test debug fuzz clean
 build:
 	@mkdir -p build
 	@tools/install-packages
@@ -23,6 +24,10 @@ debug:
 	@tools/install-packages test
 	cmake -G Ninja -S . -B build/debug -DCMAKE_BUILD_TYPE=Debug -DZUNO_SANITIZE=ON
 	cmake --build build/debug -j $(JOBS)
+
+fuzz: build
+	@cmake --build build/release -j $(JOBS) --target fuzz_readers
+	@cd build && seq $(JOBS) | xargs -P $(JOBS) -I{} release/tests/fuzz_readers 300 {} $(CURDIR)/tests/model/data/*
 
 clean:
 	rm -rf build

@@ -10,8 +10,8 @@ namespace zuno {
 // A folder of one test's own, gone with it.
 class TemporaryFolder {
  public:
-  TemporaryFolder() {
-    std::string name = (std::filesystem::temp_directory_path() / "zuno-test-XXXXXX").native();
+  explicit TemporaryFolder(const std::filesystem::path& inside = std::filesystem::temp_directory_path()) {
+    std::string name = (inside / "zuno-test-XXXXXX").native();
     if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
     path_ = name;
   }

@@ -106,7 +106,8 @@ class Receiver : public detail::ChannelEnd<T, &detail::ChannelState<T>::receiver
       return {ReceiveState::TimedOut, {}};
     }
     if (this->state_->items.empty()) return {ReceiveState::Closed, {}};
-    Received<T> received{ReceiveState::Item, std::move(this->state_->items.front())};
+    Received<T> received{ReceiveState::Item, {}};
+    received.item.emplace(std::move(this->state_->items.front()));
     this->state_->items.pop_front();
     return received;
   }

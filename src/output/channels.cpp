@@ -128,8 +128,9 @@ std::string window_label(std::string_view kind, uint64_t window_number) {
   return fmt::format("{}-{}", kind, window_number);
 }
 
-std::string web_window_label(const OutputChannel& channel, bool preview) {
-  return window_label(preview == channel.swapped ? "canva" : "canvapvw", channel);
+std::string web_window_label(OutputChannel& channel, bool preview) {
+  bool swapped = channel.state.lock()->web.swapped;
+  return window_label(preview == swapped ? "canva" : "canvapvw", channel);
 }
 
 }  // namespace zuno

@@ -17,6 +17,7 @@
 #include "model/render.h"
 #include "model/show.h"
 #include "output/overlay_item.h"
+#include "output/web_pair.h"
 #include "platform/monitors.h"
 #include "platform/window_tools.h"
 
@@ -27,12 +28,13 @@ struct App;
 enum class CurtainMode { None, Black, Hold, Still };
 std::string_view curtain_mode_name(CurtainMode mode);
 
-// The two windows that show web pages. One of them carries Program, the other Preview; they change roles, so
-// that a page loaded in Preview goes on air, and comes back, without loading again.
-struct WebPair {
-  std::optional<std::string> program_url, preview_url;
-  std::optional<std::string> kept_url;  // left Program, still loaded in the Program window
-  bool program_ready = false, preview_ready = false, kept_ready = false;
+// The window that carries the Program picture above the Program page.
+enum class PictureWindow { Page, SlideShow, WebA, WebB };  // WebA: canva-{N}, WebB: canvapvw-{N}
+
+// A window that has left the air stands over the Program page until what follows it has been drawn.
+struct LeavingWindow {
+  PictureWindow window = PictureWindow::Page;
+  std::chrono::steady_clock::time_point until;
 };
 
 // What a channel's lock guards: it is held to copy or store fields, never while an event is sent, a window is
@@ -44,13 +46,20 @@ struct ChannelState {
 
   RenderSpec program_render;
   CuePtr program_cue;
+  uint64_t render_number = 0;  // of the event that showed it
+  std::chrono::steady_clock::time_point render_moment;  // when it came
+  std::chrono::steady_clock::time_point slide_show_from;  // it has had time to draw itself: it may be seen
   WebPair web;
+  uint64_t web_watch = 0;  // the render whose web page is being watched for its first picture
+  std::optional<LeavingWindow> leaving;
 
   OverlaySlots program_overlays, preview_overlays;
   std::optional<std::chrono::steady_clock::time_point> overlay_hide_deadline;
 
   CurtainMode curtain = CurtainMode::None;
   std::optional<std::string> curtain_image;
+  uint64_t curtain_number = 0;  // of the last change
+  bool curtain_up = false;      // its page has drawn the picture: the window may be seen
 
   std::optional<Rect> program_tile, preview_tile;  // where the console draws its two pictures
 };
@@ -71,10 +80,8 @@ class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
 
   std::atomic<uint64_t> index;       // the place in the list, `ch`; moves when a screen before it is removed
   std::atomic<bool> active{false};   // the console works on this channel
-  std::atomic<bool> swapped{false};  // the Program web page is in canvapvw-{N}
   std::atomic<bool> released{false};  // the windows are off their monitor
   std::atomic<bool> detached{false};  // an output without a monitor goes on top instead of onto the console
-  std::atomic<bool> preview_window_missing{false};  // a page waits for canvapvw-{N} to be made
 
   Guarded<ChannelState> state;
   // The transition chosen with the last Take; the next Program render uses it when it is less than 5 s old.
@@ -127,6 +134,6 @@ inline std::string window_label(std::string_view kind, const OutputChannel& chan
 }
 inline std::string format_program_label(uint64_t window_number) { return window_label("program", window_number); }
 // The label of the web window that is on Program, or on Preview, at this moment.
-std::string web_window_label(const OutputChannel& channel, bool preview);
+std::string web_window_label(OutputChannel& channel, bool preview);
 
 }  // namespace zuno

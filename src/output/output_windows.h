@@ -31,7 +31,5 @@ WindowId channel_window_handle(const OutputChannel& channel, std::string_view ki
 // The window that shows the Program picture without its overlays; 0 without it.
 WindowId get_output_window_handle(OutputChannel& channel);
 
-// A page of a channel has loaded and listens: sends it what it has to show. Nothing for other windows.
-void send_page_state(App& app, std::string_view label);
 
 }  // namespace zuno

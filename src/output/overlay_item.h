@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/record.h"
 #include "base/uuid.h"
 #include "model/cue.h"
 
@@ -23,6 +24,7 @@ struct OverlayItem {
   std::vector<OverlayItem> subs;  // the layers of a "multi", lowest first
   bool operator==(const OverlayItem&) const = default;
 };
+const JsonShape& json_shape(const OverlayItem*);
 
 using OverlaySlots = std::array<std::optional<OverlayItem>, 8>;
 

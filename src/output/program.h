@@ -4,18 +4,21 @@
 #include <memory>
 #include <optional>
 
-#include "engine/session.h"
+#include "engine/services.h"
 #include "output/channels.h"
 
 namespace zuno {
 
 // Makes the channel's Program show the view. On an error the screen keeps what it showed before.
 Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, const CuePtr& cue);
-// Sends the page what is on Program again.
+// Sends the page what is on Program again; the second also whether the output is released.
 void resend_program_render(OutputChannel& channel);
+void resend_program_state(OutputChannel& channel);
+// The page has drawn the render event with that number, or a later one.
+void program_page_shown(OutputChannel& channel, uint64_t id);
 
-// The engine's road to a channel's screen.
-std::unique_ptr<OutputSink> make_output_sink(ChannelPtr channel);
+// What the engine needs of the screens.
+void add_output_services(App& app, EngineServices& services);
 
 // Called on a worker whenever another cue, or none, has come on Program of a channel.
 using ProgramChange = std::function<void(App& app, std::optional<Uuid> left, std::optional<Uuid> came)>;

@@ -3,34 +3,43 @@
 #include <string>
 #include <vector>
 
+#include "base/record.h"
 #include "output/channels.h"
 
 namespace zuno {
 
 // One channel as the console shows it.
 struct OutputStatus {
+  struct Monitor {
+    std::string device;
+    int32_t x = 0, y = 0, w = 0, h = 0;
+    bool primary = false;
+    bool operator==(const Monitor&) const = default;
+  };
+  using Slots = std::vector<std::optional<OverlayItem>>;  // always eight
+
   bool same_screen = false;  // its monitor is the one that shows the console
   uint64_t ch = 0;
   std::string name;
-  std::string label;  // of its Program window
+  std::string label;    // of its Program window
   bool hidden = false;  // parked off every screen
-  std::string mode;   // "monitor" or "window"
+  std::string mode;     // "monitor" or "window"
   std::string device;
   Rect rect;
   bool lost = false, released = false;
-  CurtainMode curtain = CurtainMode::None;
-  std::vector<MonitorInfo> monitors;
+  std::string curtain;
+  std::vector<Monitor> monitors;
   OutputSettings settings;
   std::optional<std::string> warning;
-  OverlaySlots overlays, overlays_pvw;
+  Slots overlays, overlays_pvw;
+  bool operator==(const OutputStatus&) const = default;
 };
+const JsonShape& json_shape(const OutputStatus::Monitor*);
+const JsonShape& json_shape(const OutputStatus*);
 
 OutputStatus build_output_status(OutputChannel& channel);
-// One per channel of the list, in its order.
+// One per channel of the list, in its order. record_to_text writes the list as the pages know it.
 std::vector<OutputStatus> collect_output_statuses(App& app);
-// Compact text with the keys in declared order; and the list of all of them, as commands answer it.
-void serialize_output_status(const OutputStatus& status, std::string& out);
-std::string output_statuses_text(App& app);
 
 // The events `output-status` (one channel; a virtual one sends nothing) and `outputs` (all) to the console.
 void emit_output_status(OutputChannel& channel);

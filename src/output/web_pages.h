@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -9,16 +10,19 @@
 
 namespace zuno {
 
-// Web pages of a channel, on Program and in Preview.
+// Web pages of a channel, on Program and in Preview. The channel's state says which page belongs in which window;
+// the placing thread loads, mutes and shows them.
 
-// Loads the page of a `browser` view into the Preview window; any other view empties it.
+// Preview shows the page of a `browser` view; any other view empties its web window.
 void set_preview_web_page(OutputChannel& channel, const RenderSpec& render);
 // Puts the Preview web window over the console's Preview tile, or hides it.
 void place_preview_web_window(OutputChannel& channel);
-// The page on Program has got ready to be shown.
-void mark_program_page_ready(OutputChannel& channel);
+// The design in that window has been prepared and may be shown.
+void mark_web_page_ready(App& app, std::string_view label);
 // Applies the Program cue's volume and mute to the Program web window.
 void set_web_page_volume(OutputChannel& channel);
+// A page has loaded, or failed to; the window events pass it on from the UI thread.
+void web_page_loaded(App& app, std::string_view label);
 
 // "back", "forward" or "reload".
 Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_view action);
@@ -34,10 +38,21 @@ void send_title_values(OutputChannel& channel, std::string_view src, const Json&
 // has changed. With `bump` a new page begins.
 uint64_t web_page_generation(std::string_view label, bool bump);
 
-// Designs need preparing before they can be shown: who does it is told the window and its page's generation,
-// and calls mark_program_page_ready, or sets preview_ready, at the end. Without one they count as ready at once.
+// Designs are prepared before they are shown: who does it is told the window and its page's generation, and calls
+// mark_web_page_ready at the end. Without one they are pages like any other.
 using DesignPreparation = std::function<void(App& app, const std::string& label, uint64_t generation)>;
 void set_design_preparation(DesignPreparation preparation);  // during set-up
 bool is_canva_design(std::string_view address);
+
+// Why an address cannot be shown.
+Result<> check_web_address(std::string_view address);
+
+// A page on air that has not loaded by then is shown as it is: black.
+constexpr std::chrono::seconds longest_page_load(4);
+
+// For the placing thread: brings both windows in line with the channel's state; and, once they stand, finds out when
+// the page on air has been drawn.
+void update_web_windows(OutputChannel& channel);
+void watch_web_page_appear(OutputChannel& channel);
 
 }  // namespace zuno

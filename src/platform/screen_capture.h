@@ -29,7 +29,8 @@ class PixelGrabber {
   // picture.
   virtual Result<PixelView> grab_window(WindowId window) = 0;
   // A number that grows whenever something was drawn in the window (0 = on the screen), so that a picture that did
-  // not change need not be taken again. It grows at every call where the server cannot tell.
+  // not change need not be taken again. Ask first, then take the picture: what is drawn in between is in it. It grows
+  // at every call where the server cannot tell.
   virtual uint64_t version(WindowId window) = 0;
 };
 

@@ -23,7 +23,9 @@ struct WebWindowOptions {
   std::string label;
   std::string page;  // one of our own pages ("program.html"), or an address with a scheme ("about:blank")
   std::string title;
-  std::optional<Rect> rect;  // inner area
+  std::optional<Rect> rect;  // inner area in physical screen pixels
+  std::optional<Size> size;  // without a rect: inner size at 96 dots per inch; the window manager finds the place
+  std::optional<Size> minimum_size;
   bool visible = true;
   bool maximized = false;
   bool resizable = true;

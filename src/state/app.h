@@ -1,11 +1,15 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
+#include "base/guarded.h"
 #include "state/commands.h"
 #include "state/shared_state.h"
 
@@ -14,6 +18,12 @@ namespace zuno {
 class EngineHandle;    // engine/requests.h
 class OutputChannels;  // output/channels.h
 class CastEngine;      // cast/cast_engine.h
+
+// A Program page has put a new image on its screen.
+struct ShownFrame {
+  std::string window, key;
+  std::chrono::steady_clock::time_point time;
+};
 
 // The program as its features see it. Made once at start-up and never destroyed; set-up fills the members in
 // before any command runs, and they do not change afterwards.
@@ -25,6 +35,9 @@ struct App {
   CommandTable commands;
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;
+
+  // The newest 200 images that reached a screen, oldest first.
+  Guarded<std::deque<ShownFrame>> shown_frames;
 
   // The channel the console works on.
   std::atomic<uint64_t> active_channel{0};

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/record.h"
+#include "model/ptz_cmd.h"
 #include "model/render.h"
 #include "model/settings.h"
 #include "model/show.h"
@@ -100,6 +101,18 @@ TEST(Records, VideoOperationsAreTagged) {
   EXPECT_EQ(reason<VideoOp>(R"({"op":1})"), "invalid type: integer `1`, expected variant identifier");
   EXPECT_EQ(reason<VideoOp>(R"({"op":"pause"})"),
             "unknown variant `pause`, expected one of `seek`, `loop`, `mute`, `volume`, `speed`");
+}
+
+TEST(Records, CameraCommandsAreTagged) {
+  EXPECT_EQ(reason<PtzCmd>(R"({"op":"move","pan":0.5,"tilt":-1})"), R"(read {"op":"move","pan":0.5,"tilt":-1.0})");
+  EXPECT_EQ(reason<PtzCmd>(R"({"op":"move","pan":0.4})"), "missing field `tilt`");
+  EXPECT_EQ(reason<PtzCmd>(R"({"op":"stop","pan":[]})"), R"(read {"op":"stop"})");
+  EXPECT_EQ(reason<PtzCmd>(R"(["recall",2])"), R"(read {"op":"recall","preset":2})");
+  EXPECT_EQ(reason<PtzCmd>(R"({"op":"recall","preset":300})"), "invalid value: integer `300`, expected u8");
+  EXPECT_EQ(reason<PtzCmd>(R"(["move",1])"), "invalid length 1, expected struct variant Cmd::Move with 2 elements");
+  EXPECT_EQ(reason<PtzCmd>(R"({"op":"Move"})"),
+            "unknown variant `Move`, expected one of `move`, `zoom`, `stop`, `home`, `recall`, `save`, `autoFocus`");
+  EXPECT_EQ(reason<PtzCmd>("\"stop\""), "invalid type: string \"stop\", expected internally tagged enum Cmd");
 }
 
 TEST(Records, RenderDescriptionsNestAndLeaveOutWhatIsEmpty) {

@@ -42,6 +42,26 @@ class TestWindow {
 
   WindowId id() const { return window_; }
 
+  // Each of these returns once the server has done it.
+  void fill(Rect area, uint32_t color) {
+    xcb_gcontext_t pen = xcb_generate_id(connection_);
+    xcb_create_gc(connection_, pen, window_, XCB_GC_FOREGROUND, &color);
+    xcb_rectangle_t rectangle{static_cast<int16_t>(area.x), static_cast<int16_t>(area.y), static_cast<uint16_t>(area.w),
+                              static_cast<uint16_t>(area.h)};
+    xcb_poly_fill_rectangle(connection_, window_, pen, 1, &rectangle);
+    xcb_free_gc(connection_, pen);
+    sync();
+  }
+  void resize(Size size) {
+    const uint32_t values[] = {static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
+    xcb_configure_window(connection_, window_, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, values);
+    sync();
+  }
+  void unmap() {
+    xcb_unmap_window(connection_, window_);
+    sync();
+  }
+
  private:
   void set(xcb_atom_t property, xcb_atom_t type, uint8_t format, size_t count, const void* data) {
     xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window_, property, type, format, static_cast<uint32_t>(count), data);

@@ -82,6 +82,7 @@ class LibavAacEncoder final : public AacEncoder {
 Result<std::unique_ptr<AacEncoder>> open_aac_encoder(uint32_t kbps, uint64_t start_frame) {
   const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_AAC);
   if (!codec) return fail("no AAC encoder on this system");
+  quiet_libav();
   CodecContext context(avcodec_alloc_context3(codec));
   if (!context) return fail("no memory for the AAC encoder");
   uint32_t rate = offered_rate(kbps);

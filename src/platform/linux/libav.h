@@ -4,6 +4,7 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavutil/error.h>
+#include <libavutil/log.h>
 #include <libavutil/opt.h>
 }
 
@@ -21,6 +22,9 @@ struct FreeLibav {
 using CodecContext = std::unique_ptr<AVCodecContext, FreeLibav>;
 using MediaFrame = std::unique_ptr<AVFrame, FreeLibav>;
 using MediaPacket = std::unique_ptr<AVPacket, FreeLibav>;
+
+// The libraries chat on the standard error output; what matters comes back as an error.
+inline void quiet_libav() { av_log_set_level(AV_LOG_FATAL); }
 
 inline Error libav_error(int code) {
   char text[AV_ERROR_MAX_STRING_SIZE] = {};

@@ -128,6 +128,7 @@ class LibavVideoEncoder final : public VideoEncoder {
 };
 
 Result<CodecContext> open_software_encoder(const VideoEncoderSettings& wanted, const AVCodec* codec) {
+  quiet_libav();
   CodecContext context(avcodec_alloc_context3(codec));
   if (!context) return fail("no memory for the video encoder");
   auto rate = static_cast<int64_t>(wanted.kbps) * 1000;

@@ -56,22 +56,6 @@ Result<xcb_window_t> make_window(const Display& display, const std::string& titl
   return window;
 }
 
-void run_host(const std::string& title, const ReplySlot<Result<WindowId>>& created, const Receiver<HostTask>& tasks) {
-  auto display = Display::open();
-  if (!display) {
-    created.send(fail("failed to create host window: no display"));
-    return;
-  }
-  auto window = make_window(*display, title);
-  if (!window) {
-    created.send(std::unexpected(window.error()));
-    return;
-  }
-  created.send(WindowId{*window});
-  while (auto task = tasks.receive()) (*task)(*display, *window);
-  // Closing the connection destroys the window; a child of another program goes back to the root (save-set).
-}
-
 Sender<HostTask> tasks_of(WindowId host) {
   std::lock_guard held(hosts().lock);
   auto found = hosts().tasks.find(host);
@@ -90,15 +74,18 @@ void leave_window_manager(const Display& display, xcb_window_t window) {
   xcb_change_window_attributes(display.connection(), window, XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
 }
 
+void park_children(const Display& display, xcb_window_t host, xcb_window_t except) {
+  for (xcb_window_t child : x11::children_of(display, host)) {
+    if (child == except) continue;
+    leave_window_manager(display, child);
+    xcb_reparent_window(display.connection(), child, display.root(), parked.x, parked.y);
+    const uint32_t size[] = {static_cast<uint32_t>(parked.w), static_cast<uint32_t>(parked.h)};
+    xcb_configure_window(display.connection(), child, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+  }
+}
+
 Result<> embed(const Display& display, xcb_window_t host, xcb_window_t window) {
   xcb_connection_t* connection = display.connection();
-  for (xcb_window_t child : x11::children_of(display, host)) {
-    if (child == window) continue;
-    leave_window_manager(display, child);
-    xcb_reparent_window(connection, child, display.root(), parked.x, parked.y);
-    const uint32_t size[] = {static_cast<uint32_t>(parked.w), static_cast<uint32_t>(parked.h)};
-    xcb_configure_window(connection, child, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
-  }
   auto geometry = x11::reply(display, xcb_get_geometry_reply, xcb_get_geometry(connection, host));
   if (!geometry) return fail("host window has no position");
 
@@ -114,8 +101,26 @@ Result<> embed(const Display& display, xcb_window_t host, xcb_window_t window) {
   resize_child(display, window, geometry->width + 1, geometry->height + 1);
   resize_child(display, window, geometry->width, geometry->height);
   xcb_map_window(connection, window);
+  park_children(display, host, window);  // only now: a window that cannot be had does not cost the present one
   display.finish();
   return {};
+}
+void run_host(const std::string& title, const ReplySlot<Result<WindowId>>& created, const Receiver<HostTask>& tasks) {
+  auto display = Display::open();
+  if (!display) {
+    created.send(fail("failed to create host window: no display"));
+    return;
+  }
+  auto window = make_window(*display, title);
+  if (!window) {
+    created.send(std::unexpected(window.error()));
+    return;
+  }
+  created.send(WindowId{*window});
+  while (auto task = tasks.receive()) (*task)(*display, *window);
+  // Closing the connection destroys the host, and what is still in it would come up on the screen.
+  park_children(*display, *window, XCB_WINDOW_NONE);
+  display->finish();
 }
 }  // namespace
 

@@ -238,7 +238,8 @@ bool wait_for_window_change(std::chrono::milliseconds limit) {
     if (display) {
       uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
       xcb_change_window_attributes(display->connection(), display->root(), XCB_CW_EVENT_MASK, &events);
-      display->flush();
+      display->finish();
+      return true;  // nobody knows what happened before
     }
   }
   if (!display) {

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/geometry.h"
+#include "platform/screen_capture.h"
+
+namespace zuno {
+
+// An NV12 picture of w x h (both even): h rows of w luma bytes, then h / 2 rows of w / 2 pairs Cb, Cr, each for 2 x 2
+// pixels. BT.709, limited range: black is luma 16 with Cb = Cr = 128.
+constexpr size_t nv12_size(Size size) { return static_cast<size_t>(size.w) * static_cast<size_t>(size.h) * 3 / 2; }
+
+void fill_black(uint8_t* picture, Size size);
+
+// Where a source of that shape lies in a picture of `out`: as large as fits, centred, everything even.
+Rect fit_area(Size source, Size out);
+
+// Writes the pixels, stretched over the area that a source of the shape `shape` takes, and black around it. `shape`
+// differs from the size of `pixels` when a part of the source could not be read.
+void convert_to_nv12(const PixelView& pixels, Size shape, uint8_t* picture, Size out);
+
+}  // namespace zuno

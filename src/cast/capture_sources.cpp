@@ -1,0 +1,169 @@
+#include "cast/capture_sources.h"
+
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "engine/requests.h"
+#include "output/arrange.h"
+#include "output/channels.h"
+#include "output/output_capture.h"
+#include "output/output_windows.h"
+#include "output/program.h"
+#include "platform/monitors.h"
+#include "platform/screen_capture.h"
+#include "state/app.h"
+
+namespace zuno {
+
+namespace {
+
+constexpr std::string_view log_target = "zuno::cast_ui";
+
+// The hidden screens by the source they play. `users` counts from before the screen is made, so that nobody closes it
+// while another pipeline is about to start on it.
+struct HiddenScreen {
+  ChannelPtr channel;
+  int users = 0;
+};
+Guarded<std::map<std::string, HiddenScreen>> hidden_screens;
+// Held while a hidden screen is made or taken down, which waits for windows; never together with another lock.
+std::mutex making;
+
+ChannelPtr find_hidden_screen(const std::string& source) {
+  auto screens = hidden_screens.lock();
+  auto found = screens->find(source);
+  return found == screens->end() ? nullptr : found->second.channel;
+}
+
+void take_down(App& app, const std::string& source) {
+  std::lock_guard one_at_a_time(making);
+  ChannelPtr channel;
+  {
+    auto screens = hidden_screens.lock();
+    auto found = screens->find(source);
+    if (found == screens->end() || --found->second.users > 0) return;
+    channel = std::move(found->second.channel);
+    screens->erase(found);
+  }
+  app.engine->send(request::RemoveVirtualOutput{source});
+  app.outputs->remove_virtual(channel->window_number);
+  close_output_windows(channel->window_number);
+}
+
+// A page that loads slowly may miss the first picture it is sent.
+void resend_picture(const ChannelPtr& channel) {
+  start_detached("zuno-hidden-screen", [channel] {
+    for (int wait : {300, 900, 2000, 4000}) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(wait));
+      resend_program_render(*channel);
+    }
+  });
+}
+
+Result<request::SetVirtualOutput> hidden_screen_request(App& app, const CaptureSource& source, const std::string& text) {
+  request::SetVirtualOutput wanted{};
+  wanted.key = text;
+  if (source.form == SourceForm::Preview) {
+    if (!source.screen) return fail("bad source");
+    if (*source.screen >= list_channels(app).size()) {
+      return fail(std::string(tr("That screen no longer exists", "Màn hình đó không còn")));
+    }
+    wanted.kind = VirtualOutputKind::PreviewMirror;
+    wanted.ch = *source.screen;
+    return wanted;
+  }
+  wanted.kind = VirtualOutputKind::Input;
+  for (const CuePtr& cue : app.shared->cues()) {
+    if (cue->id.text() == source.id) wanted.cue = cue;
+  }
+  if (wanted.cue) return wanted;
+  return fail(std::string(tr("The input used as the source was removed from the list",
+                             "Input dùng làm nguồn đã bị xóa khỏi danh sách")));
+}
+
+Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted, uint32_t width, uint32_t height) {
+  ChannelPtr channel = new_virtual_channel_state(app, width, height);
+  register_virtual_channel(channel);  // the windows find their channel through this list
+  auto created = create_output_windows_when_ready(app, channel->window_number);
+  if (!created) {
+    app.outputs->remove_virtual(channel->window_number);
+    return std::unexpected(created.error());
+  }
+  arrange_output_windows(*channel);
+  wanted.output = channel;
+  std::string source = wanted.key;
+  app.engine->send(std::move(wanted));
+  resend_picture(channel);
+  log_message(LogLevel::Info, log_target,
+              trf("Virtual output for source {} ({}x{})", "Đầu ra ảo cho nguồn {} ({}x{})", source, width, height));
+  return channel;
+}
+
+// The window with a channel's Program, for when its picture cannot be taken from the screen.
+CaptureTarget program_window(OutputChannel& channel) {
+  if (channel.released) return {};
+  WindowId window = get_output_window_handle(channel);
+  return window == 0 ? CaptureTarget{} : CaptureTarget{window};
+}
+
+}  // namespace
+
+Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height) {
+  CaptureSource source = parse_capture_source(text);
+  if (source.form == SourceForm::Multiview) {
+    return fail(std::string(tr("There is no multiview to record", "Chưa có multiview để ghi")));
+  }
+  if (source.form != SourceForm::Preview && source.form != SourceForm::Input) return SourceHold{};
+
+  std::string key = normal_source(text);
+  std::unique_lock one_at_a_time(making);
+  if (!find_hidden_screen(key)) {
+    if (!is_window_capture_supported()) {
+      return fail(std::string(tr("Preview / Input sources need a display that can capture single windows",
+                                 "Nguồn Preview / Input cần màn hình có thể chụp từng cửa sổ")));
+    }
+    auto wanted = TRY(hidden_screen_request(app, source, key));
+    ChannelPtr channel = TRY(make_hidden_screen(app, std::move(wanted), width, height));
+    hidden_screens.lock()->emplace(key, HiddenScreen{channel, 0});
+  }
+  ++(*hidden_screens.lock())[key].users;
+  return SourceHold(nullptr, [&app, key](void*) { take_down(app, key); });
+}
+
+CaptureTarget resolve_capture_target(App& app, std::string_view text) {
+  CaptureSource source = parse_capture_source(text);
+  if (source.form == SourceForm::Monitor) {
+    for (const MonitorInfo& monitor : list_monitors()) {
+      if (monitor.device == source.id) return monitor.rect;
+    }
+    return {};
+  }
+  if (source.form == SourceForm::Preview || source.form == SourceForm::Input) {
+    ChannelPtr hidden = find_hidden_screen(normal_source(text));
+    WindowId window = hidden ? get_output_window_handle(*hidden) : 0;
+    return window == 0 ? CaptureTarget{} : CaptureTarget{window};
+  }
+  if (source.form == SourceForm::Multiview) return {};
+
+  ChannelPtr channel = get_channel(app, source.screen.value_or(0));
+  if (!channel) return {};
+  if (source.form == SourceForm::Clean) return program_window(*channel);
+  std::optional<Rect> area = get_capturable_program_rect(*channel);
+  if (!area) return program_window(*channel);
+  return source.form == SourceForm::UprightSlice ? upright_slice(*area, source.position) : *area;
+}
+
+std::vector<std::string> hidden_inputs() {
+  std::vector<std::string> inputs;
+  auto screens = hidden_screens.lock();
+  for (auto& [source, screen] : *screens) {
+    if (source.starts_with("in:")) inputs.push_back(source);
+  }
+  return inputs;
+}
+
+}  // namespace zuno

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "capture/frame_reader.h"
+#include "cast/source_text.h"
+
+namespace zuno {
+
+struct App;
+
+// Keeps a source alive for a pipeline. Hidden screens are shared by all who use the same source, and go with the last.
+using SourceHold = std::shared_ptr<void>;
+
+// Makes the picture of a source exist before a pipeline takes it; may wait for windows. A hidden screen is made in the
+// size asked for by the first who needs it. Fails with a text for the operator.
+Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height);
+
+// What shows the source now. Any thread, never waits.
+CaptureTarget resolve_capture_target(App& app, std::string_view text);
+
+// The inputs that play on hidden screens at present, as "in:ID".
+std::vector<std::string> hidden_inputs();
+
+}  // namespace zuno

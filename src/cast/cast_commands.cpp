@@ -1,0 +1,80 @@
+#include "cast/cast_commands.h"
+
+#include "base/strings.h"
+#include "cast/capture_sources.h"
+#include "cast/cast_engine.h"
+#include "cast/cast_settings.h"
+#include "cast/recording_control.h"
+#include "cast/recording_plan.h"
+#include "containers/file_names.h"
+#include "model/cast_config.h"
+#include "platform/open_folder.h"
+
+namespace zuno {
+
+// Reads as a plain boolean; a list of those has no addressable elements.
+struct Flag {
+  bool on = false;
+};
+static const JsonShape& json_shape(const Flag*) { return json_shape(static_cast<const bool*>(nullptr)); }
+
+namespace {
+
+Result<CommandAnswer> cast_set(App& app, const CommandArgs& args) {
+  auto config = TRY(args.get<CastConfig>("config"));
+  auto flags = TRY(args.get<std::optional<std::vector<Flag>>>("clearKeys"));
+  std::vector<bool> clear_keys;
+  for (Flag flag : flags.value_or(std::vector<Flag>())) clear_keys.push_back(flag.on);
+  TRY(store_cast_settings(app, std::move(config), clear_keys));
+  return run_cast_get(app);
+}
+
+// The name that recorder 1 would give its first file. Containers other than these two show as MP4.
+Result<CommandAnswer> cast_name_preview(App& app, const CommandArgs& args) {
+  RecorderCfg recorder = default_recorder_cfg();
+  recorder.name_pattern = TRY(args.get<std::string>("pattern"));
+  recorder.source = TRY(args.get<std::string>("source"));
+  recorder.format = TRY(args.get<std::string>("format"));
+  std::string name = expand_name_template(build_recording_plan(app, 1, recorder).target.name, 1);
+  bool shown = recorder.format == "ts" || recorder.format == "mov";
+  return Json(valid_utf8(name + "." + (shown ? recorder.format : "mp4")));
+}
+
+Result<CommandAnswer> cast_open_folder(App& app, const CommandArgs& args) {
+  uint64_t number = TRY(args.get<std::optional<uint64_t>>("n")).value_or(1);
+  size_t index = number == 0 ? 0 : number - 1;
+  std::filesystem::path folder;
+  {
+    auto settings = app.shared->settings.lock();
+    const auto& recorders = settings->cast.recorders;
+    if (index < recorders.size()) folder = trimmed(recorders[index].folder);
+  }
+  if (folder.empty()) folder = default_recording_folder();
+  std::error_code ignored;
+  if (folder.is_absolute()) std::filesystem::create_directories(folder, ignored);
+  open_folder(folder);
+  return Json();
+}
+
+}  // namespace
+
+void set_up_cast(App& app) {
+  app.cast = std::make_shared<CastEngine>();
+  app.cast->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
+}
+
+void add_cast_commands(App& app) {
+  auto add = [&app](std::string name, Route route, Result<CommandAnswer> (*body)(App&, const CommandArgs&)) {
+    app.commands.add(std::move(name), route, [&app, body](const CommandArgs& args) { return body(app, args); });
+  };
+  add("cast_get", Route::Worker, [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_cast_get(app); });
+  add("cast_set", Route::Worker, cast_set);
+  add("cast_name_preview", Route::Worker, cast_name_preview);
+  add("cast_open_folder", Route::Blocking, cast_open_folder);
+  add("cast_record", Route::Blocking, [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    bool on = TRY(args.get<bool>("on"));
+    return TRY(run_cast_record(app, on));
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,131 @@
+#include "cast/cast_settings.h"
+
+#include <fmt/format.h>
+
+#include "base/record.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "cast/cast_state.h"
+#include "cast/recording_plan.h"
+#include "model/cast_config.h"
+#include "output/channels.h"
+#include "platform/monitors.h"
+#include "platform/secrets.h"
+#include "state/app.h"
+#include "state/page_forms.h"
+
+namespace zuno {
+
+namespace {
+
+struct Service {
+  std::string_view id, address;
+};
+constexpr Service services[] = {
+    {"youtube", "rtmp://a.rtmp.youtube.com/live2"},
+    {"youtube_backup", "rtmp://b.rtmp.youtube.com/live2?backup=1"},
+    {"youtube_rtmps", "rtmps://a.rtmps.youtube.com:443/live2"},
+    {"facebook", "rtmps://live-api-s.facebook.com:443/rtmp/"},
+    {"twitch", "rtmp://live.twitch.tv/app"},
+    {"tiktok", ""},  // every account has its own
+};
+
+Json::Array service_entries() {
+  Json::Array entries;
+  for (const Service& service : services) {
+    entries.push_back(Json::Object{{"id", service.id}, {"url", service.address.empty() ? Json() : Json(service.address)}});
+  }
+  return entries;
+}
+
+Json::Array screen_entries(App& app) {
+  Json::Array entries;
+  for (const ChannelPtr& channel : list_channels(app)) {
+    std::string name = get_output_settings(*channel).name;
+    if (is_blank(name)) name = fmt::format("Screen {}", entries.size() + 1);
+    entries.push_back(Json::Object{{"id", fmt::format("pgm:{}", entries.size())}, {"name", name}});
+  }
+  return entries;
+}
+
+Json::Array monitor_entries() {
+  Json::Array entries;
+  for (const MonitorInfo& monitor : list_monitors()) {
+    entries.push_back(Json::Object{{"id", "mon:" + monitor.device},
+                                   {"n", entries.size() + 1},
+                                   {"w", monitor.rect.w},
+                                   {"h", monitor.rect.h},
+                                   {"primary", monitor.primary}});
+  }
+  return entries;
+}
+
+Json::Array cue_entries(App& app) {
+  Json::Array entries;
+  for (const CuePtr& cue : app.shared->cues()) {
+    entries.push_back(Json::Object{{"id", "in:" + cue->id.text()}, {"name", cue->display_name}, {"kind", enum_name(cue->kind)}});
+  }
+  return entries;
+}
+
+// The text to store for a secret that the operator typed.
+Result<std::string> sealed(std::string_view secret) {
+  std::string text = seal_secret(secret);
+  if (text.empty() && !secret.empty()) {
+    return fail(std::string(tr("The stream key could not be stored safely; nothing was changed",
+                               "Không lưu được khóa luồng một cách an toàn; chưa thay đổi gì")));
+  }
+  return text;
+}
+
+}  // namespace
+
+Json run_cast_get(App& app) {
+  CastConfig config = app.shared->settings.lock()->cast;
+  migrate_cast_config(config);
+  Json::Array key_set, pass_set;
+  for (const StreamDest& stream : config.streams) {
+    key_set.push_back(!stream.key.empty());
+    pass_set.push_back(!stream.passphrase.empty());
+  }
+  Json view;
+  view["config"] = record_to_json(without_secrets(std::move(config)));
+  view["keySet"] = std::move(key_set);
+  view["passSet"] = std::move(pass_set);
+  view["recordDir"] = valid_utf8(default_recording_folder().string());
+  view["status"] = build_cast_state(app);
+  view["ndi"] = tr("This version has no NDI", "Phiên bản này chưa có NDI");
+  view["ndiInfo"] = Json();
+  view["omt"] = tr("This version has no OMT", "Phiên bản này chưa có OMT");
+  view["screens"] = screen_entries(app);
+  view["monitors"] = monitor_entries();
+  view["cues"] = cue_entries(app);
+  view["services"] = service_entries();
+  return view;
+}
+
+Result<> store_cast_settings(App& app, CastConfig config, const std::vector<bool>& clear_keys) {
+  migrate_cast_config(config);
+  std::vector<bool> new_key, new_phrase;
+  for (size_t i = 0; i < config.streams.size(); ++i) {
+    StreamDest& stream = config.streams[i];
+    bool clear = i < clear_keys.size() && clear_keys[i];
+    stream.key = clear ? "" : TRY(sealed(trimmed(stream.key)));
+    stream.passphrase = clear ? "" : TRY(sealed(stream.passphrase));
+    new_key.push_back(clear || !stream.key.empty());
+    new_phrase.push_back(clear || !stream.passphrase.empty());
+  }
+  {
+    auto settings = app.shared->settings.lock();
+    const std::vector<StreamDest>& stored = settings->cast.streams;
+    for (size_t i = 0; i < config.streams.size() && i < stored.size(); ++i) {
+      if (!new_key[i]) config.streams[i].key = stored[i].key;
+      if (!new_phrase[i]) config.streams[i].passphrase = stored[i].passphrase;
+    }
+    settings->cast = std::move(config);
+  }
+  app.shared->save_settings();
+  return {};
+}
+
+}  // namespace zuno

@@ -1,0 +1,90 @@
+#include "cast/cast_state.h"
+
+#include <cmath>
+#include <thread>
+
+#include "base/strings.h"
+#include "cast/capture_sources.h"
+#include "cast/cast_engine.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+
+Json text_or_null(const std::optional<std::string>& text) { return text ? Json(*text) : Json(); }
+
+Json finite_or_null(double value) { return std::isfinite(value) ? Json(value) : Json(); }
+
+Json output_entry(const NamedStatus& output) {
+  const PipelineStatus& status = output.status;
+  PipelineState state = status.state;
+  const auto& problem = status.error ? status.error : status.encoder_problem;
+  // The console shows a text only beside a state other than live.
+  if (state == PipelineState::Live && problem) state = PipelineState::Reconnecting;
+  Json entry;
+  entry["id"] = output.id;
+  entry["name"] = status.name;
+  entry["state"] = pipeline_state_name(state);
+  entry["secs"] = finite_or_null(status.secs);
+  entry["kbps"] = status.kbps;
+  entry["bytes"] = status.bytes;
+  entry["dropped"] = status.dropped;
+  entry["error"] = text_or_null(problem);
+  entry["path"] = status.path ? Json(valid_utf8(*status.path)) : Json();
+  entry["connections"] = status.connections;
+  return entry;
+}
+
+Json hidden_input_entries(App& app) {
+  std::vector<std::string> sources = hidden_inputs();
+  std::vector<CuePtr> cues = sources.empty() ? std::vector<CuePtr>() : app.shared->cues();
+  Json::Array entries;
+  for (const std::string& source : sources) {
+    Json entry;
+    entry["key"] = source;
+    entry["name"] = "";
+    for (const CuePtr& cue : cues) {
+      if (source == "in:" + cue->id.text()) entry["name"] = cue->display_name;
+    }
+    entries.push_back(std::move(entry));
+  }
+  return entries;
+}
+
+}  // namespace
+
+Json build_cast_state(App& app) {
+  CastStatus status = app.cast->status();
+  Json state;
+  state["running"] = status.running;
+  state["encoder"] = status.engine.encoder;
+  state["hardware"] = status.engine.all_hardware;
+  state["gpuCapture"] = false;  // pictures are converted by the processor
+  state["audio"] = status.engine.audio_mode;
+  state["fps"] = finite_or_null(std::round(status.engine.fps * 10.0) / 10);
+  state["audioDb"] = finite_or_null(std::round(status.engine.audio_db));
+  state["encoders"] = Json(status.engine.encoders);
+  state["autoRecord"] = false;
+  state["inputs"] = hidden_input_entries(app);
+  state["iso"] = Json::Array{};
+  Json::Array outputs;
+  for (const NamedStatus& output : status.outputs) outputs.push_back(output_entry(output));
+  state["outputs"] = std::move(outputs);
+  return state;
+}
+
+void run_cast_status_thread(App& app) {
+  bool was_active = false;
+  while (true) {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    if (app.exiting) return;
+    CastStatus status = app.cast->status();
+    bool active = status.running || !status.outputs.empty();
+    if (active || was_active) emit_event("main", "cast", build_cast_state(app).dump());
+    was_active = active;
+  }
+}
+
+}  // namespace zuno

@@ -1,0 +1,135 @@
+#include "cast/encoder_set.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace zuno {
+
+namespace {
+
+constexpr std::string_view log_target = "zuno_cast::cast";
+constexpr std::chrono::seconds pause_after_failure{5};
+
+Result<std::unique_ptr<VideoEncoder>> open_encoder(const VideoEncodeSettings& key) {
+  VideoEncoderSettings wanted;
+  wanted.width = key.width;
+  wanted.height = key.height;
+  wanted.fps = key.fps;
+  wanted.kbps = key.video_kbps;
+  wanted.keyframe_secs = key.keyframe_secs;
+  wanted.profile = key.profile;
+  wanted.device = key.device;
+  wanted.vbr = key.vbr;
+  wanted.hevc = key.hevc;
+  return open_video_encoder(wanted);
+}
+
+}  // namespace
+
+EncoderSet::Slot& EncoderSet::slot(const VideoEncodeSettings& key) {
+  for (Slot& slot : slots_) {
+    if (slot.key == key) return slot;
+  }
+  slots_.emplace_back();
+  slots_.back().key = key;
+  return slots_.back();
+}
+
+void EncoderSet::keep_only(const std::vector<VideoEncodeSettings>& wanted) {
+  std::erase_if(slots_, [&](const Slot& slot) {
+    return std::find(wanted.begin(), wanted.end(), slot.key) == wanted.end();
+  });
+}
+
+void EncoderSet::encode(const std::vector<VideoEncodeSettings>& due, const SourcePictures& pictures, int64_t time,
+                        bool key) {
+  std::vector<ParallelWork::Job> jobs;
+  std::vector<Slot*> busy;
+  for (const VideoEncodeSettings& settings : due) {
+    const std::vector<uint8_t>* picture = pictures.find(settings.picture());
+    Slot& one = slot(settings);
+    if (!picture || (!one.encoder && std::chrono::steady_clock::now() < one.next_try)) continue;
+    busy.push_back(&one);
+    jobs.push_back([this, &one, picture, time, key] { work(one, *picture, time, key); });
+  }
+  side_by_side_.run(jobs);
+  for (Slot* one : busy) hand_out(*one);
+}
+
+// Runs beside the other encoders' work and touches nothing but its slot.
+void EncoderSet::work(Slot& one, const std::vector<uint8_t>& picture, int64_t time, bool key) {
+  if (!one.encoder) {
+    auto opened = open_encoder(one.key);
+    if (!opened) {
+      one.problem = opened.error();
+      one.next_try = std::chrono::steady_clock::now() + pause_after_failure;
+      return;
+    }
+    one.encoder = std::move(*opened);
+  }
+  if (key) one.encoder->request_key();
+  auto packets = one.encoder->encode(picture, time);
+  if (packets) {
+    one.packets = std::move(*packets);
+  } else {
+    one.problem = packets.error();
+  }
+}
+
+void EncoderSet::hand_out(Slot& one) {
+  for (const EncodedVideoPacket& packet : one.packets) run_.parts.registry->deliver_picture(run_, one.key, packet);
+  one.packets.clear();
+  if (!one.problem) return;
+  std::string reason = one.problem->full();
+  one.problem.reset();
+  if (one.encoder) {
+    one.encoder.reset();
+    log_message(LogLevel::Warn, log_target,
+                trf("H.264 encoder error, restarting it: {}", "Bộ mã hóa H.264 lỗi, khởi động lại: {}", reason));
+  } else {
+    log_message(LogLevel::Error, log_target,
+                trf("No H.264 encoder for {}: {}", "Không có bộ mã hóa H.264 cho {}: {}", format_video_label(one.key), reason));
+  }
+  run_.parts.registry->report_encoder_problem(run_, one.key, reason);
+}
+
+void EncoderSet::finish() {
+  for (Slot& one : slots_) {
+    if (!one.encoder) continue;
+    auto rest = one.encoder->drain();
+    if (!rest) continue;
+    for (const EncodedVideoPacket& packet : *rest) run_.parts.registry->deliver_picture(run_, one.key, packet);
+  }
+  slots_.clear();
+}
+
+std::vector<std::string> EncoderSet::labels(const std::vector<VideoEncodeSettings>& wanted) const {
+  std::vector<std::string> labels;
+  for (const VideoEncodeSettings& settings : wanted) {
+    for (const Slot& one : slots_) {
+      if (one.encoder && one.key == settings) labels.push_back(format_video_label(settings) + ": " + one.encoder->name());
+    }
+  }
+  return labels;
+}
+
+std::string EncoderSet::any_name() const {
+  for (const Slot& one : slots_) {
+    if (one.encoder) return one.encoder->name();
+  }
+  return {};
+}
+
+bool EncoderSet::all_hardware() const {
+  bool any = false;
+  for (const Slot& one : slots_) {
+    if (!one.encoder) continue;
+    if (!one.encoder->hardware()) return false;
+    any = true;
+  }
+  return any;
+}
+
+}  // namespace zuno

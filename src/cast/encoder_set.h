@@ -1,0 +1,52 @@
+#pragma once
+
+#include <chrono>
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cast/parallel_work.h"
+#include "cast/source_pictures.h"
+
+namespace zuno {
+
+// One encoder for every distinct setting that the pipelines ask for. Those that are due at a tick work side by side,
+// so that the slowest alone decides how long the tick takes. For the video thread.
+class EncoderSet {
+ public:
+  explicit EncoderSet(EngineRun& run) : run_(run) {}
+
+  // Closes the encoders that nobody asks for any more.
+  void keep_only(const std::vector<VideoEncodeSettings>& wanted);
+  // Encodes each one's picture and hands the packets to the pipelines. An encoder that fails is made anew at its next
+  // tick; one that cannot be made is tried again after 5 s, and its pipelines say why they wait.
+  void encode(const std::vector<VideoEncodeSettings>& due, const SourcePictures& pictures, int64_t time, bool key);
+  // Hands out what the encoders still hold and closes them.
+  void finish();
+
+  // "1080p30 6.0 Mbps: x264 H.264", in the order of `wanted`.
+  std::vector<std::string> labels(const std::vector<VideoEncodeSettings>& wanted) const;
+  std::string any_name() const;
+  bool all_hardware() const;
+
+ private:
+  struct Slot {
+    VideoEncodeSettings key;
+    std::unique_ptr<VideoEncoder> encoder;
+    std::chrono::steady_clock::time_point next_try{};
+    std::vector<EncodedVideoPacket> packets;
+    std::optional<Error> problem;
+  };
+
+  Slot& slot(const VideoEncodeSettings& key);
+  void work(Slot& slot, const std::vector<uint8_t>& picture, int64_t time, bool key);
+  void hand_out(Slot& slot);
+
+  EngineRun& run_;
+  std::list<Slot> slots_;
+  ParallelWork side_by_side_;
+};
+
+}  // namespace zuno

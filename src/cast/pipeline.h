@@ -1,0 +1,74 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <variant>
+#include <vector>
+
+#include "base/channel.h"
+#include "base/guarded.h"
+#include "cast/video_settings.h"
+#include "containers/pipeline_message.h"
+
+namespace zuno {
+
+class EngineRun;  // engine_run.h
+
+enum class PipelineState { Connecting, Live, Reconnecting, Stopped, Error };
+std::string_view pipeline_state_name(PipelineState state);
+
+// What the operator sees of a pipeline. Its thread writes most of it, the encoder threads `dropped` and
+// `encoder_problem`.
+struct PipelineStatus {
+  std::string name;
+  PipelineState state = PipelineState::Live;
+  std::optional<std::string> error;            // why it ended, or what goes wrong while it runs
+  std::optional<std::string> encoder_problem;  // why no packets come at present
+  std::optional<std::string> path;             // the file being written
+  double secs = 0;
+  uint64_t bytes = 0;
+  uint64_t dropped = 0;  // packets that found the queue full
+  uint32_t kbps = 0;
+  uint32_t connections = 0;
+
+  bool ended() const { return state == PipelineState::Stopped || state == PipelineState::Error; }
+};
+using SharedStatus = std::shared_ptr<Guarded<PipelineStatus>>;
+
+// Uncompressed pictures and sound for those who send them on as they are.
+struct RawPicture {
+  SharedBytes nv12;
+  int64_t time = 0;
+};
+struct RawSound {
+  std::vector<int16_t> samples;  // interleaved stereo, 48 kHz
+  int64_t time = 0;
+};
+using RawFrameMessage = std::variant<RawPicture, RawSound>;
+
+inline constexpr size_t recording_queue = 600;
+inline constexpr size_t stream_queue = 900;
+inline constexpr size_t live_queue = 300;
+inline constexpr size_t raw_frame_queue = 8;
+
+// One running output: a recording, a stream, a send. Which members are filled says what it gets.
+struct PipelineEntry {
+  Sender<PipelineMessage> packets;
+  Sender<RawFrameMessage> raw_frames;
+  std::optional<VideoEncodeSettings> encode;
+  std::optional<PictureRequest> raw_request;
+  bool multitrack = false;
+
+  std::shared_ptr<std::atomic<bool>> stop = std::make_shared<std::atomic<bool>>(false);
+  SharedStatus status = std::make_shared<Guarded<PipelineStatus>>();
+  std::thread thread;
+  std::shared_ptr<EngineRun> engine;  // keeps the engine running as long as this entry lives
+  std::shared_ptr<void> source;       // and its capture source
+};
+
+}  // namespace zuno

@@ -1,0 +1,163 @@
+#include "cast/pipeline_registry.h"
+
+#include <algorithm>
+
+namespace zuno {
+
+namespace {
+
+bool records_pcm(const VideoEncodeSettings& settings) {
+  return settings.mjpeg || settings.prores != ProResProfile::None;
+}
+
+bool accepts_packets(PipelineEntry& entry) { return entry.packets && entry.encode && !entry.status->lock()->ended(); }
+
+void send(PipelineEntry& entry, PipelineMessage message) {
+  if (entry.packets.send(std::move(message)) == SendResult::Full) ++entry.status->lock()->dropped;
+}
+
+template <class Value>
+void sort_and_unite(std::vector<Value>& values) {
+  std::sort(values.begin(), values.end());
+  values.erase(std::unique(values.begin(), values.end()), values.end());
+}
+
+}  // namespace
+
+std::string_view pipeline_state_name(PipelineState state) {
+  switch (state) {
+    case PipelineState::Connecting: return "connecting";
+    case PipelineState::Live: return "live";
+    case PipelineState::Reconnecting: return "reconnecting";
+    case PipelineState::Stopped: return "stopped";
+    case PipelineState::Error: return "error";
+  }
+  return "error";
+}
+
+std::optional<PipelineEntry> PipelineRegistry::put(const std::string& name, PipelineEntry entry) {
+  auto entries = entries_.lock();
+  std::optional<PipelineEntry> previous;
+  auto found = entries->find(name);
+  if (found != entries->end()) {
+    previous = std::move(found->second);
+    found->second = std::move(entry);
+  } else {
+    entries->emplace(name, std::move(entry));
+  }
+  return previous;
+}
+
+std::optional<PipelineEntry> PipelineRegistry::take(const std::string& name) {
+  auto entries = entries_.lock();
+  auto found = entries->find(name);
+  if (found == entries->end()) return {};
+  std::optional<PipelineEntry> entry = std::move(found->second);
+  entries->erase(found);
+  return entry;
+}
+
+std::vector<std::string> PipelineRegistry::names() {
+  std::vector<std::string> names;
+  auto entries = entries_.lock();
+  for (auto& [name, entry] : *entries) names.push_back(name);
+  return names;
+}
+
+SharedStatus PipelineRegistry::status_of(const std::string& name) {
+  auto entries = entries_.lock();
+  auto found = entries->find(name);
+  return found == entries->end() ? nullptr : found->second.status;
+}
+
+std::vector<NamedStatus> PipelineRegistry::statuses() {
+  std::vector<NamedStatus> statuses;
+  auto entries = entries_.lock();
+  for (auto& [name, entry] : *entries) statuses.push_back({name, entry.status->copy()});
+  return statuses;
+}
+
+void PipelineRegistry::for_each(const EngineRun& run, const std::function<void(PipelineEntry&)>& body) {
+  auto entries = entries_.lock();
+  for (auto& [name, entry] : *entries) {
+    if (entry.engine.get() == &run) body(entry);
+  }
+}
+
+PictureDemand PipelineRegistry::picture_demand(const EngineRun& run) {
+  PictureDemand demand;
+  for_each(run, [&](PipelineEntry& entry) {
+    if (entry.encode && !entry.status->lock()->ended()) {
+      VideoEncodeSettings key = entry.encode->encoder_key();
+      if (std::find(demand.encodings.begin(), demand.encodings.end(), key) == demand.encodings.end()) {
+        demand.encodings.push_back(std::move(key));
+      }
+    }
+    if (entry.raw_request) demand.raw.push_back(*entry.raw_request);
+  });
+  sort_and_unite(demand.raw);
+  return demand;
+}
+
+SoundDemand PipelineRegistry::sound_demand(const EngineRun& run) {
+  SoundDemand demand;
+  for_each(run, [&](PipelineEntry& entry) {
+    demand.raw |= static_cast<bool>(entry.raw_frames);
+    demand.packets |= static_cast<bool>(entry.packets);
+    if (!entry.encode) return;
+    demand.pcm |= records_pcm(*entry.encode);
+    if (!entry.encode->mjpeg) demand.aac_kbps.push_back(entry.encode->audio_kbps);
+    if (entry.multitrack) demand.track_kbps.push_back(entry.encode->audio_kbps);
+  });
+  sort_and_unite(demand.aac_kbps);
+  sort_and_unite(demand.track_kbps);
+  return demand;
+}
+
+void PipelineRegistry::deliver_picture(const EngineRun& run, const VideoEncodeSettings& encoder_key,
+                                       const EncodedVideoPacket& packet) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (!accepts_packets(entry) || entry.encode->encoder_key() != encoder_key) return;
+    entry.status->lock()->encoder_problem.reset();
+    send(entry, packet);
+  });
+}
+
+void PipelineRegistry::report_encoder_problem(const EngineRun& run, const VideoEncodeSettings& encoder_key,
+                                              const std::string& problem) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (entry.encode && entry.encode->encoder_key() == encoder_key) entry.status->lock()->encoder_problem = problem;
+  });
+}
+
+void PipelineRegistry::deliver_raw_picture(const EngineRun& run, const PictureRequest& request, const RawPicture& picture) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (entry.raw_frames && entry.raw_request == request) entry.raw_frames.send(picture);
+  });
+}
+
+void PipelineRegistry::deliver_raw_sound(const EngineRun& run, const std::vector<int16_t>& samples, int64_t time) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (entry.raw_frames) entry.raw_frames.send(RawSound{samples, time});
+  });
+}
+
+void PipelineRegistry::deliver_pcm(const EngineRun& run, const PcmBlock& block) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (accepts_packets(entry) && records_pcm(*entry.encode)) send(entry, block);
+  });
+}
+
+void PipelineRegistry::deliver_aac(const EngineRun& run, uint32_t kbps, const AacPacket& packet) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (accepts_packets(entry) && entry.encode->audio_kbps == kbps) send(entry, packet);
+  });
+}
+
+void PipelineRegistry::deliver_track(const EngineRun& run, uint32_t kbps, const TrackAacPacket& packet) {
+  for_each(run, [&](PipelineEntry& entry) {
+    if (entry.multitrack && entry.packets && entry.encode && entry.encode->audio_kbps == kbps) entry.packets.send(packet);
+  });
+}
+
+}  // namespace zuno

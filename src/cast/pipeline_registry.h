@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "cast/pipeline.h"
+
+namespace zuno {
+
+// What the pipelines of one engine run ask for at one tick, without repetitions.
+struct PictureDemand {
+  std::vector<VideoEncodeSettings> encodings;  // encoder keys
+  std::vector<PictureRequest> raw;             // sorted
+};
+struct SoundDemand {
+  std::vector<uint32_t> aac_kbps, track_kbps;  // ascending
+  bool raw = false, pcm = false;
+  bool packets = false;  // somebody has a packet queue
+};
+
+struct NamedStatus {
+  std::string id;
+  PipelineStatus status;
+};
+
+// The running pipelines by name. The encoder threads hand out through it what they make: nothing here waits, and a
+// pipeline whose queue is full loses the packet and counts it. A run of the engine serves only its own pipelines.
+class PipelineRegistry {
+ public:
+  // Puts the entry in; what was there under that name comes back and is the caller's to end.
+  std::optional<PipelineEntry> put(const std::string& name, PipelineEntry entry);
+  std::optional<PipelineEntry> take(const std::string& name);
+  std::vector<std::string> names();
+  // Null when there is none of that name.
+  SharedStatus status_of(const std::string& name);
+  std::vector<NamedStatus> statuses();  // sorted by name
+
+  PictureDemand picture_demand(const EngineRun& run);
+  SoundDemand sound_demand(const EngineRun& run);
+
+  void deliver_picture(const EngineRun& run, const VideoEncodeSettings& encoder_key, const EncodedVideoPacket& packet);
+  void report_encoder_problem(const EngineRun& run, const VideoEncodeSettings& encoder_key, const std::string& problem);
+  void deliver_raw_picture(const EngineRun& run, const PictureRequest& request, const RawPicture& picture);
+  void deliver_raw_sound(const EngineRun& run, const std::vector<int16_t>& samples, int64_t time);
+  void deliver_pcm(const EngineRun& run, const PcmBlock& block);
+  void deliver_aac(const EngineRun& run, uint32_t kbps, const AacPacket& packet);
+  void deliver_track(const EngineRun& run, uint32_t kbps, const TrackAacPacket& packet);
+
+ private:
+  void for_each(const EngineRun& run, const std::function<void(PipelineEntry&)>& body);
+
+  Guarded<std::map<std::string, PipelineEntry>> entries_;
+};
+
+}  // namespace zuno

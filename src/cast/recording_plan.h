@@ -1,0 +1,32 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "cast/recording_thread.h"
+#include "cast/video_settings.h"
+#include "model/settings.h"
+
+namespace zuno {
+
+struct App;
+
+// A recorder's settings and the present show, turned into what the recording needs.
+struct RecordingSpec {
+  std::string label;  // "Recording 1"
+  VideoEncodeSettings video;
+  RecordingTarget target;  // its picture size and rate are filled in when the recording starts
+  SplitLimits split;
+  bool multitrack = false;
+};
+
+// `number` counts recorders from 1.
+RecordingSpec build_recording_plan(App& app, size_t number, const RecorderCfg& recorder);
+
+VideoEncodeSettings encoder_profile_from_quality(std::string_view source, const EncodeQuality& quality);
+
+// "Zuno" in the user's folder for videos.
+std::filesystem::path default_recording_folder();
+
+}  // namespace zuno

@@ -1,0 +1,142 @@
+#include "cast/recording_thread.h"
+
+#include <chrono>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace zuno {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr std::string_view log_target = "zuno_cast::cast";
+
+// None for messages that are no sound.
+std::optional<int64_t> sound_time(const PipelineMessage& message) {
+  if (auto* aac = std::get_if<AacPacket>(&message)) return aac->time;
+  if (auto* track = std::get_if<TrackAacPacket>(&message)) return track->packet.time;
+  if (auto* pcm = std::get_if<PcmBlock>(&message)) return pcm->time;
+  return {};
+}
+
+class Recording {
+ public:
+  explicit Recording(RecordingJob job) : job_(std::move(job)), writer_(std::move(job_.writer)) {}
+
+  void run() {
+    Result<> result = work();
+    if (previous_) {
+      Result<> finished = previous_->finish();
+      if (result) result = finished;
+    }
+    Result<> finished = writer_->finish();
+    if (result) result = finished;
+    update_status();
+    if (!result) {
+      log_message(LogLevel::Error, log_target, trf("Recording failed: {}", "Ghi hình lỗi: {}", result.error().full()));
+    }
+    auto status = job_.status->lock();
+    status->state = result ? PipelineState::Stopped : PipelineState::Error;
+    if (!result) status->error = result.error().full();
+  }
+
+ private:
+  Result<> work() {
+    while (true) {
+      auto message = job_.packets.receive_for(std::chrono::milliseconds(200));
+      if (message.state == ReceiveState::Closed) return {};
+      if (message) TRY(take(*message));
+      report_lost_copy();
+      if (Clock::now() - reported_ >= std::chrono::seconds(1)) update_status();
+      if (!*job_.stop) continue;
+      while (auto rest = job_.packets.try_receive()) TRY(take(*rest));
+      return {};
+    }
+  }
+
+  Result<> take(const PipelineMessage& message) {
+    auto* picture = std::get_if<EncodedVideoPacket>(&message);
+    if (picture && picture->key && is_part_full()) TRY(begin_next_part(picture->time));
+    if (previous_) {
+      // Sound is encoded a little later than the picture: what belongs before the cut goes into the part before it.
+      std::optional<int64_t> time = sound_time(message);
+      if (time && *time < cut_) return previous_->write(message);
+      constexpr int64_t late_sound = 3'000'000;  // the tracks come one after the other
+      if (std::max(time.value_or(0), picture ? picture->time : 0) >= cut_ + late_sound) TRY(finish_previous_part());
+    }
+    return writer_->write(message);
+  }
+
+  bool is_part_full() const {
+    auto age = std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - writer_->opened()).count();
+    const SplitLimits& split = job_.split;
+    return (split.secs > 0 && static_cast<uint64_t>(age) >= split.secs) ||
+           (split.bytes > 0 && writer_->files().size() >= split.bytes);
+  }
+
+  Result<> begin_next_part(int64_t time) {
+    if (previous_) TRY(finish_previous_part());
+    auto next = TRY(RecordingWriter::open(job_.target, ++part_));
+    previous_ = std::exchange(writer_, std::move(next));
+    cut_ = time;
+    lost_copy_.reset();  // the next part tries every folder again
+    std::string path = writer_->files().paths().front();
+    {
+      auto status = job_.status->lock();
+      status->path = path;
+      status->error.reset();
+    }
+    log_message(LogLevel::Info, log_target, trf("Recording continues in a new file: {}", "Ghi hình sang tệp mới: {}", path));
+    return {};
+  }
+
+  Result<> finish_previous_part() {
+    std::unique_ptr<RecordingWriter> part = std::move(previous_);
+    finished_bytes_ += part->files().size();
+    return part->finish();
+  }
+
+  // One of two copies cannot be written: the other goes on, and the operator hears of it at once.
+  void report_lost_copy() {
+    std::optional<Error> lost = writer_->files().lost_copy();
+    if (!lost || lost_copy_ == lost) return;
+    lost_copy_ = lost;
+    std::string text = trf("One copy of the recording stopped, the other goes on: {}",
+                           "Một bản ghi đã dừng, bản còn lại vẫn tiếp tục: {}", lost->full());
+    std::string path = writer_->files().paths().front();
+    {
+      auto status = job_.status->lock();
+      status->error = text;
+      status->path = path;
+    }
+    log_message(LogLevel::Error, log_target, text);
+  }
+
+  void update_status() {
+    uint64_t bytes = finished_bytes_ + (previous_ ? previous_->files().size() : 0) + writer_->files().size();
+    auto now = Clock::now();
+    auto secs = std::max<int64_t>(std::chrono::duration_cast<std::chrono::seconds>(now - reported_).count(), 1);
+    auto status = job_.status->lock();
+    status->secs = std::chrono::duration<double>(now - started_).count();
+    status->kbps = bytes > reported_bytes_ ? static_cast<uint32_t>((bytes - reported_bytes_) / 125 / static_cast<uint64_t>(secs)) : 0;
+    status->bytes = bytes;
+    reported_ = now;
+    reported_bytes_ = bytes;
+  }
+
+  RecordingJob job_;
+  std::unique_ptr<RecordingWriter> writer_;
+  std::unique_ptr<RecordingWriter> previous_;  // still takes the last sound before the cut
+  int64_t cut_ = 0;
+  uint32_t part_ = 1;
+  std::optional<Error> lost_copy_;
+  Clock::time_point started_ = Clock::now(), reported_ = started_;
+  uint64_t finished_bytes_ = 0, reported_bytes_ = 0;
+};
+
+}  // namespace
+
+void run_recording_thread(RecordingJob job) { Recording(std::move(job)).run(); }
+
+}  // namespace zuno

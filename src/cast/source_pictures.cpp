@@ -1,0 +1,49 @@
+#include "cast/source_pictures.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+
+namespace zuno {
+
+void SourcePictures::keep_only(const std::vector<PictureRequest>& wanted) {
+  std::erase_if(readers_, [&](const auto& entry) {
+    return std::find(wanted.begin(), wanted.end(), entry.first) == wanted.end();
+  });
+}
+
+void SourcePictures::capture(const std::vector<PictureRequest>& due) {
+  std::map<std::string, CaptureTarget> targets;
+  for (const PictureRequest& request : due) {
+    auto known = targets.find(request.source);
+    if (known == targets.end()) {
+      known = targets.emplace(request.source, resolver_ ? resolver_(request.source) : CaptureTarget{}).first;
+    }
+    Size size{static_cast<int32_t>(request.width), static_cast<int32_t>(request.height)};
+    FrameReader& reader = readers_.try_emplace(request, size).first->second;
+    if (PixelGrabber* open = grabber()) reader.read(*open, known->second);
+  }
+}
+
+const std::vector<uint8_t>* SourcePictures::find(const PictureRequest& request) const {
+  auto found = readers_.find(request);
+  return found == readers_.end() ? nullptr : &found->second.picture();
+}
+
+PixelGrabber* SourcePictures::grabber() {
+  if (grabber_) return grabber_.get();
+  auto now = std::chrono::steady_clock::now();
+  if (now < next_try_) return nullptr;
+  next_try_ = now + std::chrono::seconds(3);
+  auto opened = open_pixel_grabber();
+  if (opened) {
+    grabber_ = std::move(*opened);
+  } else {
+    log_message(LogLevel::Warn, "zuno_cast::cast",
+                trf("The screen cannot be captured: {}", "Không chụp được màn hình: {}", opened.error().full()));
+  }
+  return grabber_.get();
+}
+
+}  // namespace zuno

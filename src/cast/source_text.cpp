@@ -1,0 +1,65 @@
+#include "cast/source_text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "base/strings.h"
+
+namespace zuno {
+
+namespace {
+
+std::optional<uint64_t> read_number(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  uint64_t value = 0;
+  auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) return {};
+  return value;
+}
+
+double read_position(std::string_view text) {
+  double value = 0;
+  auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (text.empty() || problem != std::errc() || end != text.data() + text.size() || std::isnan(value)) return 50;
+  return std::clamp(value, 0.0, 100.0);
+}
+
+}  // namespace
+
+std::string normal_source(std::string_view text) {
+  std::string_view source = trimmed(text);
+  return source.empty() ? "pgm:0" : std::string(source);
+}
+
+CaptureSource parse_capture_source(std::string_view text) {
+  std::string whole = normal_source(text);
+  std::string_view rest = whole;
+  auto begins = [&](std::string_view word) {
+    if (!rest.starts_with(word)) return false;
+    rest.remove_prefix(word.size());
+    return true;
+  };
+  if (whole == "mv") return {.form = SourceForm::Multiview};
+  if (whole.size() > 4 && begins("mon:")) return {.form = SourceForm::Monitor, .id = std::string(rest)};
+  if (begins("in:")) return {.form = SourceForm::Input, .id = std::string(rest)};
+  if (begins("pvw:")) return {.form = SourceForm::Preview, .screen = read_number(rest)};
+  if (begins("clean:")) return {.form = SourceForm::Clean, .screen = read_number(rest)};
+  if (begins("vfit:")) return {.form = SourceForm::UprightFit, .screen = read_number(rest)};
+  if (begins("vpgm:")) {
+    size_t colon = rest.find(':');
+    double position = colon == std::string_view::npos ? 50 : read_position(rest.substr(colon + 1));
+    return {.form = SourceForm::UprightSlice, .screen = read_number(rest.substr(0, colon)), .position = position};
+  }
+  if (begins("pgm:")) return {.form = SourceForm::Program, .screen = read_number(rest)};
+  return {};
+}
+
+Rect upright_slice(Rect program, double position) {
+  int32_t width = static_cast<int32_t>(std::lround(program.h * 9.0 / 16.0));
+  width = std::min(std::max(width, 2), std::max(program.w, 2)) & ~1;
+  auto offset = static_cast<int32_t>(std::lround(position * (program.w - width) / 100.0));
+  return {program.x + offset, program.y, width, program.h};
+}
+
+}  // namespace zuno

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/geometry.h"
+
+namespace zuno {
+
+// What a recording, a stream or a send takes its picture from, as the settings store it:
+//
+//   pgm:N          Program of screen N (from 0) as the audience sees it; also what an empty text means
+//   clean:N        the same without its overlays
+//   vpgm:N:P       an upright 9:16 slice of it; P = 0 (left) to 100 (right), 50 when missing
+//   vfit:N         all of it, for an upright picture
+//   pvw:N          Preview of screen N, played on a hidden screen
+//   in:ID          the input with that id, played on a hidden screen
+//   mon:NAME       a whole monitor
+//   mv             the multiview
+enum class SourceForm { Program, Clean, UprightSlice, UprightFit, Preview, Input, Monitor, Multiview };
+
+struct CaptureSource {
+  SourceForm form = SourceForm::Program;
+  std::optional<uint64_t> screen;  // none when the text names none
+  double position = 50;
+  std::string id;  // of the input or the monitor
+  bool operator==(const CaptureSource&) const = default;
+};
+
+// Without blanks around it; "pgm:0" when nothing is left.
+std::string normal_source(std::string_view text);
+// Anything unknown is Program of screen 0.
+CaptureSource parse_capture_source(std::string_view text);
+
+// The slice of an upright picture; `position` in percent.
+Rect upright_slice(Rect program, double position);
+
+}  // namespace zuno

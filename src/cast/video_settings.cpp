@@ -1,0 +1,39 @@
+#include "cast/video_settings.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zuno {
+
+namespace {
+
+std::string_view prores_name(ProResProfile profile) {
+  switch (profile) {
+    case ProResProfile::Proxy: return "ProRes 422 Proxy";
+    case ProResProfile::Lt: return "ProRes 422 LT";
+    case ProResProfile::Hq: return "ProRes 422 HQ";
+    default: return "ProRes 422";
+  }
+}
+
+}  // namespace
+
+VideoEncodeSettings clamp_video_settings(VideoEncodeSettings settings, uint32_t engine_fps) {
+  settings.width = std::clamp(settings.width, 320u, 3840u) & ~1u;
+  settings.height = std::clamp(settings.height, 240u, 2160u) & ~1u;
+  if (settings.fps == 0 || settings.fps > engine_fps) settings.fps = engine_fps;
+  settings.video_kbps = std::clamp(settings.video_kbps, 300u, 60'000u);
+  settings.audio_kbps = std::clamp(settings.audio_kbps, 64u, 320u);
+  settings.keyframe_secs = std::clamp(settings.keyframe_secs, 1u, 10u);
+  return settings;
+}
+
+std::string format_video_label(const VideoEncodeSettings& settings) {
+  std::string size = fmt::format("{}p{}", settings.height, settings.fps);
+  if (settings.mjpeg) return size + " MJPEG";
+  if (settings.prores != ProResProfile::None) return fmt::format("{} {}", size, prores_name(settings.prores));
+  return fmt::format("{} {:.1f} Mbps{}", size, static_cast<float>(settings.video_kbps) / 1000, settings.hevc ? " HEVC" : "");
+}
+
+}  // namespace zuno

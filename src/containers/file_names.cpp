@@ -1,0 +1,48 @@
+#include "containers/file_names.h"
+
+#include <fmt/format.h>
+
+#include "base/strings.h"
+
+namespace zuno {
+
+namespace {
+
+void replace_all(std::string& text, std::string_view token, std::string_view value) {
+  for (size_t at = 0; (at = text.find(token, at)) != std::string::npos; at += value.size()) {
+    text.replace(at, token.size(), value);
+  }
+}
+
+std::string without_forbidden(std::string_view name) {
+  std::string clean;
+  for (size_t i = 0; i < name.size(); ++i) {
+    auto byte = static_cast<unsigned char>(name[i]);
+    auto next = i + 1 < name.size() ? static_cast<unsigned char>(name[i + 1]) : 0;
+    if (byte == 0xc2 && next >= 0x80 && next <= 0x9f) {  // the control characters 128 to 159
+      clean += '_';
+      ++i;
+    } else if (byte < 32 || byte == 127 || std::string_view("\"*/:<>?\\|").find(name[i]) != std::string_view::npos) {
+      clean += '_';
+    } else {
+      clean += name[i];
+    }
+  }
+  return clean;
+}
+
+}  // namespace
+
+std::string expand_name_template(std::string_view pattern, uint32_t part, std::time_t now) {
+  std::string name(trimmed(pattern));
+  if (name.empty()) name = "Zuno_{date}_{time}";
+  std::tm local{};
+  localtime_r(&now, &local);
+  replace_all(name, "{date}", fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday));
+  replace_all(name, "{time}", fmt::format("{:02}-{:02}-{:02}", local.tm_hour, local.tm_min, local.tm_sec));
+  replace_all(name, "{part}", fmt::format("{:03}", part));
+  name = trimmed(without_forbidden(name));
+  return name.empty() ? "Zuno" : name;
+}
+
+}  // namespace zuno

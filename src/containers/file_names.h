@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <string>
+#include <string_view>
+
+namespace zuno {
+
+// A file name without extension from the operator's pattern: {date}, {time} and {part} are filled in, and every
+// character that some system refuses in file names becomes "_". A blank pattern is "Zuno_{date}_{time}".
+std::string expand_name_template(std::string_view pattern, uint32_t part, std::time_t now = std::time(nullptr));
+
+}  // namespace zuno

@@ -1,0 +1,226 @@
+#include "containers/mp4_writer.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "containers/mp4_boxes.h"
+
+namespace zuno {
+
+namespace {
+
+constexpr uint32_t sound_rate = 48'000;
+constexpr uint32_t aac_samples = 1024;
+constexpr int64_t fragment_time = 5'000'000;  // 100 ns
+constexpr size_t fragment_bytes = 16u << 20;
+
+void append_u32(std::vector<uint8_t>& out, uint64_t value) {
+  for (int shift = 24; shift >= 0; shift -= 8) out.push_back(static_cast<uint8_t>(value >> shift));
+}
+
+class Mp4Writer final : public ContainerWriter {
+ public:
+  Mp4Writer(const ContainerSettings& settings, WriteAt write)
+      : settings_(settings), quicktime_(settings.container == Container::Mov), write_(std::move(write)) {
+    Mp4Track video;
+    video.kind = TrackKind::Video;
+    video.name = "Video";
+    video.time_scale = settings.fps * 1000;
+    video.width = settings.width;
+    video.height = settings.height;
+    video.hevc = settings.hevc;
+    add_track(std::move(video));
+    if (!settings.sound) return;
+    add_sound("Sound");
+    if (!settings.multitrack) return;
+    add_sound("Microphones");
+    add_sound("Program sound (video, PowerPoint, web)");
+  }
+
+  Result<> write(const PipelineMessage& message) override {
+    if (auto* picture = std::get_if<EncodedVideoPacket>(&message)) return write_picture(*picture);
+    if (auto* sound = std::get_if<AacPacket>(&message)) return write_sound(1, *sound);
+    if (auto* track = std::get_if<TrackAacPacket>(&message)) {
+      return write_sound(track->track == SoundTrack::Microphones ? 2 : 3, track->packet);
+    }
+    return {};
+  }
+
+  Result<> finish() override {
+    if (!zero_) return {};
+    TRY(write_fragment());
+    // Behind the fragments first, so that the file can be played whatever happens between these steps.
+    uint64_t end = position_;
+    TRY(append(movie_box(tracks(), quicktime_)));
+    std::vector<uint8_t> cover;  // a media data box over all fragments, with a 64-bit size
+    append_u32(cover, 1);
+    cover.insert(cover.end(), {'m', 'd', 'a', 't'});
+    append_u32(cover, (end - cover_at_) >> 32);
+    append_u32(cover, end - cover_at_);
+    TRY(write_(cover_at_, std::move(cover)));
+    // The old description is now mere data; tools that search the bytes must not find its boxes.
+    return write_(cover_at_ + cover_size, std::vector<uint8_t>(description_size_));
+  }
+
+ private:
+  static constexpr uint64_t cover_size = 16;
+
+  struct TrackState {
+    Mp4Track track;
+    std::optional<uint64_t> last_time;  // of the newest sample, in the track's scale
+    // What the next fragment will hold.
+    size_t first = 0;
+    uint64_t fragment_start = 0;
+    std::vector<uint8_t> data;
+  };
+
+  void add_track(Mp4Track track) {
+    states_.emplace_back();
+    states_.back().track = std::move(track);
+  }
+  void add_sound(std::string name) {
+    Mp4Track track;
+    track.kind = TrackKind::Sound;
+    track.name = std::move(name);
+    track.time_scale = sound_rate;
+    track.kbps = settings_.audio_kbps;
+    add_track(std::move(track));
+  }
+
+  std::vector<Mp4Track> tracks() {
+    std::vector<Mp4Track> tracks;
+    for (TrackState& state : states_) tracks.push_back(std::move(state.track));
+    return tracks;
+  }
+
+  Result<> append(std::vector<uint8_t> bytes) {
+    uint64_t at = position_;
+    position_ += bytes.size();
+    return write_(at, std::move(bytes));
+  }
+
+  Result<> begin(const EncodedVideoPacket& picture) {
+    parameters_ = find_parameter_sets(*picture.data, settings_.hevc);
+    if (!parameters_.complete()) return {};
+    states_[0].track.configuration = decoder_configuration(parameters_);
+    std::vector<uint8_t> head = file_type_box(quicktime_);
+    cover_at_ = head.size();
+    append_u32(head, cover_size);
+    head.insert(head.end(), {'f', 'r', 'e', 'e'});
+    head.resize(head.size() + 8);
+    std::vector<Mp4Track> described;
+    for (const TrackState& state : states_) described.push_back(state.track);
+    std::vector<uint8_t> description = fragmented_movie_box(described, quicktime_);
+    description_size_ = description.size();
+    head.insert(head.end(), description.begin(), description.end());
+    zero_ = fragment_time_ = picture.time;
+    return append(std::move(head));
+  }
+
+  Result<> write_picture(const EncodedVideoPacket& picture) {
+    if (!zero_) {
+      if (!picture.key) return {};
+      TRY(begin(picture));
+      if (!zero_) return {};
+    }
+    if (picture.time - fragment_time_ >= fragment_time || states_[0].data.size() > fragment_bytes) {
+      set_last_duration(states_[0], scaled(states_[0], picture.time));
+      TRY(write_fragment());
+      fragment_time_ = picture.time;
+    }
+    TrackState& state = states_[0];
+    size_t before = state.data.size();
+    for (ByteSpan nal : split_annexb_nals(*picture.data)) {
+      if (is_known_parameter(nal)) continue;
+      append_u32(state.data, nal.size());
+      state.data.insert(state.data.end(), nal.begin(), nal.end());
+    }
+    add_sample(state, picture.time, state.data.size() - before, picture.key, 1000);
+    return {};
+  }
+
+  // Sets that the file's description already holds are left out of the pictures; others (a restarted encoder) stay.
+  bool is_known_parameter(ByteSpan nal) const {
+    auto equals = [&](const std::vector<uint8_t>& set) { return std::equal(nal.begin(), nal.end(), set.begin(), set.end()); };
+    switch (nal_kind(nal, settings_.hevc)) {
+      case NalKind::Delimiter: return true;
+      case NalKind::VideoParameters: return equals(parameters_.video);
+      case NalKind::SequenceParameters: return equals(parameters_.sequence);
+      case NalKind::PictureParameters: return equals(parameters_.picture);
+      default: return false;
+    }
+  }
+
+  Result<> write_sound(size_t track, const AacPacket& packet) {
+    if (!zero_ || track >= states_.size() || packet.time < *zero_) return {};
+    TrackState& state = states_[track];
+    state.data.insert(state.data.end(), packet.data->begin(), packet.data->end());
+    add_sample(state, packet.time, packet.data->size(), true, aac_samples);
+    return {};
+  }
+
+  uint64_t scaled(const TrackState& state, int64_t time) const {
+    auto since = static_cast<uint64_t>(std::max<int64_t>(time - *zero_, 0));
+    return (since * state.track.time_scale + 5'000'000) / 10'000'000;
+  }
+
+  void add_sample(TrackState& state, int64_t time, size_t size, bool key, uint32_t usual_duration) {
+    uint64_t at = scaled(state, time);
+    if (state.last_time) {
+      at = std::max(at, *state.last_time + 1);
+      set_last_duration(state, at);
+    } else {
+      state.track.start = at;
+    }
+    if (state.first == state.track.samples.size()) state.fragment_start = at;
+    state.track.samples.push_back({static_cast<uint32_t>(size), usual_duration, key});
+    state.last_time = at;
+  }
+
+  // A sample lasts until the next one; only the very last keeps the usual time.
+  void set_last_duration(TrackState& state, uint64_t next) {
+    if (state.last_time && next > *state.last_time) {
+      state.track.samples.back().duration = static_cast<uint32_t>(next - *state.last_time);
+    }
+  }
+
+  Result<> write_fragment() {
+    std::vector<Mp4Run> runs;
+    for (size_t i = 0; i < states_.size(); ++i) {
+      TrackState& state = states_[i];
+      auto& samples = state.track.samples;
+      if (state.first == samples.size()) continue;
+      runs.push_back({static_cast<uint32_t>(i), state.fragment_start,
+                      {samples.begin() + static_cast<ptrdiff_t>(state.first), samples.end()},
+                      static_cast<uint32_t>(state.data.size())});
+    }
+    if (runs.empty()) return {};
+    std::vector<uint8_t> bytes = fragment_boxes(++fragments_, runs);
+    for (const Mp4Run& run : runs) {
+      TrackState& state = states_[run.track];
+      state.track.chunks.push_back({position_ + bytes.size(), static_cast<uint32_t>(run.samples.size())});
+      bytes.insert(bytes.end(), state.data.begin(), state.data.end());
+      state.data.clear();
+      state.first = state.track.samples.size();
+    }
+    return append(std::move(bytes));
+  }
+
+  ContainerSettings settings_;
+  bool quicktime_;
+  WriteAt write_;
+  std::vector<TrackState> states_;
+  ParameterSets parameters_;
+  std::optional<int64_t> zero_;
+  int64_t fragment_time_ = 0;
+  uint32_t fragments_ = 0;
+  uint64_t position_ = 0, cover_at_ = 0, description_size_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<ContainerWriter> make_mp4_writer(const ContainerSettings& settings, WriteAt write) {
+  return std::make_unique<Mp4Writer>(settings, std::move(write));
+}
+
+}  // namespace zuno

@@ -1,0 +1,258 @@
+#include "containers/recording_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+
+namespace zuno {
+
+namespace {
+
+using SharedBlock = std::shared_ptr<const std::vector<uint8_t>>;
+
+// What may wait for one disk: ten seconds at the highest bit rate, a minute and more at the usual ones.
+constexpr size_t backlog_limit = 96u << 20;
+// A disk that takes nothing for so long will not come back while we wait for it.
+constexpr std::chrono::seconds patience{15};
+
+Result<> write_fully(int file, const std::vector<uint8_t>& bytes, uint64_t offset) {
+  for (size_t done = 0; done < bytes.size();) {
+    ssize_t written = pwrite(file, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
+    if (written < 0 && errno == EINTR) continue;
+    if (written <= 0) return std::unexpected(system_error(written < 0 ? errno : ENOSPC));
+    done += static_cast<size_t>(written);
+  }
+  return {};
+}
+
+// A deleted file takes every byte and keeps none.
+Result<> still_there(int file) {
+  struct stat facts {};
+  if (fstat(file, &facts) != 0) return std::unexpected(system_error(errno));
+  if (facts.st_nlink == 0) return fail(std::string(tr("the file was deleted", "tệp đã bị xóa")));
+  return {};
+}
+
+}  // namespace
+
+// Shared with its thread, which outlives the recording when the disk hangs.
+struct RecordingFiles::Copy {
+  struct Block {
+    uint64_t offset;
+    SharedBlock bytes;
+  };
+
+  std::filesystem::path path;
+  int file = -1;
+
+  std::mutex lock;
+  std::condition_variable changed;
+  std::deque<Block> blocks;
+  size_t waiting = 0;     // bytes
+  uint64_t progress = 0;  // blocks done
+  bool closing = false, closed = false;
+  std::optional<Error> failure;
+
+  bool usable() {
+    std::lock_guard held(lock);
+    return !failure;
+  }
+
+  void lose(Error reason) {
+    std::lock_guard held(lock);
+    if (!failure) failure = std::move(reason);
+    blocks.clear();
+    waiting = 0;
+    changed.notify_all();
+  }
+
+  // The body of the copy's thread.
+  void run() {
+    while (true) {
+      Block block;
+      {
+        std::unique_lock held(lock);
+        changed.wait(held, [&] { return !blocks.empty() || closing || failure; });
+        if (failure || blocks.empty()) break;
+        block = std::move(blocks.front());
+        blocks.pop_front();
+      }
+      Result<> written = write_fully(file, *block.bytes, block.offset);
+      if (written) written = still_there(file);
+      if (!written) {
+        lose(written.error());
+        break;
+      }
+      std::lock_guard held(lock);
+      if (!failure) waiting -= block.bytes->size();
+      ++progress;
+      changed.notify_all();
+    }
+    int result = ::close(file);  // network disks report a full disk only here
+    int reason = errno;
+    if (result != 0) lose(system_error(reason));
+    std::lock_guard held(lock);
+    closed = true;
+    changed.notify_all();
+  }
+
+  // Waits while the disk gets on with its work, until `done` holds.
+  template <class Condition>
+  bool wait_for(Condition done) {
+    std::unique_lock held(lock);
+    while (!done()) {
+      uint64_t before = progress;
+      if (!changed.wait_for(held, patience, [&] { return done() || progress != before; })) return false;
+    }
+    return true;
+  }
+};
+
+Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector<std::filesystem::path>& folders,
+                                                               const std::string& stem, const std::string& extension) {
+  if (folders.empty()) return fail("no recording folder");
+  std::unique_ptr<RecordingFiles> files(new RecordingFiles);
+  std::vector<std::filesystem::path> usable;
+  std::optional<Error> first_error;
+  auto refuse = [&](size_t place, Error reason) {
+    std::string text =
+        place > 0 ? trf("Backup recording folder unusable: {}", "Không dùng được thư mục ghi dự phòng: {}", reason.full())
+                  : trf("Recording folder unusable: {}", "Không dùng được thư mục ghi hình: {}", reason.full());
+    log_message(LogLevel::Warn, "zuno_cast::cast", text);
+    files->unusable_ = Error(folders[place].string(), reason);
+    if (!first_error) first_error = std::move(reason);
+  };
+  for (size_t i = 0; i < folders.size(); ++i) {
+    std::error_code problem;
+    std::filesystem::create_directories(folders[i], problem);
+    if (problem) {
+      refuse(i, Error(problem.message()));
+    } else if (i == 0 || !std::filesystem::equivalent(folders[0], folders[i], problem)) {  // two names of one folder
+      usable.push_back(folders[i]);
+    }
+  }
+
+  // The same free name in every folder.
+  for (int attempt = 1; !usable.empty() && files->copies_.empty(); ++attempt) {
+    std::string name = stem + (attempt == 1 ? "" : "_" + std::to_string(attempt)) + "." + extension;
+    bool taken = false;
+    for (auto folder = usable.begin(); folder != usable.end() && !taken;) {
+      std::filesystem::path path = *folder / name;
+      int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644);
+      if (file >= 0) {
+        auto copy = std::make_shared<Copy>();
+        copy->path = path;
+        copy->file = file;
+        files->copies_.push_back(std::move(copy));
+        ++folder;
+      } else if (errno == EEXIST) {
+        taken = true;
+      } else {
+        refuse(*folder == folders.front() ? 0 : 1, system_error(errno));
+        folder = usable.erase(folder);
+      }
+    }
+    if (!taken) break;
+    for (auto& copy : files->copies_) {
+      ::close(copy->file);
+      unlink(copy->path.c_str());
+    }
+    files->copies_.clear();
+  }
+
+  for (auto copy = files->copies_.begin(); copy != files->copies_.end();) {
+    if (start_detached("zuno-file", [own = *copy] { own->run(); })) {
+      ++copy;
+      continue;
+    }
+    ::close((*copy)->file);
+    unlink((*copy)->path.c_str());
+    if (!first_error) first_error = Error("cannot start the thread that writes the file");
+    copy = files->copies_.erase(copy);
+  }
+  if (files->copies_.empty()) return std::unexpected(first_error.value_or(Error("no recording folder")));
+  return files;
+}
+
+RecordingFiles::~RecordingFiles() {
+  for (auto& copy : copies_) {
+    std::lock_guard held(copy->lock);
+    copy->closing = true;
+    copy->changed.notify_all();
+  }
+}
+
+Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
+  size_ = std::max(size_, offset + bytes.size());
+  auto block = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
+  std::vector<Copy*> left;
+  for (auto& copy : copies_) {
+    if (copy->usable()) left.push_back(copy.get());
+  }
+  for (Copy* copy : left) {
+    auto has_room = [&] { return copy->failure || copy->waiting + block->size() <= backlog_limit; };
+    bool room;
+    {
+      std::lock_guard held(copy->lock);
+      room = has_room();
+    }
+    if (!room && (left.size() > 1 || !copy->wait_for(has_room))) {
+      copy->lose(Error(std::string(tr("the disk is too slow", "ổ đĩa quá chậm"))));
+    }
+    std::lock_guard held(copy->lock);
+    if (copy->failure) continue;
+    copy->blocks.push_back({offset, block});
+    copy->waiting += block->size();
+    copy->changed.notify_all();
+  }
+  for (auto& copy : copies_) {
+    if (copy->usable()) return {};
+  }
+  return std::unexpected(lost_copy().value_or(Error("no recording folder")));
+}
+
+Result<> RecordingFiles::close() {
+  for (auto& copy : copies_) {
+    std::lock_guard held(copy->lock);
+    copy->closing = true;
+    copy->changed.notify_all();
+  }
+  bool complete = false;
+  for (auto& copy : copies_) {
+    if (!copy->wait_for([&] { return copy->closed; })) {
+      copy->lose(Error(std::string(tr("the disk does not answer", "ổ đĩa không phản hồi"))));
+    }
+    complete |= copy->usable();
+  }
+  if (complete) return {};
+  return std::unexpected(lost_copy().value_or(Error("no recording folder")));
+}
+
+std::vector<std::filesystem::path> RecordingFiles::paths() const {
+  std::vector<std::filesystem::path> paths;
+  for (auto& copy : copies_) {
+    if (copy->usable()) paths.push_back(copy->path);
+  }
+  if (paths.empty()) paths.push_back(copies_.front()->path);
+  return paths;
+}
+
+std::optional<Error> RecordingFiles::lost_copy() const {
+  for (auto& copy : copies_) {
+    std::lock_guard held(copy->lock);
+    if (copy->failure) return Error(copy->path.string(), *copy->failure);
+  }
+  return unusable_;
+}
+
+}  // namespace zuno

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace zuno {
+
+// The copies of one recording, one in each folder, all with the same name and the same bytes. Each copy is written by
+// a thread of its own ("zuno-file"), so that a slow, full or vanished disk holds up neither the recording nor the
+// other copy: a copy that fails is dropped and the rest goes on.
+class RecordingFiles {
+ public:
+  // Never touches an existing file: when `stem` is taken in one of the folders, "_2", "_3" and so on are appended.
+  // Missing folders are made. The first folder is the main one; another that cannot be used is passed over with a
+  // warning. An error when no file could be made.
+  static Result<std::unique_ptr<RecordingFiles>> create(const std::vector<std::filesystem::path>& folders,
+                                                        const std::string& stem, const std::string& extension);
+  ~RecordingFiles();
+  RecordingFiles(const RecordingFiles&) = delete;
+  RecordingFiles& operator=(const RecordingFiles&) = delete;
+
+  // Hands the bytes to every copy. Waits only when the last copy that is left cannot keep up. An error when none is.
+  Result<> write(uint64_t offset, std::vector<uint8_t> bytes);
+  // Everything is on its way to the disk and the files are closed. An error when no copy is complete.
+  Result<> close();
+
+  // Where the copies lie that are still being written, the main one first.
+  std::vector<std::filesystem::path> paths() const;
+  // Why the latest lost copy was lost, or could not be started.
+  std::optional<Error> lost_copy() const;
+  uint64_t size() const { return size_; }
+
+ private:
+  struct Copy;
+  RecordingFiles() = default;
+
+  std::vector<std::shared_ptr<Copy>> copies_;
+  std::optional<Error> unusable_;
+  uint64_t size_ = 0;
+};
+
+}  // namespace zuno

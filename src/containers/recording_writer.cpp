@@ -1,0 +1,31 @@
+#include "containers/recording_writer.h"
+
+#include <fmt/format.h>
+
+#include "containers/file_names.h"
+
+namespace zuno {
+
+Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTarget& target, uint32_t part) {
+  std::string pattern = target.name;
+  if (part > 1 && pattern.find("{part}") == std::string::npos) {
+    // Numbered before the writer's own "_2" for taken names, so that the parts sort in their order.
+    pattern = (pattern.find_first_not_of(' ') == std::string::npos ? "Zuno_{date}_{time}" : pattern) + "_{part}";
+  }
+  std::unique_ptr<RecordingWriter> writer(new RecordingWriter);
+  WriteAt write = [out = writer.get()](uint64_t offset, std::vector<uint8_t> bytes) {
+    return out->files_->write(offset, std::move(bytes));
+  };
+  writer->container_ = TRY(make_container_writer(target.container, std::move(write)));
+  writer->files_ = TRY(RecordingFiles::create(target.folders, expand_name_template(pattern, part),
+                                              std::string(container_extension(target.container.container))));
+  return writer;
+}
+
+Result<> RecordingWriter::finish() {
+  Result<> written = container_->finish();
+  Result<> closed = files_->close();
+  return written ? closed : written;
+}
+
+}  // namespace zuno

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+#include "containers/container_writer.h"
+#include "containers/recording_files.h"
+
+namespace zuno {
+
+// What a recording writes and where, for all of its parts.
+struct RecordingTarget {
+  ContainerSettings container;
+  std::vector<std::filesystem::path> folders;  // the main one, then the backup
+  std::string name;                            // with {date}, {time} and {part} still in it
+};
+
+// The open outputs of one part of a recording.
+class RecordingWriter {
+ public:
+  // Part numbers count from 1. The files exist when this returns.
+  static Result<std::unique_ptr<RecordingWriter>> open(const RecordingTarget& target, uint32_t part);
+
+  Result<> write(const PipelineMessage& message) { return container_->write(message); }
+  // Also succeeds when nothing was ever written. The files are closed whatever it answers.
+  Result<> finish();
+
+  const RecordingFiles& files() const { return *files_; }
+  std::chrono::steady_clock::time_point opened() const { return opened_; }
+
+ private:
+  RecordingWriter() = default;
+
+  std::chrono::steady_clock::time_point opened_ = std::chrono::steady_clock::now();
+  std::unique_ptr<RecordingFiles> files_;
+  std::unique_ptr<ContainerWriter> container_;
+};
+
+}  // namespace zuno

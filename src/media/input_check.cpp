@@ -1,0 +1,158 @@
+#include "media/input_check.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/strings.h"
+#include "base/text.h"
+#include "media/image_file.h"
+#include "media/pdf_document.h"
+#include "media/pdf_renderer.h"
+#include "media/video_copies.h"
+#include "model/layers.h"
+#include "state/app.h"
+
+namespace zuno {
+namespace {
+
+bool is_file(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::is_regular_file(path, ignored);
+}
+
+InputFinding remark(CueHealth health, std::string text) { return {health, {std::move(text)}}; }
+
+InputFinding check_list(const Cue& cue) {
+  const auto& files = cue.list->files;
+  const auto missing = std::ranges::count_if(files, [](const std::string& file) { return !is_file(file); });
+  InputFinding finding = remark(CueHealth::Ok, cue.kind == SourceKind::Image ? trf("{} photos", "{} ảnh", files.size())
+                                                                             : trf("{} items", "{} mục", files.size()));
+  if (missing == std::ssize(files)) {
+    finding.health = CueHealth::Error;
+    finding.issues.emplace_back(tr("No file of the list was found", "Không tìm thấy tệp nào của danh sách"));
+  } else if (missing > 0) {
+    finding.health = CueHealth::Warning;
+    finding.issues.push_back(trf("{} files not found (skipped)", "{} tệp không tìm thấy (bỏ qua)", missing));
+  }
+  return finding;
+}
+
+InputFinding check_layers(const Cue& cue, const std::vector<CuePtr>& show) {
+  const std::vector<LayerCfg>& layers = *cue.layers;
+  const auto sound = std::ranges::count_if(layers, [&](const LayerCfg& layer) {
+    return std::ranges::any_of(
+        show, [&](const CuePtr& other) { return other->id == layer.cue && is_eligible_layer_cue(*other, cue.id); });
+  });
+  InputFinding finding = remark(CueHealth::Ok, trf("{} layers", "{} lớp", layers.size()));
+  if (sound == 0) {
+    finding.health = CueHealth::Error;
+    finding.issues.emplace_back(tr("No layer input exists any more", "Không còn input nào của các lớp"));
+  } else if (sound < std::ssize(layers)) {
+    finding.health = CueHealth::Warning;
+    finding.issues.push_back(
+        trf("{} layers refer to removed inputs", "{} lớp trỏ tới input đã xóa", std::ssize(layers) - sound));
+  }
+  return finding;
+}
+
+InputFinding check_web_page(const Cue& cue) {
+  if (is_file(cue.source)) return {};
+  const std::string address = lower_case(cue.source);
+  if (!address.starts_with("https://") && !address.starts_with("http://")) {
+    return remark(CueHealth::Error, std::string(tr("The web address must start with https:// or http://",
+                                                   "Địa chỉ web phải bắt đầu bằng https:// hoặc http://")));
+  }
+  if (address.find("canva.") == std::string::npos) return {};
+  if (!cue.fallback_video) {
+    return remark(CueHealth::Warning, std::string(tr("No fallback MP4 in case the network drops",
+                                                     "Chưa có MP4 dự phòng khi mất mạng")));
+  }
+  if (is_file(*cue.fallback_video)) return {};
+  return remark(CueHealth::Warning,
+                trf("Fallback MP4 not found: {}", "Không tìm thấy MP4 dự phòng: {}", *cue.fallback_video));
+}
+
+InputFinding check_pdf(const std::string& path) {
+  std::optional<uint32_t> pages;
+  if (const auto file = identify_pdf(path)) pages = read_pdf_doc_info(**file);
+  if (!pages) {
+    const auto opened = open_pdf_document(path);
+    if (!opened) return remark(CueHealth::Error, opened.error().full());
+    pages = opened->page_count;
+  }
+  return remark(CueHealth::Ok, trf("{} pages", "{} trang", *pages));
+}
+
+InputFinding check_video(const std::string& path) {
+  const VideoCheck check = check_video_conversion(path);
+  switch (check.kind) {
+    case VideoCheck::PlaysAsIs: return {};
+    case VideoCheck::Ready:
+      return remark(CueHealth::Ok,
+                    trf("{} - plays the H.264 copy made by Zuno", "{} - phát bản H.264 Zuno đã chuyển", check.reason));
+    case VideoCheck::Converting: {
+      const std::string size = check.scaled ? fmt::format(" {}×{}", check.scaled->w, check.scaled->h) : "";
+      return remark(CueHealth::Warning, trf("{} - converting to H.264{}: {}%", "{} - đang chuyển sang H.264{}: {}%",
+                                            check.reason, size, static_cast<int>(check.progress * 100)));
+    }
+    case VideoCheck::ConversionFailed:
+      return remark(CueHealth::Warning, trf("{} and converting failed ({}) - convert it to MP4 H.264",
+                                            "{} và chuyển mã lỗi ({}) - hãy chuyển sang MP4 H.264", check.reason,
+                                            check.error));
+  }
+  return {};
+}
+
+InputFinding check_file(const Cue& cue) {
+  if (!is_file(cue.source)) {
+    return remark(CueHealth::Error, trf("File not found: {}", "Không tìm thấy tệp: {}", cue.source));
+  }
+  std::error_code unreadable;
+  if (std::filesystem::file_size(cue.source, unreadable) == 0 || unreadable) {
+    return remark(CueHealth::Error, std::string(tr("Empty file (0 bytes)", "Tệp rỗng (0 byte)")));
+  }
+  switch (cue.kind) {
+    case SourceKind::Image: {
+      const auto size = read_image_size(cue.source);
+      return size ? InputFinding{} : remark(CueHealth::Error, size.error().full());
+    }
+    case SourceKind::Pdf: return check_pdf(cue.source);
+    case SourceKind::Video: return check_video(cue.source);
+    default:
+      return remark(CueHealth::Unknown,
+                    std::string(tr("Analyzing with PowerPoint...", "Đang phân tích bằng PowerPoint...")));
+  }
+}
+
+// The cue may have been edited or removed since the batch was put together.
+void commit(App& app, const Uuid& id, InputFinding finding) {
+  auto show = app.shared->show.lock();
+  const auto place = std::ranges::find_if(show->cues, [&](const CuePtr& cue) { return cue->id == id; });
+  if (place == show->cues.end()) return;
+  if (finding.health == CueHealth::Unknown && (*place)->health != CueHealth::Unknown) return;
+  if ((*place)->health == finding.health && (*place)->issues == finding.issues) return;
+  auto checked = std::make_shared<Cue>(**place);
+  checked->health = finding.health;
+  checked->issues = std::move(finding.issues);
+  *place = std::move(checked);
+}
+
+}  // namespace
+
+InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show) {
+  if (cue.list) return check_list(cue);
+  if (cue.layers) return check_layers(cue, show);
+  switch (cue.kind) {
+    case SourceKind::Canva: return check_web_page(cue);
+    case SourceKind::Camera:
+    case SourceKind::Stream: return {};
+    default: return check_file(cue);
+  }
+}
+
+void run_input_check(App& app, const std::vector<CuePtr>& cues) {
+  for (const CuePtr& cue : cues) commit(app, cue->id, check_input(*cue, app.shared->cues()));
+  app.shared->autosave_and_emit_show();
+}
+
+}  // namespace zuno

@@ -1,0 +1,91 @@
+#include "media/media.h"
+
+#include "base/strings.h"
+#include "base/thread.h"
+#include "engine/requests.h"
+#include "engine/services.h"
+#include "media/file_lists.h"
+#include "media/image_file.h"
+#include "media/input_check.h"
+#include "media/pdf_planning.h"
+#include "media/pdf_renderer.h"
+#include "media/thumbnails.h"
+#include "media/video_converter.h"
+#include "media/video_copies.h"
+#include "platform/file_scope.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+#include "state/data_dir.h"
+#include "state/input_check.h"
+
+namespace zuno {
+namespace {
+
+// The checks of the inputs that show this video carry its conversion's progress to the console.
+void recheck_video_inputs(App& app, const std::string& path) {
+  std::vector<CuePtr> cues = app.shared->cues();
+  std::erase_if(cues, [&](const CuePtr& cue) { return cue->source != path; });
+  if (!cues.empty()) spawn_input_check(app, std::move(cues));
+}
+
+// The next take then plays the copy. What is on Program stays as it is.
+void reload_previews(App& app, const std::string& path) {
+  for (const ChannelSnapshot& channel : app.engine->latest()->channels) {
+    if (!channel.preview || !channel.preview->cue || channel.preview->cue->source != path) continue;
+    app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.ch});
+  }
+}
+
+Result<CommandAnswer> cue_thumbs(App& app) {
+  Json::Array all;
+  for (const CuePtr& cue : app.shared->cues()) {
+    Json entry(Json::Object{{"id", cue->id.text()}, {"thumb", nullptr}, {"video", nullptr}});
+    if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = valid_utf8(*picture);
+    if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(resolve_playable_video(cue->source));
+    all.push_back(std::move(entry));
+  }
+  return Json(std::move(all));
+}
+
+}  // namespace
+
+void add_media_services(App& app, EngineServices& services) {
+  make_pdf_renderer([&app] {
+    if (app.engine) app.engine->poll();
+  });
+  app.input_check = [&app](const std::vector<CuePtr>& cues) { run_input_check(app, cues); };
+  services.open_pdf = [](const std::string& path) { return pdf_renderer().open_view(path); };
+  services.displayable_image = [](const std::string& path) -> Result<std::string> {
+    TRY(read_image_size(path));
+    return TRY(get_displayable_image(path)).string();
+  };
+  services.playable_video = resolve_playable_video;
+  services.small_video_copy = small_video_copy;
+  services.list_play_order = build_list_play_order;
+}
+
+void add_media_commands(App& app) {
+  app.commands.add("cue_thumbs", Route::Worker, [&app](const CommandArgs&) { return cue_thumbs(app); });
+  app.commands.add("list_folder", Route::Worker, [](const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto folder = TRY(args.get<std::string>("dir"));
+    const auto kind = TRY(args.get<std::string>("kind"));
+    return Json(TRY(list_folder(folder, kind != "photos")));
+  });
+}
+
+void start_media(App& app, std::function<bool()> casting) {
+  allow_folder(data_subdir("cache").string(), true);
+  set_page_content_source([](std::string_view key) -> std::optional<PageContent> {
+    auto page = pdf_renderer().cache.read(std::string(key));
+    if (!page) return {};
+    return PageContent{"image/jpeg", std::move(page)};
+  });
+  pdf_renderer().start();
+  start_detached("zuno-prerender", [&app] { prerender_progress_pump(app); });
+  start_detached("zuno-video-convert", [&app, casting = std::move(casting)] {
+    convert_videos(conversion_queue(), {casting, [&app](const std::string& path) { recheck_video_inputs(app, path); },
+                                        [&app](const std::string& path) { reload_previews(app, path); }});
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <functional>
+
+namespace zuno {
+
+struct App;
+struct EngineServices;
+
+// How set-up brings files and documents into the program, in this order:
+
+// What the engine's sessions need of them, and the input check. Before the engine starts.
+void add_media_services(App& app, EngineServices& services);
+// The page commands cue_thumbs and list_folder.
+void add_media_commands(App& app);
+// The threads, and the pictures that pages load from memory. Once the engine runs. `casting` tells whether a
+// recording or a stream runs: work that can wait then does.
+void start_media(App& app, std::function<bool()> casting);
+
+}  // namespace zuno

@@ -1,0 +1,86 @@
+#include "media/pdf_document.h"
+
+#include <fcntl.h>
+#include <poppler.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/text.h"
+#include "media/picture.h"
+
+namespace zuno {
+namespace {
+
+struct Release {
+  void operator()(void* object) const { g_object_unref(object); }
+};
+using Page = std::unique_ptr<PopplerPage, Release>;
+
+Page get_page(const OpenPdf& pdf, uint32_t page) {
+  const uint32_t index = std::clamp(page, 1u, pdf.page_count) - 1;
+  return Page(poppler_document_get_page(static_cast<PopplerDocument*>(pdf.document.get()), static_cast<int>(index)));
+}
+
+Result<> check_readable(const std::filesystem::path& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) return std::unexpected(system_error(errno));
+  ::close(file);
+  return {};
+}
+
+}  // namespace
+
+Result<OpenPdf> open_pdf_document(const std::filesystem::path& path) {
+  if (auto readable = check_readable(path); !readable) {
+    return fail(trf("cannot open PDF file: {}", "không mở được tệp PDF: {}", readable.error().text));
+  }
+  std::unique_ptr<GFile, Release> file(g_file_new_for_path(path.c_str()));
+  std::unique_ptr<char, decltype(&g_free)> address(g_file_get_uri(file.get()), g_free);
+  GError* reason = nullptr;
+  PopplerDocument* opened = poppler_document_new_from_file(address.get(), nullptr, &reason);
+  if (!opened) {
+    const std::string text = reason ? reason->message : "";
+    if (reason) g_error_free(reason);
+    return fail(trf("PDF is corrupt or password-protected: {}", "PDF hỏng hoặc có mật khẩu: {}", text));
+  }
+  OpenPdf pdf{std::shared_ptr<void>(opened, Release()), 0};
+  const int pages = poppler_document_get_n_pages(opened);
+  if (pages <= 0) return fail(std::string(tr("PDF has no pages", "PDF không có trang nào")));
+  pdf.page_count = static_cast<uint32_t>(pages);
+  return pdf;
+}
+
+PdfPageSize pdf_page_size(const OpenPdf& pdf, uint32_t page) {
+  PdfPageSize size;
+  if (const Page found = get_page(pdf, page)) poppler_page_get_size(found.get(), &size.width, &size.height);
+  return size;
+}
+
+Result<BgraImage> render_pdf_page(const OpenPdf& pdf, uint32_t page, Size box) {
+  const Page found = get_page(pdf, page);
+  if (!found) return fail(std::string(tr("the page is damaged", "trang bị hỏng")));
+  double width = 0, height = 0;
+  poppler_page_get_size(found.get(), &width, &height);
+  if (!(width > 0) || !(height > 0)) return fail(std::string(tr("the page has no size", "trang không có kích thước")));
+
+  const Size size = fit_size(width, height, box);
+  BgraImage picture;
+  picture.width = static_cast<uint32_t>(size.w);
+  picture.height = static_cast<uint32_t>(size.h);
+  picture.bytes.assign(size_t{4} * picture.width * picture.height, 0xff);  // white paper
+  cairo_surface_t* surface =
+      cairo_image_surface_create_for_data(picture.bytes.data(), CAIRO_FORMAT_RGB24, size.w, size.h, 4 * size.w);
+  cairo_t* cairo = cairo_create(surface);
+  cairo_scale(cairo, size.w / width, size.h / height);
+  poppler_page_render(found.get(), cairo);
+  const cairo_status_t status = cairo_status(cairo);
+  cairo_destroy(cairo);
+  cairo_surface_finish(surface);
+  cairo_surface_destroy(surface);
+  if (status != CAIRO_STATUS_SUCCESS) return fail(cairo_status_to_string(status));
+  return picture;
+}
+
+}  // namespace zuno

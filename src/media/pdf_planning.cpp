@@ -1,0 +1,72 @@
+#include "media/pdf_planning.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "base/json.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "media/pdf_renderer.h"
+#include "output/channels.h"
+#include "output/geometry.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+namespace {
+
+// Every picture size in use, the smallest first.
+std::vector<Size> picture_sizes(App& app) {
+  std::vector<Size> sizes;
+  for (const ChannelPtr& channel : list_channels(app)) sizes.push_back(compute_output_size(*channel));
+  const auto order = [](Size a, Size b) { return std::pair(a.w, a.h) < std::pair(b.w, b.h); };
+  std::sort(sizes.begin(), sizes.end(), order);
+  sizes.erase(std::unique(sizes.begin(), sizes.end()), sizes.end());
+  return sizes;
+}
+
+std::string progress_json(const std::vector<PrerenderProgress>& all) {
+  std::string json = "[";
+  for (const PrerenderProgress& document : all) {
+    if (json.size() > 1) json += ',';
+    json += "{\"path\":";
+    append_json_string(json, valid_utf8(document.path));
+    json += fmt::format(",\"done\":{},\"total\":{},\"pages\":{},\"size\":[{},{}]}}", document.done, document.total,
+                        document.pages, document.size.w, document.size.h);
+  }
+  return json + "]";
+}
+
+}  // namespace
+
+void plan_pdf_prerender(App& app, const std::vector<CuePtr>& cues) {
+  const std::vector<Size> sizes = picture_sizes(app);
+  for (const CuePtr& cue : cues) {
+    std::error_code ignored;
+    if (cue->kind != SourceKind::Pdf || !std::filesystem::is_regular_file(cue->source, ignored)) continue;
+    if (const auto file = identify_pdf(cue->source)) pdf_renderer().queue.plan(*file, sizes);
+  }
+}
+
+void replan_pdf_prerender(App& app) {
+  std::vector<CuePtr> cues = app.shared->cues();
+  std::erase_if(cues, [](const CuePtr& cue) { return cue->kind != SourceKind::Pdf; });
+  plan_pdf_prerender(app, cues);
+}
+
+void withdraw_pdf_prerender(const std::string& path) { pdf_renderer().queue.withdraw_plan(path); }
+
+void prerender_progress_pump(const App& app) {
+  std::vector<PrerenderProgress> sent;
+  while (!app.exiting) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    std::vector<PrerenderProgress> now = pdf_renderer().queue.progress();
+    if (now == sent) continue;
+    emit_event("main", "prerender", progress_json(now));
+    sent = std::move(now);
+  }
+}
+
+}  // namespace zuno

@@ -1,0 +1,188 @@
+#include "media/transcoder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+#include <string_view>
+
+#include "media/libav.h"
+#include "media/video_reader.h"
+
+extern "C" {
+#include <libavutil/opt.h>
+}
+
+namespace zuno {
+namespace {
+
+constexpr int kSoundRate = 48000;
+constexpr int kSoundBlock = 1024;
+constexpr AVRational kVideoTime{1, 90000};
+
+struct CloseOutput {
+  void operator()(AVFormatContext* context) const {
+    avio_closep(&context->pb);
+    avformat_free_context(context);
+  }
+};
+
+const AVCodec* software_encoder() {
+  const AVCodec* x264 = avcodec_find_encoder_by_name("libx264");
+  return x264 ? x264 : avcodec_find_encoder_by_name("libopenh264");
+}
+
+class Writer {
+ public:
+  Result<> open(const TranscodeJob& job, const VideoReader& reader) {
+    const std::string address = "file:" + job.destination.string();
+    AVFormatContext* made = nullptr;
+    int code = avformat_alloc_output_context2(&made, nullptr, "mp4", address.c_str());
+    if (code < 0) return av_failed("cannot write the copy", code);
+    file_.reset(made);
+    TRY(open_video(reader, job.gpu_allowed));
+    if (reader.has_sound()) TRY(open_sound());
+    code = avio_open(&made->pb, address.c_str(), AVIO_FLAG_WRITE);
+    if (code < 0) return av_failed("cannot write the copy", code);
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "movflags", "frag_keyframe+delay_moov+default_base_moof", 0);
+    code = avformat_write_header(made, &options);
+    av_dict_free(&options);
+    if (code < 0) return av_failed("cannot write the copy", code);
+    return {};
+  }
+
+  Result<> add(const VideoReader::Item& item) {
+    AVFrame* frame = item.frame;
+    frame->pict_type = AV_PICTURE_TYPE_NONE;
+    if (item.sound) {
+      frame->pts = sound_samples_;
+      sound_samples_ += frame->nb_samples;
+      return encode(sound_, frame);
+    }
+    // Two pictures with one time: the earlier stays.
+    frame->pts = std::llround(item.seconds * kVideoTime.den);
+    if (frame->pts <= last_picture_) return {};
+    last_picture_ = frame->pts;
+    return encode(video_, frame);
+  }
+
+  Result<> finish() {
+    if (last_picture_ == INT64_MIN) return fail("the video has no picture that can be decoded");
+    TRY(encode(video_, nullptr));
+    if (sound_.codec) TRY(encode(sound_, nullptr));
+    int code = av_write_trailer(file_.get());
+    if (code >= 0) code = avio_closep(&file_->pb);
+    if (code < 0) return av_failed("cannot write the copy", code);
+    return {};
+  }
+
+ private:
+  struct Output {
+    CodecContext codec;
+    AVStream* stream = nullptr;
+  };
+
+  // Makes the stream of an open encoder.
+  Result<> add_stream(Output& output) {
+    output.stream = avformat_new_stream(file_.get(), nullptr);
+    if (!output.stream) return fail("out of memory");
+    output.stream->time_base = output.codec->time_base;
+    avcodec_parameters_from_context(output.stream->codecpar, output.codec.get());
+    return {};
+  }
+
+  Result<> open_video(const VideoReader& reader, bool gpu) {
+    int code = AVERROR_ENCODER_NOT_FOUND;
+    for (const char* name : {"h264_nvenc", "h264_qsv", "software"}) {
+      const bool is_software = std::string_view(name) == "software";
+      if (gpu == is_software) continue;
+      const AVCodec* codec = is_software ? software_encoder() : avcodec_find_encoder_by_name(name);
+      if (!codec) continue;
+      video_.codec.reset(avcodec_alloc_context3(codec));
+      configure(*video_.codec, reader);
+      code = avcodec_open2(video_.codec.get(), codec, nullptr);
+      if (code >= 0) return add_stream(video_);
+    }
+    return av_failed(gpu ? "cannot open the GPU's H.264 encoder" : "cannot open the H.264 encoder", code);
+  }
+
+  void configure(AVCodecContext& codec, const VideoReader& reader) {
+    const Size size = reader.size();
+    const double rate = reader.frame_rate() > 0 ? std::min(reader.frame_rate(), 240.0) : 30;
+    codec.width = size.w;
+    codec.height = size.h;
+    codec.pix_fmt = AV_PIX_FMT_NV12;
+    codec.sample_aspect_ratio = {1, 1};
+    codec.time_base = kVideoTime;
+    codec.framerate = av_d2q(rate, 1001000);
+    codec.bit_rate = std::clamp<int64_t>(int64_t{size.w} * size.h * 420 / 100'000, 2'000, 20'000) * 1000;
+    codec.gop_size = std::max(1, static_cast<int>(std::lround(rate * 2)));
+    codec.max_b_frames = 0;  // the first picture then stands at time 0
+    codec.profile = FF_PROFILE_H264_HIGH;
+    codec.thread_count = 0;
+    if (file_->oformat->flags & AVFMT_GLOBALHEADER) codec.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    av_opt_set(codec.priv_data, "preset", "veryfast", 0);
+  }
+
+  Result<> open_sound() {
+    const AVCodec* aac = avcodec_find_encoder(AV_CODEC_ID_AAC);
+    if (!aac) return fail("there is no AAC encoder");
+    sound_.codec.reset(avcodec_alloc_context3(aac));
+    AVCodecContext& codec = *sound_.codec;
+    codec.sample_rate = kSoundRate;
+    codec.ch_layout = AV_CHANNEL_LAYOUT_STEREO;
+    codec.sample_fmt = AV_SAMPLE_FMT_FLTP;
+    codec.bit_rate = 160'000;
+    codec.time_base = {1, kSoundRate};
+    if (file_->oformat->flags & AVFMT_GLOBALHEADER) codec.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    const int code = avcodec_open2(&codec, aac, nullptr);
+    if (code < 0) return av_failed("cannot open the AAC encoder", code);
+    return add_stream(sound_);
+  }
+
+  // No frame: what the encoder still holds.
+  Result<> encode(Output& output, const AVFrame* frame) {
+    int code = avcodec_send_frame(output.codec.get(), frame);
+    if (code < 0) return av_failed("the encoder refused a frame", code);
+    while ((code = avcodec_receive_packet(output.codec.get(), packet_.get())) >= 0) {
+      av_packet_rescale_ts(packet_.get(), output.codec->time_base, output.stream->time_base);
+      packet_->stream_index = output.stream->index;
+      code = av_interleaved_write_frame(file_.get(), packet_.get());
+      if (code < 0) return av_failed("cannot write the copy", code);
+    }
+    if (code != AVERROR(EAGAIN) && code != AVERROR_EOF) return av_failed("the encoder failed", code);
+    return {};
+  }
+
+  std::unique_ptr<AVFormatContext, CloseOutput> file_;
+  MediaPacket packet_{av_packet_alloc()};
+  Output video_, sound_;
+  int64_t last_picture_ = INT64_MIN;
+  int64_t sound_samples_ = 0;
+};
+
+}  // namespace
+
+Result<> transcode_to_mp4(const TranscodeJob& job) {
+  VideoReader reader = TRY(VideoReader::open(job.source, {.box = job.box, .sound = true, .sound_block = kSoundBlock}));
+  Writer writer;
+  TRY(writer.open(job, reader));
+  const double seconds = job.seconds > 0 ? job.seconds : reader.duration();
+  double reported = -1;
+  while (const auto item = TRY(reader.next())) {
+    if (job.cancelled && *job.cancelled) return fail("cancelled");
+    TRY(writer.add(*item));
+    const double done = seconds > 0 ? std::clamp(item->seconds / seconds, 0.0, 0.99) : 0;
+    if (job.progress && done >= reported + 0.005) {
+      job.progress(done);
+      reported = done;
+    }
+  }
+  TRY(writer.finish());
+  if (job.progress) job.progress(1);
+  return {};
+}
+
+bool has_h264_encoder() { return software_encoder() != nullptr; }
+
+}  // namespace zuno

@@ -1,0 +1,183 @@
+#include "media/video_copies.h"
+
+#include <fstream>
+#include <map>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "media/conversion_queue.h"
+#include "media/media_cache.h"
+#include "media/video_reader.h"
+#include "state/data_dir.h"
+
+namespace zuno {
+namespace {
+
+// The pages decode on the processor, whatever graphics card there is. These are the largest pictures that the
+// codecs still play smoothly at; HEVC they do not know at all.
+constexpr uint64_t kMostPixels = uint64_t{3840} * 2160;
+constexpr uint64_t kMostAv1Pixels = uint64_t{1920} * 1080;
+
+enum class PlayerCodec { Plays, Hevc, Unsupported };
+
+PlayerCodec classify_player_codec(std::string_view code) {
+  for (const char* known : {"avc1", "avc3", "av01", "vp08", "vp09"}) {
+    if (code == known) return PlayerCodec::Plays;
+  }
+  for (const char* known : {"hvc1", "hev1", "dvh1", "dvhe"}) {
+    if (code == known) return PlayerCodec::Hevc;
+  }
+  return PlayerCodec::Unsupported;
+}
+
+std::string_view codec_name(std::string_view code) {
+  static const std::map<std::string_view, std::string_view> names = {
+      {"mp4v", "MPEG-4 Part 2 (Xvid / DivX)"}, {"avc1", "H.264"}, {"avc3", "H.264"}, {"hvc1", "H.265 / HEVC"},
+      {"hev1", "H.265 / HEVC"}, {"mjpa", "Motion JPEG"}, {"mjpb", "Motion JPEG"}, {"jpeg", "Motion JPEG"},
+      {"apcn", "Apple ProRes"}, {"apch", "Apple ProRes"}, {"apcs", "Apple ProRes"}, {"apco", "Apple ProRes"},
+      {"ap4h", "Apple ProRes"}, {"s263", "H.263"}, {"h263", "H.263"}, {"mp2v", "MPEG-2"}, {"xdvc", "MPEG-2"},
+      {"xdv7", "MPEG-2"}};
+  const auto found = names.find(code);
+  return found == names.end() ? code : found->second;
+}
+
+struct Probe {
+  std::optional<VideoInfo> info;  // none: not a video we know, the page may try
+  std::string container;          // "MKV" or "AVI": the pages do not open these, whatever is inside
+};
+
+std::string foreign_container(const std::string& path) {
+  std::string head(64, '\0');
+  std::ifstream(path, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+  if (head.starts_with("\x1a\x45\xdf\xa3") && head.find("matroska") != std::string::npos) return "MKV";
+  if (head.starts_with("RIFF") && head.substr(8, 4) == "AVI ") return "AVI";
+  return "";
+}
+
+Probe read_probe(const std::string& path) {
+  if (auto info = probe_mp4(path)) return {std::move(info), ""};
+  std::string container = foreign_container(path);
+  if (container.empty()) return {};
+  const auto reader = VideoReader::open(path, {});
+  if (!reader) return {};
+  const Size size = reader->size();
+  return {VideoInfo{std::nullopt, reader->duration(), static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)},
+          std::move(container)};
+}
+
+// Lists and walls ask again and again about the same files.
+Probe probe_video(const std::string& path) {
+  static std::mutex lock;
+  static auto& known = *new std::map<std::string, std::pair<FileFacts, Probe>>;
+  const auto facts = file_facts(path);
+  if (!facts) return {};
+  {
+    std::lock_guard held(lock);
+    const auto found = known.find(path);
+    if (found != known.end() && found->second.first == *facts) return found->second.second;
+  }
+  Probe probe = read_probe(path);
+  std::lock_guard held(lock);
+  known[path] = {*facts, probe};
+  return probe;
+}
+
+std::optional<std::string> why_not_playable(const Probe& probe) {
+  if (!probe.info) return {};
+  if (probe.container.empty()) return check_video_playable(*probe.info);
+  return trf("{} files are not supported by the player", "Trình phát không hỗ trợ tệp {}", probe.container);
+}
+
+bool is_larger(const VideoInfo& info, Size box) {
+  return info.width > static_cast<uint32_t>(box.w) || info.height > static_cast<uint32_t>(box.h);
+}
+
+// Where the small copy of a larger video lies that plays as it is.
+std::optional<std::filesystem::path> small_copy_place(const std::string& path, const Probe& probe) {
+  if (!probe.info || !is_larger(*probe.info, kCopyBox) || why_not_playable(probe)) return {};
+  const auto copy = get_converted_video_path(path);
+  if (!copy) return {};
+  return *copy;
+}
+
+bool is_file(const std::filesystem::path& path) {
+  std::error_code ignored;
+  return std::filesystem::symlink_status(path, ignored).type() == std::filesystem::file_type::regular;
+}
+
+}  // namespace
+
+std::optional<std::string> check_video_playable(const VideoInfo& video) {
+  if (!video.codec) return {};
+  const std::string_view name = codec_name(*video.codec);
+  const PlayerCodec kind = classify_player_codec(*video.codec);
+  if (kind == PlayerCodec::Unsupported) {
+    return trf("Codec {} is not supported by the player (black picture)",
+               "Codec {} trình phát không hỗ trợ (hình đen)", name);
+  }
+  if (kind == PlayerCodec::Plays) {
+    const uint64_t pixels = uint64_t{video.width} * video.height;
+    if (pixels <= (*video.codec == "av01" ? kMostAv1Pixels : kMostPixels)) return {};
+  }
+  return trf("{}×{} {}: the GPU ({}) cannot decode it (frozen / black picture)",
+             "{}×{} {}: GPU ({}) không giải mã được (đứng / đen hình)", video.width, video.height, name, "software");
+}
+
+Result<std::filesystem::path> get_converted_video_path(const std::string& path, Size box) {
+  const FileFacts facts = TRY(file_facts(path));
+  KeyHash hash = media_key_hash(path, facts);
+  hash.add_number(uint64_t{1});  // fitted into a box
+  hash.add_number(static_cast<uint32_t>(box.w));
+  hash.add_number(static_cast<uint32_t>(box.h));
+  hash.add_text("v2");
+  return data_subdir("cache") / "video" / hash.digits() / "play.mp4";
+}
+
+VideoCheck check_video_conversion(const std::string& path) {
+  const Probe probe = probe_video(path);
+  const auto reason = why_not_playable(probe);
+  if (!reason) return {};
+  const auto copy = get_converted_video_path(path);
+  if (!copy) return {};  // gone meanwhile
+  VideoCheck check{VideoCheck::Ready, *reason};
+  if (is_file(*copy)) {
+    check.copy = *copy;
+    return check;
+  }
+  if (is_larger(*probe.info, kCopyBox)) check.scaled = kCopyBox;
+  const ConversionState state = conversion_queue().send({path, probe.info->duration_secs, kCopyBox});
+  check.kind = state.kind == ConversionState::Failed ? VideoCheck::ConversionFailed : VideoCheck::Converting;
+  check.progress = state.progress;
+  check.error = state.error;
+  return check;
+}
+
+std::string resolve_playable_video(const std::string& path) {
+  const VideoCheck check = check_video_conversion(path);
+  return check.kind == VideoCheck::Ready ? check.copy.string() : path;
+}
+
+std::optional<std::string> small_video_copy(const std::string& path) {
+  const auto copy = small_copy_place(path, probe_video(path));
+  if (!copy || !is_file(*copy)) return {};
+  return copy->string();
+}
+
+void queue_video_conversion(const std::string& path) {
+  const Probe probe = probe_video(path);
+  const auto copy = small_copy_place(path, probe);
+  if (!copy || is_file(*copy)) return;
+  const auto state = conversion_queue().state(path);
+  if (state && state->kind != ConversionState::Failed) return;
+  log_message(LogLevel::Info, "zuno::video_conv",
+              trf("Making a 1080p proxy of {} for small layers / Multi View (lighter decoding)",
+                  "Tạo bản proxy 1080p của {} cho lớp nhỏ / Multi View (giải mã nhẹ hơn)",
+                  valid_utf8(path_file_name(path))));
+  conversion_queue().send({path, probe.info->duration_secs, kCopyBox, true}, true);
+}
+
+void forget_failed_conversions() { conversion_queue().forget_failed(); }
+
+}  // namespace zuno

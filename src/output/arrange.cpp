@@ -1,0 +1,216 @@
+#include "output/arrange.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <thread>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "output/geometry.h"
+#include "output/output_windows.h"
+#include "output/web_pages.h"
+#include "output/window_order.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+
+namespace zuno {
+
+namespace {
+using Clock = std::chrono::steady_clock;
+
+void place(const OutputChannel& channel, const WindowOrder::Place& place, Placement placement, WindowId reference) {
+  // A hung slide show must not hold up the other windows: its host is placed by a thread of its own.
+  if (place.window == channel.host_window) {
+    request_host_placement(place.window, place.rect, placement, reference);
+  } else {
+    place_window(place.window, place.rect, placement, reference);
+  }
+}
+
+void place_shown_windows(const OutputChannel& channel, const WindowOrder& order) {
+  if (order.anchor) {
+    WindowId below = order.anchor;
+    for (const auto& each : order.shown) {
+      place(channel, each, Placement::AboveOther, below);
+      below = each.window;
+    }
+    return;
+  }
+  // From the top down: a lower window is never above a higher one, not even for a moment.
+  WindowId above = 0;
+  for (auto each = order.shown.rbegin(); each != order.shown.rend(); ++each) {
+    place(channel, *each, above ? Placement::BelowOther : Placement::Topmost, above);
+    above = each->window;
+  }
+}
+
+void take_slide_show(const OutputChannel& channel, int64_t slide_show) {
+  auto window = static_cast<WindowId>(slide_show);
+  if (!channel.host_window || !window || get_child_window(channel.host_window)) return;
+  if (!is_window_responsive(window)) return;  // the next arrangement tries again
+  if (auto done = embed_in_host_window(channel.host_window, window); !done) {
+    log_error("zuno::output", "{}{}", tr("Attaching the slide show to the output failed: ", "Gắn slide show vào đầu ra lỗi: "),
+              done.error().full());
+  }
+}
+
+// When the arrangement changes by itself next; far away when nothing is due.
+Clock::time_point next_change(OutputChannel& channel) {
+  const auto now = Clock::now();
+  auto next = Clock::time_point::max();
+  auto state = channel.state.lock();
+  auto consider = [&](Clock::time_point moment) {
+    if (moment > now) next = std::min(next, moment);
+  };
+  if (state->overlay_hide_deadline) consider(*state->overlay_hide_deadline);
+  if (state->leaving) consider(state->leaving->until);
+  if (std::holds_alternative<RenderNative>(state->program_render)) consider(state->slide_show_from);
+  if (state->web.on_air && !state->web.painted) consider(state->render_moment + longest_page_load);
+  return next;
+}
+
+void arrange_now(OutputChannel& channel) {
+  update_web_windows(channel);
+  WindowOrder order = find_window_order(channel);
+  place_shown_windows(channel, order);
+  take_slide_show(channel, order.slide_show);
+  if (order.preview_page.window) {
+    place_window(order.preview_page.window, order.preview_page.rect, Placement::AboveOther, order.console);
+  }
+  // Only now, so that what takes their place is there before they go.
+  for (WindowId window : order.parked) {
+    Rect rect = get_window_rect(window).value_or(Rect{0, 0, 1280, 720});
+    if (rect.x > -30000) place_window(window, {-32000, -32000, rect.w, rect.h}, Placement::MoveOnly);
+  }
+  for (WindowId window : order.hidden) hide_window(window);
+  watch_web_page_appear(channel);
+}
+
+// Arranges channels one after the other on a thread of its own.
+class PlacingThread {
+ public:
+  void ask(OutputChannel& channel, Clock::time_point moment) {
+    std::lock_guard held(lock_);
+    if (!running_) running_ = start_detached("zuno-windows", [this] { run(); });
+    auto [asked, is_new] = asked_.try_emplace(channel.window_number, Asked{channel.weak_from_this(), moment});
+    if (!is_new) asked->second.moment = std::min(asked->second.moment, moment);
+    changed_.notify_all();
+  }
+
+  bool wait_until_done(std::chrono::milliseconds limit) {
+    std::unique_lock held(lock_);
+    const auto now = Clock::now();
+    auto is_due = [&](const auto& each) { return each.second.moment <= now; };
+    return changed_.wait_for(held, limit, [&] { return !busy_ && std::ranges::none_of(asked_, is_due); });
+  }
+
+ private:
+  struct Asked {
+    std::weak_ptr<OutputChannel> channel;  // a removed channel is not kept alive
+    Clock::time_point moment;
+  };
+
+  void run() {
+    std::unique_lock held(lock_);
+    while (true) {
+      auto next = std::ranges::min_element(asked_, {}, [](const auto& each) { return each.second.moment; });
+      if (next == asked_.end()) {
+        changed_.wait(held);
+      } else if (next->second.moment > Clock::now()) {
+        changed_.wait_until(held, next->second.moment);
+      } else {
+        auto channel = next->second.channel.lock();
+        asked_.erase(next);
+        busy_ = true;
+        held.unlock();
+        if (channel) {
+          guarded("arranging output windows", [&] { arrange_now(*channel); });
+          if (auto again = next_change(*channel); again != Clock::time_point::max()) ask(*channel, again);
+        }
+        channel.reset();
+        held.lock();
+        busy_ = false;
+        changed_.notify_all();
+      }
+    }
+  }
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::map<uint64_t, Asked> asked_;
+  bool running_ = false, busy_ = false;
+};
+
+PlacingThread& placing_thread() {
+  static PlacingThread& thread = *new PlacingThread;  // lives as long as the process
+  return thread;
+}
+
+std::function<bool()>& ink_test() {
+  static std::function<bool()> test;
+  return test;
+}
+}  // namespace
+
+void arrange_output_windows(OutputChannel& channel) { placing_thread().ask(channel, Clock::now()); }
+bool wait_until_arranged(std::chrono::milliseconds limit) { return placing_thread().wait_until_done(limit); }
+
+void arrange_all_outputs(App& app) {
+  for (const ChannelPtr& channel : list_channels(app)) arrange_output_windows(*channel);
+}
+
+bool check_window_stacking(OutputChannel& channel) {
+  WindowOrder order = find_window_order(channel);
+  if (order.shown.empty()) return true;
+  std::vector<WindowId> windows;
+  if (order.anchor) windows.push_back(order.anchor);
+  for (const auto& each : order.shown) windows.push_back(each.window);
+
+  auto is_rising = [](const std::vector<std::optional<uint32_t>>& places) {
+    uint32_t above = UINT32_MAX;
+    for (const auto& place : places) {
+      if (place && *place >= above) return false;
+      if (place) above = *place;
+    }
+    return true;
+  };
+  if (!is_rising(list_top_windows(windows))) return false;
+  return !order.preview_page.window || is_rising(list_top_windows({order.console, order.preview_page.window}));
+}
+
+void zorder_guard_loop(App& app) {
+  while (!app.exiting) {
+    // One change rarely comes alone, and what we place ourselves is seen here, too.
+    if (wait_for_window_change(std::chrono::seconds(1))) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    bool disturbed = false;
+    for (const ChannelPtr& channel : list_channels(app)) {
+      if (app.exiting || check_window_stacking(*channel)) continue;
+      disturbed = true;
+      if (std::getenv("ZUNO_ZLOG")) log_info("zuno", "z-order guard: relayout {}", window_label("program", *channel));
+      arrange_output_windows(*channel);
+    }
+    // Another program may insist on its place: don't fight at full speed.
+    if (disturbed) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+}
+
+WindowId console_window_for(OutputChannel& channel) {
+  if (channel.detached || channel.is_virtual || !channel.state.lock()->settings.monitor.empty()) return 0;
+  return native_window("main");
+}
+
+bool is_overlay_window_needed(OutputChannel& channel) {
+  {
+    auto state = channel.state.lock();
+    auto is_filled = [](const std::optional<OverlayItem>& slot) { return slot.has_value(); };
+    if (std::ranges::any_of(state->program_overlays, is_filled)) return true;
+    if (state->overlay_hide_deadline && *state->overlay_hide_deadline > Clock::now()) return true;
+  }
+  return !channel.is_virtual && channel.active && ink_test() && ink_test()();
+}
+
+void set_ink_test(std::function<bool()> is_ink_active) { ink_test() = std::move(is_ink_active); }
+
+}  // namespace zuno

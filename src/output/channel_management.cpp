@@ -1,0 +1,119 @@
+#include "output/channel_management.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/worker_pool.h"
+#include "engine/requests.h"
+#include "output/arrange.h"
+#include "output/output_windows.h"
+#include "output/status.h"
+#include "state/app.h"
+
+namespace zuno {
+
+namespace {
+using namespace std::chrono_literals;
+
+// One change of the number of screens at a time: the engine's list and ours agree between changes.
+std::mutex& count_lock() {
+  static std::mutex& lock = *new std::mutex;
+  return lock;
+}
+
+std::vector<std::function<void(App&)>>& outputs_listeners() {
+  static std::vector<std::function<void(App&)>> listeners;
+  return listeners;
+}
+
+void remove_channel_at(App& app, uint64_t ch) {
+  const size_t count = list_channels(app).size();
+  if (count < 2 || ch >= count) return;
+  if (app.engine) {
+    auto removed = make_channel<Done>();
+    app.engine->send(request::RemoveOutput{std::move(removed.sender), ch});
+    removed.receiver.receive_for(15s);  // a hung engine does not keep the screen
+  }
+  ChannelPtr channel = app.outputs->take_out(ch);
+  if (!channel) return;
+  close_output_windows(channel->window_number);
+  close_host_window(channel->host_window);
+  log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
+}
+
+Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
+  ChannelPtr channel = new_output_channel_state(app, ch, settings);
+  if (auto created = create_output_windows_when_ready(app, channel->window_number); !created) {
+    close_output_windows(channel->window_number);
+    close_host_window(channel->host_window);
+    return created;
+  }
+  spawn_extra_windows_thread(*channel, 500ms);
+  app.outputs->append(channel);
+  if (app.engine) app.engine->send(request::AddOutput{channel});
+  arrange_output_windows(*channel);
+  log_info("zuno", "{}{}", tr("Added output ", "Đã thêm kênh "), settings.name);
+  return {};
+}
+}  // namespace
+
+Result<> add_output_channel(App& app, std::vector<OutputSettings> settings) {
+  if (settings.empty()) settings.emplace_back();
+  {
+    std::lock_guard one_at_a_time(count_lock());
+    for (size_t count; (count = list_channels(app).size()) > settings.size();) remove_channel_at(app, count - 1);
+    for (size_t ch; (ch = list_channels(app).size()) < settings.size();) TRY(create_channel(app, ch, settings[ch]));
+  }
+  std::vector<ChannelPtr> channels = list_channels(app);
+  for (size_t i = 0; i < std::min(channels.size(), settings.size()); ++i) apply_output_settings(*channels[i], settings[i]);
+  refresh_all_outputs(app, app.active_channel);
+  emit_outputs(app);
+  outputs_changed(app);
+  return {};
+}
+
+Result<> remove_output_channel(App& app, uint64_t ch) {
+  static std::atomic<bool> removing{false};
+  if (removing.exchange(true)) return fail(std::string(tr("Another screen is being removed", "Đang bỏ một màn chiếu khác")));
+  struct Finished {
+    ~Finished() { removing = false; }
+  } finished;
+  std::lock_guard one_at_a_time(count_lock());
+  const size_t count = app.shared->show.lock()->outputs.size();
+  if (count <= 1) return fail(std::string(tr("At least 1 screen is required", "Phải còn ít nhất 1 màn chiếu")));
+  if (ch >= count) return fail(std::string(tr("no such screen", "không có màn chiếu này")));
+
+  remove_channel_at(app, ch);
+  if (auto show = app.shared->show.lock(); ch < show->outputs.size()) {
+    show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
+  }
+  uint64_t active = app.active_channel;
+  refresh_all_outputs(app, ch < active ? active - 1 : active);
+  app.shared->autosave_and_emit_show();
+  emit_outputs(app);
+  outputs_changed(app);
+  return {};
+}
+
+void refresh_all_outputs(App& app, uint64_t active_channel) {
+  std::vector<ChannelPtr> channels = list_channels(app);
+  if (channels.empty()) return;
+  active_channel = std::min<uint64_t>(active_channel, channels.size() - 1);
+  app.active_channel = active_channel;
+  for (const ChannelPtr& channel : channels) {
+    const bool active = channel->index == active_channel;
+    if (channel->active.exchange(active) == active) continue;
+    arrange_output_windows(*channel);
+    emit_output_status(*channel);
+  }
+}
+
+void on_outputs_changed(std::function<void(App&)> listener) { outputs_listeners().push_back(std::move(listener)); }
+
+void outputs_changed(App& app) {
+  for (const auto& listener : outputs_listeners()) run_blocking([&app, listener] { listener(app); });
+}
+
+}  // namespace zuno

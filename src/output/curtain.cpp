@@ -1,0 +1,117 @@
+#include "output/curtain.h"
+
+#include <condition_variable>
+#include <map>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "output/arrange.h"
+#include "output/geometry.h"
+#include "output/page_events.h"
+#include "output/status.h"
+#include "platform/picture_files.h"
+#include "state/data_dir.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+using namespace std::chrono_literals;
+
+// The last event that each curtain page has drawn, by window number.
+struct DrawnCurtains {
+  std::mutex lock;
+  std::condition_variable changed;
+  std::map<uint64_t, uint64_t> events;
+
+  void note(uint64_t window, uint64_t event) {
+    std::lock_guard held(lock);
+    events[window] = std::max(events[window], event);
+    changed.notify_all();
+  }
+  void wait_for(uint64_t window, uint64_t event, std::chrono::milliseconds limit) {
+    std::unique_lock held(lock);
+    changed.wait_for(held, limit, [&] { return events[window] >= event; });
+  }
+};
+DrawnCurtains& drawn_curtains() {
+  static DrawnCurtains& all = *new DrawnCurtains;
+  return all;
+}
+
+void emit_curtain(const OutputChannel& channel, CurtainEvent event) {
+  emit_event(window_label("curtain", channel), "curtain", record_to_text(event));
+}
+
+// The curtain is raised only once its page shows the picture, and the page drops it only once the curtain is down:
+// the audience never sees one without the other.
+void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std::string> image) {
+  CurtainEvent event{std::string(curtain_mode_name(mode)), image, next_event_id()};
+  const bool raise = mode != CurtainMode::None;
+  bool was_up = false;
+  {
+    auto state = channel.state.lock();
+    state->curtain = mode;
+    state->curtain_image = std::move(image);
+    state->curtain_number = event.id;
+    was_up = state->curtain_up;
+    if (!raise) state->curtain_up = false;
+  }
+  if (raise) {
+    emit_curtain(channel, event);
+    if (!was_up) {
+      drawn_curtains().wait_for(channel.window_number, event.id, event.image ? 1000ms : 250ms);
+      auto state = channel.state.lock();
+      if (state->curtain_number == event.id) state->curtain_up = true;
+    }
+  }
+  arrange_output_windows(channel);
+  wait_until_arranged();
+  if (!raise) emit_curtain(channel, event);
+  emit_output_status(channel);
+  log_info("zuno::output", "{}{}", tr("Curtain: ", "Màn che: "), curtain_mode_name(mode));
+}
+}  // namespace
+
+Result<> set_curtain(OutputChannel& channel, CurtainMode mode) {
+  std::optional<std::string> image;
+  if (mode == CurtainMode::Hold) image = TRY(capture_hold_frame(channel));
+  if (mode == CurtainMode::Still) {
+    image = get_output_settings(channel).still_image;
+    if (!image) {
+      log_warn("zuno::output", "{}", tr("No STILL image selected - using Black", "Chưa chọn ảnh STILL - dùng màn đen"));
+    }
+  }
+  change_curtain(channel, mode, std::move(image));
+  return {};
+}
+
+Result<> hold_automatically(OutputChannel& channel) {
+  if (get_curtain_mode(channel) != CurtainMode::None) return {};
+  std::string image = TRY(capture_hold_frame(channel));
+  // The operator may have chosen a curtain meanwhile, and that choice stands.
+  if (get_curtain_mode(channel) == CurtainMode::None) change_curtain(channel, CurtainMode::Hold, std::move(image));
+  return {};
+}
+
+Result<std::string> capture_hold_frame(OutputChannel& channel) {
+  const Rect area = get_output_rect(channel);
+  auto picture = grab_screen_rect(area, area.w, area.h);
+  if (!picture) return fail(std::string(tr("cannot capture the output", "không chụp được đầu ra")));
+  auto path = data_subdir("cache") / fmt::format("hold-{}.png", channel.window_number);
+  TRY(write_png(path, *picture));
+  return path.string();
+}
+
+void resend_curtain(OutputChannel& channel) {
+  CurtainEvent event;
+  {
+    auto state = channel.state.lock();
+    event = {std::string(curtain_mode_name(state->curtain)), state->curtain_image, state->curtain_number};
+  }
+  emit_curtain(channel, std::move(event));
+}
+
+void curtain_page_shown(OutputChannel& channel, uint64_t id) { drawn_curtains().note(channel.window_number, id); }
+
+}  // namespace zuno

@@ -1,0 +1,126 @@
+#include "output/output_windows.h"
+
+#include <condition_variable>
+#include <thread>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "output/arrange.h"
+#include "output/curtain.h"
+#include "output/monitor_watch.h"
+#include "output/overlays.h"
+#include "output/program.h"
+#include "output/web_pages.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+
+namespace zuno {
+
+namespace {
+struct ReadyFlag {
+  std::mutex lock;
+  std::condition_variable raised;
+  bool up = false;
+};
+ReadyFlag& outputs_ready() {
+  static ReadyFlag& flag = *new ReadyFlag;  // waited for by threads that nobody joins
+  return flag;
+}
+
+struct WindowKind {
+  std::string_view kind, page, title;
+  bool on_top, transparent;
+};
+constexpr std::string_view blank = "about:blank";
+
+Result<> create_missing(uint64_t number, std::initializer_list<WindowKind> kinds) {
+  for (const WindowKind& kind : kinds) {
+    WebWindowOptions options;
+    options.label = window_label(kind.kind, number);
+    if (has_web_window(options.label)) continue;
+    options.page = kind.page;
+    options.title = fmt::format("{} {}", kind.title, number + 1);
+    options.rect = Rect{-32000, -32000, 1280, 720};  // arranging brings it to its place
+    options.resizable = options.frame = options.focusable = false;
+    options.always_on_top = kind.on_top;
+    options.transparent = kind.transparent;
+    TRY(create_web_window(options));
+    keep_window_painting(native_window(options.label));
+  }
+  return {};
+}
+}  // namespace
+
+Result<> create_output_windows(App&, uint64_t window_number) {
+  return create_missing(window_number, {{"program", "program.html", "Zuno Program", true, false},
+                                        {"curtain", "curtain.html", "Zuno Curtain", true, false},
+                                        {"canva", blank, "Zuno Canva", false, false}});
+}
+
+Result<> create_output_windows_when_ready(App& app, uint64_t window_number) {
+  wait_for_initial_outputs();
+  std::lock_guard held(window_creation_lock());
+  return create_output_windows(app, window_number);
+}
+
+void create_extra_windows(OutputChannel& channel) {
+  wait_for_initial_outputs();
+  Result<> created;
+  {
+    std::lock_guard held(window_creation_lock());
+    created = create_missing(channel.window_number, {{"overlay", "overlay.html", "Zuno Overlay", true, true},
+                                                     {"canvapvw", blank, "Zuno Web A", false, false}});
+  }
+  if (!created) {
+    log_warn("zuno", "{}{}", tr("Cannot create the overlay / web preview windows: ",
+                                "Không tạo được cửa sổ overlay / xem trước web: "), created.error().full());
+    return;
+  }
+  push_overlays(channel);
+  arrange_output_windows(channel);  // also loads a page that was asked for before its window existed
+}
+
+void spawn_extra_windows_thread(OutputChannel& channel, std::chrono::milliseconds delay) {
+  if (is_background_task_disabled("extra")) return;
+  start_detached("zuno-extra-windows", [channel = channel.shared_from_this(), delay] {
+    std::this_thread::sleep_for(delay);
+    create_extra_windows(*channel);
+  });
+}
+
+void close_output_windows(uint64_t window_number) {
+  for (std::string_view kind : {"program", "curtain", "canva", "canvapvw", "overlay"}) {
+    destroy_web_window(window_label(kind, window_number));
+  }
+}
+
+void set_initial_outputs_ready() {
+  std::lock_guard held(outputs_ready().lock);
+  outputs_ready().up = true;
+  outputs_ready().raised.notify_all();
+}
+
+void wait_for_initial_outputs() {
+  std::unique_lock held(outputs_ready().lock);
+  outputs_ready().raised.wait_for(held, std::chrono::seconds(120), [] { return outputs_ready().up; });
+}
+
+std::mutex& window_creation_lock() {
+  static std::mutex& lock = *new std::mutex;
+  return lock;
+}
+
+WindowId channel_window_handle(const OutputChannel& channel, std::string_view kind) {
+  return native_window(window_label(kind, channel));
+}
+
+WindowId get_output_window_handle(OutputChannel& channel) {
+  bool shows_web_page = [&] {
+    auto state = channel.state.lock();
+    return state->web.on_air && state->web.program().ready && state->web.painted;
+  }();
+  return native_window(shows_web_page ? web_window_label(channel, false) : window_label("program", channel));
+}
+
+}  // namespace zuno

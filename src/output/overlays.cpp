@@ -1,0 +1,153 @@
+#include "output/overlays.h"
+
+#include <algorithm>
+
+#include "base/strings.h"
+#include "base/text.h"
+#include "output/arrange.h"
+#include "output/status.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+using namespace std::chrono_literals;
+constexpr uint32_t longest_fade = 3000;
+
+LiveInputStarter& live_input_starter() {
+  static LiveInputStarter starter;
+  return starter;
+}
+
+std::string local(std::string_view english, std::string_view vietnamese) { return std::string(tr(english, vietnamese)); }
+
+Result<OverlayItem> single_item(const Cue& cue) {
+  OverlayItem item{cue.id, cue.display_name, "", cue.source, cue.loop_video, cue.muted, cue.layout, cue.volume, {}};
+  switch (cue.kind) {
+    case SourceKind::Image: {
+      std::string extension = lower_ascii(path_extension(cue.source));
+      if (extension == "tif" || extension == "tiff") {
+        return fail(local("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
+      }
+      item.kind = "image";
+      return item;
+    }
+    case SourceKind::Video:
+      item.kind = "video";
+      item.loop = true;
+      return item;
+    case SourceKind::Canva:
+      if (lower_case(cue.source).contains("canva.")) break;
+      item.kind = "web";
+      return item;
+    case SourceKind::Camera:
+      item.kind = "camera";
+      if (cue.camera) {
+        item.src = fmt::format("{}|{}|{}|{}|{}", cue.camera->device_id, cue.source, cue.camera->width, cue.camera->height, cue.camera->fps);
+      }
+      return item;
+    case SourceKind::Stream:
+      item.kind = "stream";
+      if (!live_input_starter()) return fail("network inputs are not available");
+      item.src = TRY(live_input_starter()(cue));
+      return item;
+    case SourceKind::Pdf:
+    case SourceKind::PowerPoint: break;
+  }
+  return fail(local("Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)",
+                    "Chỉ ảnh, video và trang web làm overlay được (Canva, PDF và PowerPoint thì không)"));
+}
+
+void append_layers(App& app, const std::vector<ResolvedLayer>& layers, std::vector<OverlayItem>& items) {
+  for (const ResolvedLayer& layer : layers) {
+    if (auto item = layer_overlay_item(app, layer)) items.push_back(std::move(*item));
+  }
+}
+
+// How long the overlay window stays after this item was taken out: its transition, and some time to load and draw.
+std::chrono::milliseconds leave_time(App& app, size_t slot, const OverlayItem& item) {
+  auto time = 1200ms;
+  if (auto show = app.shared->show.lock(); slot < show->overlay_fx.size()) {
+    time = std::chrono::milliseconds(std::min(show->overlay_fx[slot].ms, longest_fade)) + 900ms;
+  }
+  // A title may play an animation of its own first.
+  CuePtr cue = item.kind == "web" ? app.shared->find_cue(item.cue_id) : nullptr;
+  return cue && cue->title ? time + 3000ms : time;
+}
+}  // namespace
+
+void set_live_input_starter(LiveInputStarter starter) { live_input_starter() = std::move(starter); }
+
+Result<OverlayItem> layer_overlay_item(App& app, const ResolvedLayer& layer) {
+  OverlayItem item = TRY(build_overlay_item(app, *layer.cue));
+  item.layout = layer.layout;
+  return item;
+}
+
+Result<OverlayItem> build_overlay_item(App& app, const Cue& cue) {
+  OverlayItem item{cue.id, cue.display_name, "multi", "", false, true, std::nullopt, 0, {}};
+  if (cue.layers && cue.source.empty()) {
+    append_layers(app, resolve_multi_layers(app.shared->cues(), cue), item.subs);
+    if (item.subs.empty()) {
+      return fail(local("This Multi View has no layer that can be an overlay", "Multi View này không có lớp nào làm overlay được"));
+    }
+    return item;
+  }
+  if (!has_input_layers(cue)) return single_item(cue);
+  item.subs.push_back(TRY(single_item(cue)));
+  append_layers(app, resolve_input_layers(app.shared->cues(), cue), item.subs);
+  item.muted = cue.muted;
+  item.volume = cue.volume;
+  return item;
+}
+
+void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::optional<OverlayItem> item) {
+  if (slot >= std::tuple_size_v<OverlaySlots>) return;
+  auto slot_of = [&](ChannelState& state) -> auto& { return (preview ? state.preview_overlays : state.program_overlays)[slot]; };
+  std::optional<OverlayItem> before = slot_of(*channel.state.lock());
+  if (before == item) return;
+  const bool removes = before && !item && !preview;
+  const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot, *before) : 0ms);
+  {
+    auto state = channel.state.lock();
+    slot_of(*state) = std::move(item);
+    // Another slot may still need longer.
+    if (removes) state->overlay_hide_deadline = std::max(state->overlay_hide_deadline.value_or(hidden_at), hidden_at);
+  }
+  if (!preview) {
+    push_overlays(channel);
+    arrange_output_windows(channel);
+  }
+  emit_output_status(channel);
+}
+
+void push_overlays(OutputChannel& channel) {
+  OutputStatus::Slots slots;
+  {
+    auto state = channel.state.lock();
+    for (size_t i = 0; i < state->program_overlays.size(); ++i) {
+      bool hidden = state->settings.hide_overlays >> i & 1;
+      slots.push_back(hidden ? std::nullopt : state->program_overlays[i]);
+    }
+  }
+  std::vector<OverlayFx> fx = channel.app.shared->show.lock()->overlay_fx;
+  fx.resize(slots.size());  // what is missing is a fade of 300 ms
+  const std::string window = window_label("overlay", channel);
+  emit_event(window, "overlay-fx", record_to_text(fx));
+  emit_event(window, "overlays", record_to_text(slots));
+}
+
+void set_overlay_fx(App& app, std::vector<OverlayFx> fx) {
+  if (fx.size() > std::tuple_size_v<OverlaySlots>) fx.resize(std::tuple_size_v<OverlaySlots>);
+  for (OverlayFx& each : fx) {
+    constexpr std::string_view kinds[] = {"cut", "fade", "zoom", "wipe", "slide", "slideup"};
+    if (std::ranges::find(kinds, each.kind) == std::end(kinds)) each.kind = "fade";
+    each.ms = std::min(each.ms, longest_fade);
+  }
+  app.shared->show.lock()->overlay_fx = std::move(fx);
+  app.shared->autosave_and_emit_show();
+  for (const ChannelPtr& channel : list_channels(app)) push_overlays(*channel);
+}
+
+}  // namespace zuno

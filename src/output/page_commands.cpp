@@ -1,0 +1,42 @@
+#include "output/page_commands.h"
+
+#include "output/curtain.h"
+#include "output/overlays.h"
+#include "output/program.h"
+#include "state/app.h"
+
+namespace zuno {
+
+// The channel one of whose windows called; null for any other window.
+static ChannelPtr calling_channel(App& app, std::string_view kind, const CommandArgs& args) {
+  for (const auto& channels : {list_channels(app), list_virtual_channels(app)}) {
+    for (const ChannelPtr& channel : channels) {
+      if (window_label(kind, *channel) == args.window()) return channel;
+    }
+  }
+  return nullptr;
+}
+
+void add_output_page_commands(App& app) {
+  auto add = [&app](std::string name, std::string_view kind, void (*body)(OutputChannel&)) {
+    app.commands.add(std::move(name), Route::Worker, [&app, kind, body](const CommandArgs& args) -> Result<CommandAnswer> {
+      if (ChannelPtr channel = calling_channel(app, kind, args)) body(*channel);
+      return Json();
+    });
+  };
+  add("program_ready", "program", resend_program_state);
+  add("overlay_ready", "overlay", push_overlays);
+  add("curtain_ready", "curtain", resend_curtain);
+
+  auto add_shown = [&app](std::string name, std::string_view kind, void (*body)(OutputChannel&, uint64_t)) {
+    app.commands.add(std::move(name), Route::Worker, [&app, kind, body](const CommandArgs& args) -> Result<CommandAnswer> {
+      auto id = TRY(args.get<uint64_t>("id"));
+      if (ChannelPtr channel = calling_channel(app, kind, args)) body(*channel, id);
+      return Json();
+    });
+  };
+  add_shown("program_shown", "program", program_page_shown);
+  add_shown("curtain_shown", "curtain", curtain_page_shown);
+}
+
+}  // namespace zuno

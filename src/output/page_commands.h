@@ -1,0 +1,11 @@
+#pragma once
+
+namespace zuno {
+
+struct App;
+
+// Enters what the pages of the output windows report: program_ready, overlay_ready and curtain_ready (the page
+// listens, send it its state) and program_shown and curtain_shown (the picture of that number has been drawn).
+void add_output_page_commands(App& app);
+
+}  // namespace zuno

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/record.h"
+#include "model/render.h"
+#include "model/show.h"
+#include "output/channels.h"
+
+namespace zuno {
+
+// What the pages of the output windows are sent. `id` numbers the events, so that a page can say which of them it
+// has drawn.
+struct RenderEvent {
+  RenderSpec render;
+  OutputSettings settings;
+  std::optional<InputLayout> layout;
+  uint64_t id = 0;
+};
+struct CurtainEvent {
+  std::string mode;
+  std::optional<std::string> image;
+  uint64_t id = 0;
+};
+const JsonShape& json_shape(const RenderEvent*);
+const JsonShape& json_shape(const CurtainEvent*);
+
+// A number that no earlier event has.
+uint64_t next_event_id();
+
+}  // namespace zuno

@@ -1,0 +1,204 @@
+#include "output/program.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/worker_pool.h"
+#include "model/layers.h"
+#include "output/arrange.h"
+#include "output/geometry.h"
+#include "output/page_events.h"
+#include "output/web_pages.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+std::vector<ProgramChange>& program_listeners() {
+  static std::vector<ProgramChange> listeners;
+  return listeners;
+}
+
+// A virtual output is recorded, not heard: its sound comes from elsewhere.
+RenderSpec mute_for_recording(RenderSpec render) {
+  if (auto* video = std::get_if<RenderVideo>(&render)) video->muted = true;
+  if (auto* multi = std::get_if<RenderMulti>(&render)) {
+    for (MultiItem& item : multi->items) {
+      if (auto* video = std::get_if<RenderVideo>(&item.render)) video->muted = true;
+      if (auto* stream = std::get_if<RenderStream>(&item.render)) stream->muted = true;
+    }
+  }
+  return render;
+}
+
+void emit_render(OutputChannel& channel, RenderEvent event) {
+  if (channel.is_virtual) event.render = mute_for_recording(std::move(event.render));
+  emit_event(window_label("program", channel), "render", record_to_text(event));
+}
+
+PictureWindow picture_window(const OutputChannel& channel, const ChannelState& state) {
+  if (state.web.on_air) return state.web.swapped ? PictureWindow::WebB : PictureWindow::WebA;
+  if (std::holds_alternative<RenderNative>(state.program_render) && channel.host_window) return PictureWindow::SlideShow;
+  return PictureWindow::Page;
+}
+
+// What the audience sees above the Program page before a change.
+PictureWindow visible_window(const OutputChannel& channel, const ChannelState& state) {
+  if (state.leaving) return state.leaving->window;
+  if (state.web.on_air && !(state.web.painted && state.web.program().ready)) return PictureWindow::Page;
+  return picture_window(channel, state);
+}
+
+// How long the old window may stay when nobody says that the new picture has been drawn.
+Clock::duration longest_leave(const RenderSpec& next) {
+  if (std::holds_alternative<RenderBrowser>(next)) return 30s;  // a design is prepared first
+  if (std::holds_alternative<RenderNative>(next)) return 300ms;  // the slide show draws by itself
+  return 1600ms;
+}
+
+Transition take_chosen_transition(OutputChannel& channel, Transition own) {
+  auto chosen = std::exchange(*channel.take_transition.lock(), std::nullopt);
+  return chosen && Clock::now() - chosen->second < 5s ? chosen->first : own;
+}
+
+// All that can go wrong is tried before anything changes: a refused view leaves the one on air alone.
+Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
+  if (auto* page = std::get_if<RenderBrowser>(&render)) {
+    if (!has_web_window(web_window_label(channel, false))) return fail(std::string(tr("no Canva window", "không có cửa sổ Canva")));
+    if (auto valid = check_web_address(page->url); !valid) {
+      return fail(trf("Invalid web address: {}", "Địa chỉ web sai: {}", valid.error().full()));
+    }
+  }
+  if (auto* native = std::get_if<RenderNative>(&render); native && channel.host_window) {
+    request_host_placement(channel.host_window, compute_content_rect(channel), Placement::MoveOnly);
+    TRY(embed_in_host_window(channel.host_window, static_cast<WindowId>(native->hwnd)));
+  }
+  return {};
+}
+}  // namespace
+
+Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, const CuePtr& cue) {
+  TRY(prepare_windows(channel, render));
+  const auto* page = std::get_if<RenderBrowser>(&render);
+  const bool has_preview_window = has_web_window(web_window_label(channel, true));
+
+  RenderEvent event{render, {}, cue ? clone_input_layout(*cue) : std::nullopt, next_event_id()};
+  std::optional<Uuid> left, came;
+  if (cue) came = cue->id;
+  bool windows_change = false, instant = false;
+  {
+    auto state = channel.state.lock();
+    const PictureWindow before = visible_window(channel, *state);
+    if (state->program_cue) left = state->program_cue->id;
+    state->program_render = render;
+    state->program_cue = cue;
+    state->render_number = event.id;
+    state->render_moment = Clock::now();
+    if (page) {
+      instant = state->web.put_on_air(page->url, has_preview_window);
+    } else {
+      state->web.take_off_air();
+    }
+    const PictureWindow after = picture_window(channel, *state);
+    if (before == after) {
+      state->leaving.reset();
+      if (page) state->web.painted = true;  // it never stopped being seen
+    } else if (before != PictureWindow::Page) {
+      state->leaving = LeavingWindow{before, Clock::now() + longest_leave(render)};
+    }
+    state->slide_show_from = state->render_moment + (before == PictureWindow::SlideShow ? 0ms : 150ms);
+    windows_change = before != PictureWindow::Page || after != PictureWindow::Page;
+    event.settings = state->settings;
+    event.settings.transition = take_chosen_transition(channel, state->settings.transition);
+  }
+  emit_render(channel, std::move(event));
+  if (instant) {
+    log_info("zuno::output", "{}", tr("Web / Canva: the preview window went on air instantly",
+                                      "Web / Canva: cửa sổ xem trước lên màn chiếu ngay"));
+  }
+  if (windows_change) arrange_output_windows(channel);
+  if (page) set_web_page_volume(channel);
+  if (left != came) {
+    for (const ProgramChange& listener : program_listeners()) {
+      run_task([&app = channel.app, listener, left, came] { listener(app, left, came); });
+    }
+  }
+  return {};
+}
+
+void resend_program_render(OutputChannel& channel) {
+  RenderEvent event;
+  {
+    auto state = channel.state.lock();
+    event = {state->program_render, state->settings, std::nullopt, state->render_number};
+    if (state->program_cue) event.layout = clone_input_layout(*state->program_cue);
+  }
+  emit_render(channel, std::move(event));
+}
+
+void resend_program_state(OutputChannel& channel) {
+  emit_event(window_label("program", channel), "released", channel.released ? "true" : "false");
+  resend_program_render(channel);
+}
+
+void program_page_shown(OutputChannel& channel, uint64_t id) {
+  {
+    auto state = channel.state.lock();
+    // Under a window of its own the page keeps its old picture: that is no reason to let another window go.
+    if (!state->leaving || id < state->render_number || picture_window(channel, *state) != PictureWindow::Page) return;
+    state->leaving.reset();
+  }
+  arrange_output_windows(channel);
+}
+
+void on_program_change(ProgramChange listener) { program_listeners().push_back(std::move(listener)); }
+
+namespace {
+class ChannelScreen final : public OutputScreen {
+ public:
+  explicit ChannelScreen(ChannelPtr channel) : channel_(std::move(channel)) {}
+
+  Result<> show_program(const RenderSpec& view, const CuePtr& cue) override { return set_program_render(*channel_, view, cue); }
+  void show_preview(const RenderSpec& view) override { set_preview_web_page(*channel_, view); }
+  uint64_t window_number() const override { return channel_->window_number; }
+  Size picture_size() override { return compute_output_size(*channel_); }
+  bool canva_preview_ready() override {
+    auto state = channel_->state.lock();
+    return is_canva_design(state->web.preview().url) && state->web.preview().ready;
+  }
+  Result<> step_web_page(bool live, bool forward) override {
+    return send_arrow_key(web_window_label(*channel_, !live), forward);
+  }
+
+ private:
+  ChannelPtr channel_;
+};
+}  // namespace
+
+void add_output_services(App& app, EngineServices& services) {
+  services.screen = [](const ChannelPtr& channel) { return std::make_shared<ChannelScreen>(channel); };
+  services.window_of_channel = [&app](uint64_t ch) -> std::optional<uint64_t> {
+    auto channels = list_channels(app);
+    if (ch >= channels.size()) return std::nullopt;
+    return channels[ch]->window_number;
+  };
+  services.windows_with_overlays = [&app] {
+    std::vector<uint64_t> windows;
+    for (const ChannelPtr& channel : list_channels(app)) {
+      if (is_overlay_window_needed(*channel)) windows.push_back(channel->window_number);
+    }
+    return windows;
+  };
+  services.screen_name = [&app](uint64_t window) -> std::string {
+    for (const ChannelPtr& channel : list_channels(app)) {
+      if (channel->window_number == window) return get_output_settings(*channel).name;
+    }
+    return "";
+  };
+}
+
+}  // namespace zuno

@@ -1,0 +1,175 @@
+#include "output/status.h"
+
+#include <algorithm>
+
+#include "base/record_table.h"
+#include "base/text.h"
+#include "output/arrange.h"
+#include "output/geometry.h"
+#include "output/monitor_watch.h"
+#include "output/overlays.h"
+#include "output/program.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+const JsonShape& json_shape(const OutputStatus::Monitor*) {
+  using Monitor = OutputStatus::Monitor;
+  static const RecordTable<Monitor> table("MonitorInfo", {
+      field<&Monitor::device>("device"),
+      field<&Monitor::x>("x"),
+      field<&Monitor::y>("y"),
+      field<&Monitor::w>("w"),
+      field<&Monitor::h>("h"),
+      field<&Monitor::primary>("primary"),
+  });
+  return table;
+}
+
+const JsonShape& json_shape(const OutputStatus*) {
+  static const RecordTable<OutputStatus> table("OutputStatus", {
+      field<&OutputStatus::same_screen>("sameScreen"),
+      field<&OutputStatus::ch>("ch"),
+      field<&OutputStatus::name>("name"),
+      field<&OutputStatus::label>("label"),
+      field<&OutputStatus::hidden>("hidden"),
+      field<&OutputStatus::mode>("mode"),
+      field<&OutputStatus::device>("device"),
+      field<&OutputStatus::rect>("rect"),
+      field<&OutputStatus::lost>("lost"),
+      field<&OutputStatus::released>("released"),
+      field<&OutputStatus::curtain>("curtain"),
+      field<&OutputStatus::monitors>("monitors"),
+      field<&OutputStatus::settings>("settings"),
+      field<&OutputStatus::warning>("warning"),
+      field<&OutputStatus::overlays>("overlays"),
+      field<&OutputStatus::overlays_pvw>("overlaysPvw"),
+  });
+  return table;
+}
+
+namespace {
+// The monitor that shows most of the console; empty when there is none.
+std::string console_monitor(const std::vector<MonitorInfo>& monitors) {
+  auto console = get_window_rect(native_window("main"));
+  if (!console) return "";
+  std::string device;
+  int64_t most = 0;
+  for (const MonitorInfo& monitor : monitors) {
+    int64_t w = std::min(console->x + console->w, monitor.rect.x + monitor.rect.w) - std::max(console->x, monitor.rect.x);
+    int64_t h = std::min(console->y + console->h, monitor.rect.y + monitor.rect.h) - std::max(console->y, monitor.rect.y);
+    if (w > 0 && h > 0 && w * h > most) {
+      most = w * h;
+      device = monitor.device;
+    }
+  }
+  return device;
+}
+
+std::optional<std::string> warning_for(const OutputStatus& status) {
+  if (status.lost) {
+    return trf("OUTPUT SCREEN LOST {} - check the HDMI/SDI cable. Program is hidden.",
+               "MẤT MÀN HÌNH ĐẦU RA {} - kiểm tra cáp HDMI/SDI. Program đang ẩn.", status.device);
+  }
+  if (status.device.empty()) {
+    return std::string(tr("Single-screen test mode: output is shown inside the Program tile. Connect the LED screen, then "
+                          "select it in Settings → Screens.",
+                          "Chế độ thử nghiệm 1 màn hình: đầu ra hiển thị ngay trong ô Program. Cắm màn LED rồi chọn trong "
+                          "Cài đặt → Màn hình."));
+  }
+  if (status.same_screen) {
+    return std::string(tr("The control screen is the same as the output screen!", "Màn hình điều khiển trùng màn hình đầu ra!"));
+  }
+  return std::nullopt;
+}
+}  // namespace
+
+OutputStatus build_output_status(OutputChannel& channel) {
+  std::vector<MonitorInfo> monitors = channel.state.lock()->monitors;
+  const std::string console = console_monitor(monitors);
+  OutputStatus status;
+  status.ch = channel.index;
+  status.label = window_label("program", channel);
+  status.released = channel.released;
+  for (const MonitorInfo& monitor : monitors) {
+    const Rect& rect = monitor.rect;
+    status.monitors.push_back({monitor.device, rect.x, rect.y, rect.w, rect.h, monitor.primary});
+  }
+  {
+    auto state = channel.state.lock();
+    status.settings = state->settings;
+    status.rect = compute_output_rect(channel, *state).rect;
+    status.lost = state->lost;
+    status.curtain = curtain_mode_name(state->curtain);
+    status.overlays.assign(state->program_overlays.begin(), state->program_overlays.end());
+    status.overlays_pvw.assign(state->preview_overlays.begin(), state->preview_overlays.end());
+  }
+  const OutputSettings& settings = status.settings;
+  status.name = settings.name;
+  status.device = settings.monitor;
+  status.mode = settings.monitor.empty() ? "window" : "monitor";
+  status.same_screen = !settings.monitor.empty() && settings.monitor == console;
+  status.hidden = settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0) && !channel.active;
+  status.warning = warning_for(status);
+  return status;
+}
+
+std::vector<OutputStatus> collect_output_statuses(App& app) {
+  std::vector<OutputStatus> statuses;
+  for (const ChannelPtr& channel : list_channels(app)) statuses.push_back(build_output_status(*channel));
+  return statuses;
+}
+
+void emit_output_status(OutputChannel& channel) {
+  if (!channel.is_virtual) emit_event("main", "output-status", record_to_text(build_output_status(channel)));
+}
+
+void emit_outputs(App& app) { emit_event("main", "outputs", record_to_text(collect_output_statuses(app))); }
+
+void apply_output_settings(OutputChannel& channel, const OutputSettings& settings) {
+  channel.state.lock()->settings = settings;
+  // Whether the monitor now named is there is found out at once, not at the watcher's next look.
+  note_lost_monitor(channel);
+  arrange_output_windows(channel);
+  resend_program_render(channel);
+  push_overlays(channel);  // hideOverlays may have changed
+  emit_output_status(channel);
+}
+
+void set_output_released(OutputChannel& channel, bool on) {
+  if (channel.released.exchange(on) == on) return;
+  emit_event(window_label("program", channel), "released", on ? "true" : "false");
+  arrange_output_windows(channel);
+}
+
+void refresh_output_for_cue(OutputChannel& channel, const Cue& cue) {
+  bool program_changed = false, overlays_changed = false;
+  {
+    auto state = channel.state.lock();
+    if (state->program_cue && state->program_cue->id == cue.id && state->program_cue->layout != cue.layout) {
+      auto edited = std::make_shared<Cue>(*state->program_cue);
+      edited->layout = cue.layout;
+      state->program_cue = std::move(edited);
+      program_changed = true;
+    }
+    for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
+      for (auto& item : *slots) {
+        if (!item || item->cue_id != cue.id) continue;
+        // With layers over it, the cue's own picture is the lowest of them and carries the layout.
+        OverlayItem* picture = item->kind != "multi" ? &*item : item->subs.empty() ? nullptr : &item->subs.front();
+        if (!picture || picture->cue_id != cue.id || picture->layout == cue.layout) continue;
+        picture->layout = cue.layout;
+        overlays_changed = true;
+      }
+    }
+  }
+  if (program_changed) resend_program_render(channel);
+  if (overlays_changed) {
+    push_overlays(channel);
+    emit_output_status(channel);
+  }
+}
+
+}  // namespace zuno

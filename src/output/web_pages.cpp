@@ -1,0 +1,231 @@
+#include "output/web_pages.h"
+
+#include <map>
+#include <thread>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/worker_pool.h"
+#include "output/arrange.h"
+#include "output/geometry.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+DesignPreparation& design_preparation() {
+  static DesignPreparation preparation;
+  return preparation;
+}
+
+struct Sound {
+  float volume = 1;
+  bool muted = false;
+};
+Sound program_sound(const ChannelState& state) {
+  if (!state.program_cue) return {};
+  return {static_cast<float>(std::min<uint8_t>(state.program_cue->volume, 100)) / 100, state.program_cue->muted};
+}
+
+std::string web_label(const OutputChannel& channel, size_t window) {
+  return window_label(window == 0 ? "canva" : "canvapvw", channel);
+}
+}  // namespace
+
+bool is_canva_design(std::string_view address) {
+  size_t host = address.find("canva.");
+  return host != std::string_view::npos && address.find("/design/", host) != std::string_view::npos;
+}
+
+void set_design_preparation(DesignPreparation preparation) { design_preparation() = std::move(preparation); }
+
+Result<> check_web_address(std::string_view address) {
+  size_t colon = address.find(':');
+  std::string scheme = lower_ascii(address.substr(0, colon));
+  if (colon == std::string_view::npos || scheme.empty() ||
+      scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") != std::string::npos) {
+    return fail("relative URL without a base");
+  }
+  if (scheme != "http" && scheme != "https") return {};
+  std::string_view rest = address.substr(colon + 1);
+  rest.remove_prefix(std::min(rest.find_first_not_of("/\\"), rest.size()));
+  std::string_view host = rest.substr(0, rest.find_first_of("/\\?#"));
+  host = host.substr(host.rfind('@') + 1);  // the whole text without an "@"
+  size_t port = host.rfind(':');
+  if (port != std::string_view::npos && host.find(']', port) == std::string_view::npos) {
+    std::string_view digits = host.substr(port + 1);
+    if (digits.size() > 5 || digits.find_first_not_of("0123456789") != std::string_view::npos) return fail("invalid port number");
+    host = host.substr(0, port);
+  }
+  if (host.empty()) return fail("empty host");
+  if (host.find_first_of(" <>^|%\"{}`") != std::string_view::npos) return fail("invalid domain character");
+  return {};
+}
+
+void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
+  auto* page = std::get_if<RenderBrowser>(&render);
+  bool came_back = false;
+  {
+    auto state = channel.state.lock();
+    state->web.wanted = page && check_web_address(page->url) ? page->url : "";
+    // A window that is still leaving the air keeps its page; the placing thread comes back to it.
+    if (!state->leaving) came_back = state->web.update_preview();
+  }
+  if (came_back) {
+    log_info("zuno::output", "{}", tr("Web / Canva: back in Preview on the same page (not reloaded)",
+                                      "Web / Canva: lùi về Preview đúng trang đang chiếu (không tải lại)"));
+  }
+  arrange_output_windows(channel);
+}
+
+void place_preview_web_window(OutputChannel& channel) { arrange_output_windows(channel); }
+
+void update_web_windows(OutputChannel& channel) {
+  for (size_t i = 0; i < 2; ++i) {
+    const std::string label = web_label(channel, i);
+    if (!has_web_window(label)) continue;
+    std::string url;
+    bool load = false, mute = false, mute_changes = false;
+    {
+      auto state = channel.state.lock();
+      WebPair& web = state->web;
+      if (!state->leaving) web.update_preview();
+      WebPage& page = web.windows[i];
+      mute = !web.on_air || &page != &web.program() || program_sound(*state).muted;
+      mute_changes = std::exchange(page.muted, mute) != mute;
+      load = page.loaded != page.url;
+      if (load) {
+        url = page.loaded = page.url;
+        page.loading = !url.empty();
+        page.ready = !url.empty() && !(design_preparation() && is_canva_design(url));
+      }
+    }
+    if (mute_changes) set_page_muted(label, mute);
+    if (!load) continue;
+    uint64_t generation = web_page_generation(label, true);
+    navigate(label, url.empty() ? "about:blank" : url);
+    if (design_preparation() && is_canva_design(url)) design_preparation()(channel.app, label, generation);
+  }
+}
+
+void mark_web_page_ready(App& app, std::string_view label) {
+  ChannelPtr channel = find_channel_by_web_label(app, label);
+  if (!channel) return;
+  {
+    auto state = channel->state.lock();
+    state->web.windows[label == web_label(*channel, 0) ? 0 : 1].ready = true;
+  }
+  arrange_output_windows(*channel);
+  set_web_page_volume(*channel);
+}
+
+void web_page_loaded(App& app, std::string_view label) {
+  ChannelPtr channel = find_channel_by_web_label(app, label);
+  if (!channel) return;
+  channel->state.lock()->web.windows[label == web_label(*channel, 0) ? 0 : 1].loading = false;
+  arrange_output_windows(*channel);
+}
+
+// Asks the page itself: once it has got the window's size, two more animation frames have been drawn with it.
+static void wait_until_drawn(const std::string& label, int32_t width) {
+  run_script(label, fmt::format("window.__zunoDrawn=0;(function f(n){{requestAnimationFrame(()=>{{"
+                                "if(Math.abs(innerWidth*devicePixelRatio-{})>2)f(2);else if(n)f(n-1);else window.__zunoDrawn=1"
+                                "}})}})(2)", width));
+  for (auto limit = Clock::now() + 500ms; Clock::now() < limit; std::this_thread::sleep_for(5ms)) {
+    auto drawn = evaluate_script(label, "window.__zunoDrawn||0", 200ms);
+    if (drawn && drawn->number_or(0) == 1) return;
+  }
+}
+
+void watch_web_page_appear(OutputChannel& channel) {
+  uint64_t number = 0;
+  {
+    auto state = channel.state.lock();
+    const WebPair& web = state->web;
+    const bool loaded = !web.program().loading || Clock::now() >= state->render_moment + longest_page_load;
+    if (!web.on_air || web.painted || !web.program().ready || !loaded || state->web_watch == state->render_number) return;
+    number = state->web_watch = state->render_number;
+  }
+  run_blocking([channel = channel.shared_from_this(), number, label = web_window_label(channel, false)] {
+    wait_until_drawn(label, compute_content_rect(*channel).w);
+    {
+      auto state = channel->state.lock();
+      if (state->render_number != number) return;
+      state->web.painted = true;
+      state->leaving.reset();
+    }
+    arrange_output_windows(*channel);
+  });
+}
+
+void set_web_page_volume(OutputChannel& channel) {
+  Sound sound;
+  std::string label;
+  {
+    auto state = channel.state.lock();
+    if (!state->web.on_air) return;
+    sound = program_sound(*state);
+    label = web_label(channel, state->web.swapped);
+    state->web.program().muted = sound.muted;
+  }
+  // The page may make new players at any time: they get the volume within a second.
+  run_script(label, fmt::format("(()=>{{window.__zunoVol={};const f=()=>document.querySelectorAll('video,audio').forEach(m=>"
+                                "{{m.volume=window.__zunoVol}});f();if(!window.__zunoVolT)window.__zunoVolT=setInterval(f,1000)}})()",
+                                sound.volume));
+  set_page_muted(label, sound.muted);
+}
+
+Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_view action) {
+  const std::string label = web_window_label(channel, preview);
+  if (!has_web_window(label)) return fail(std::string(tr("no web window", "không có cửa sổ web")));
+  if (action == "back") {
+    go_back(label);
+  } else if (action == "forward") {
+    go_forward(label);
+  } else if (action == "reload") {
+    reload_page(label);
+  } else {
+    return fail("unknown action");
+  }
+  return {};
+}
+
+Result<> step_canva_page(OutputChannel& channel, bool forward) {
+  return send_arrow_key(web_window_label(channel, false), forward);
+}
+
+Result<> send_arrow_key(std::string_view label, bool forward) {
+  if (!has_web_window(label)) return fail(std::string(tr("no Canva window", "không có cửa sổ Canva")));
+  press_key(label, forward ? "ArrowRight" : "ArrowLeft");
+  return {};
+}
+
+Result<> update_title_page(OutputChannel& channel, bool preview, const Json& values) {
+  const std::string label = web_window_label(channel, preview);
+  if (!run_script(label, fmt::format("window.__zunoTitle ? __zunoTitle({}) : location.reload()", values.dump()))) {
+    return fail(std::string(tr("no web window", "không có cửa sổ web")));
+  }
+  return {};
+}
+
+void send_title_values(OutputChannel& channel, std::string_view src, const Json& values) {
+  Json payload(Json::Object{{"src", src}, {"values", values}});
+  emit_event(window_label("overlay", channel), "title-values", payload.dump());
+}
+
+uint64_t web_page_generation(std::string_view label, bool bump) {
+  static Guarded<std::map<std::string, uint64_t, std::less<>>> generations;
+  auto all = generations.lock();
+  auto found = all->find(label);
+  if (found == all->end()) found = all->emplace(label, 0).first;
+  if (bump) ++found->second;
+  return found->second;
+}
+
+}  // namespace zuno

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <string>
+
+namespace zuno {
+
+// A web window and the page in it.
+struct WebPage {
+  std::string url;     // what it is to show; empty: nothing
+  bool ready = false;  // has accepted that page, and may be shown; a design is prepared first
+
+  // What has been done to the window so far; the placing thread brings it in line.
+  std::string loaded;
+  bool loading = false;
+  bool muted = false;
+};
+
+// The two web windows of a channel. One has the Program role, the other the Preview role; the roles change, so that
+// a page loaded in Preview goes on air, and comes back, without loading again.
+struct WebPair {
+  std::array<WebPage, 2> windows;  // canva-{N}, canvapvw-{N}
+  bool swapped = false;            // Program is in the second
+  bool on_air = false;   // Program shows a web page; else its window keeps the last one, hidden and mute
+  bool painted = false;  // the page on air has been drawn at the output's size
+  std::string wanted;    // what Preview is to show
+
+  WebPage& program() { return windows[swapped]; }
+  WebPage& preview() { return windows[!swapped]; }
+  const WebPage& program() const { return windows[swapped]; }
+  const WebPage& preview() const { return windows[!swapped]; }
+
+  // Program shows `url` from now on. True when the page was ready in Preview and only the roles had to change.
+  bool put_on_air(const std::string& url, bool both_windows_exist = true);
+  void take_off_air() { on_air = painted = false; }
+  // Gives the Preview window the page that is wanted there. True when it came back from Program by a change of
+  // roles.
+  bool update_preview();
+};
+
+}  // namespace zuno

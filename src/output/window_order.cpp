@@ -1,0 +1,88 @@
+#include "output/window_order.h"
+
+#include <algorithm>
+
+#include "output/arrange.h"
+#include "output/geometry.h"
+#include "output/output_windows.h"
+#include "platform/web_window.h"
+
+namespace zuno {
+
+static PictureWindow web_picture_window(const WebPair& web, bool preview) {
+  return preview == web.swapped ? PictureWindow::WebA : PictureWindow::WebB;
+}
+
+WindowOrder find_window_order(OutputChannel& channel) {
+  // What may wait for a lock of its own comes before the channel's.
+  const WindowId program = channel_window_handle(channel, "program"), curtain = channel_window_handle(channel, "curtain"),
+                 overlay = channel_window_handle(channel, "overlay"), web_a = channel_window_handle(channel, "canva"),
+                 web_b = channel_window_handle(channel, "canvapvw");
+  const WindowId slide_show = channel.host_window && get_child_window(channel.host_window) ? channel.host_window : 0;
+  const bool overlay_needed = is_overlay_window_needed(channel);
+  WindowOrder order;
+  order.console = native_window("main");
+  order.anchor = console_window_for(channel);
+
+  const auto now = std::chrono::steady_clock::now();
+  auto state = channel.state.lock();
+  const OutputRect output = compute_output_rect(channel, *state);
+  const Rect picture = fit_aspect(output.rect, state->settings.aspect);
+  auto handle = [&](PictureWindow window) {
+    switch (window) {
+      case PictureWindow::SlideShow: return slide_show;
+      case PictureWindow::WebA: return web_a;
+      case PictureWindow::WebB: return web_b;
+      case PictureWindow::Page: break;
+    }
+    return WindowId{0};
+  };
+  const PictureWindow program_web = web_picture_window(state->web, false);
+  const bool on_screen = output.placed && !state->lost && !channel.released;
+
+  auto show = [&](WindowId window, Rect rect) {
+    if (window) order.shown.push_back({window, rect});
+  };
+  // Until it may be seen, the window draws below the Program page.
+  auto show_picture = [&](WindowId window, bool may_be_seen) {
+    if (!may_be_seen) show(window, picture);
+    show(program, output.rect);
+    if (may_be_seen) show(window, picture);
+  };
+  if (on_screen) {
+    if (auto* native = std::get_if<RenderNative>(&state->program_render)) {
+      order.slide_show = native->hwnd;
+      show_picture(channel.host_window, state->slide_show_from <= now);
+    } else if (state->web.on_air) {
+      show_picture(handle(program_web), state->web.program().ready && state->web.painted);
+    } else {
+      show(program, output.rect);
+    }
+    const bool leaving = state->leaving && state->leaving->until > now;
+    if (leaving) show(handle(state->leaving->window), picture);
+    if (overlay_needed) show(overlay, picture);
+    if (state->curtain_up) show(curtain, output.rect);
+  }
+
+  const WindowId preview_window = handle(web_picture_window(state->web, true));
+  const Rect tile = state->preview_tile.value_or(Rect{-32000, -32000, 0, 0});
+  if (preview_window && order.console && channel.active && !state->web.preview().url.empty() && tile.x >= -29999 &&
+      tile.w >= 64 && tile.h >= 36) {
+    order.preview_page = {preview_window, tile};
+  }
+  state.release();
+
+  auto is_shown = [&](WindowId window) {
+    return std::ranges::find(order.shown, window, &WindowOrder::Place::window) != order.shown.end();
+  };
+  if (is_shown(order.preview_page.window)) order.preview_page = {};  // it is still leaving the air
+  for (WindowId window : {program, curtain, overlay}) {
+    if (window && !is_shown(window)) order.parked.push_back(window);
+  }
+  for (WindowId window : {web_a, web_b, channel.host_window}) {
+    if (window && !is_shown(window) && window != order.preview_page.window) order.hidden.push_back(window);
+  }
+  return order;
+}
+
+}  // namespace zuno

@@ -1,0 +1,59 @@
+#include "platform/process.h"
+
+#include <poll.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "base/file_descriptor.h"
+#include "base/thread.h"
+
+namespace zuno {
+
+const std::string& program_path() {
+  static const std::string path = [] {
+    std::error_code ignored;
+    return std::filesystem::read_symlink("/proc/self/exe", ignored).string();
+  }();
+  return path;
+}
+
+Result<> start_program(const std::string& path, const std::vector<std::string>& arguments) {
+  std::vector<std::string> words{path};
+  words.insert(words.end(), arguments.begin(), arguments.end());
+  std::vector<char*> pointers;
+  for (std::string& word : words) pointers.push_back(word.data());
+  pointers.push_back(nullptr);
+
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+  pid_t child = 0;
+  const int refused = posix_spawnp(&child, path.c_str(), &actions, nullptr, pointers.data(), environ);
+  posix_spawn_file_actions_destroy(&actions);
+  if (refused != 0) return std::unexpected(system_error(refused));
+  // Takes the ended child's entry out of the process table.
+  start_detached("zuno-child", [child] { waitpid(child, nullptr, 0); });
+  return {};
+}
+
+bool wait_for_process(int process, std::chrono::milliseconds limit) {
+  FileDescriptor handle(int(syscall(SYS_pidfd_open, process, 0)));
+  if (!handle) return true;
+  pollfd ended{handle.get(), POLLIN, 0};
+  const auto end = std::chrono::steady_clock::now() + limit;
+  for (;;) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+    const int found = poll(&ended, 1, std::max(0, int(left.count())));
+    if (found > 0) return true;
+    if (found == 0 || errno != EINTR) return false;
+  }
+}
+
+void open_folder(const std::string& path) { (void)start_program("xdg-open", {path}); }
+
+}  // namespace zuno

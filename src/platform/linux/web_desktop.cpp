@@ -1,0 +1,153 @@
+#include <sys/stat.h>
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QQuickWindow>
+#include <QScreen>
+#include <QTimer>
+#include <QWebEngineProfile>
+#include <QWebEngineSettings>
+#include <atomic>
+#include <optional>
+#include <sstream>
+#include <thread>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "platform/desktop.h"
+#include "platform/linux/web_internal.h"
+#include "platform/linux/web_registry.h"
+#include "platform/process.h"
+#include "platform/web_window.h"
+
+namespace zuno {
+
+namespace {
+
+std::atomic<bool> loop_open{false};  // tasks for the UI thread still find it
+std::thread::id ui_thread;           // set before other threads start
+QWebEngineProfile* browser_profile = nullptr;
+
+void make_profile(const std::filesystem::path& folder) {
+  // A name makes the profile one that is kept on disk.
+  browser_profile = new QWebEngineProfile("zuno");
+  browser_profile->setPersistentStoragePath(web::to_qt((folder / "storage").string()));
+  browser_profile->setCachePath(web::to_qt((folder / "cache").string()));
+  browser_profile->setPersistentCookiesPolicy(QWebEngineProfile::ForcePersistentCookies);
+  auto* settings = browser_profile->settings();
+  settings->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
+  settings->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
+  settings->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
+  settings->setAttribute(QWebEngineSettings::JavascriptCanPaste, true);
+  settings->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
+  settings->setAttribute(QWebEngineSettings::ShowScrollBars, true);
+  settings->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
+  settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, false);
+  web::install_page_scheme(*browser_profile);
+}
+
+// Qt tells much about itself; only what is wrong is worth a line.
+void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& text) {
+  if (kind == QtDebugMsg || kind == QtInfoMsg) return;
+  fmt::print(stderr, "Qt: {}\n", text.toStdString());
+}
+
+// What the browser engine needs on this system, whatever the operator's settings: covered windows keep drawing
+// and keep their timers.
+constexpr const char* fixed_switches =
+    " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows";
+
+}  // namespace
+
+namespace web {
+QWebEngineProfile& profile() { return *browser_profile; }
+double text_scale() {
+  const QScreen* screen = QGuiApplication::primaryScreen();
+  return screen ? std::clamp(screen->logicalDotsPerInch() / 96.0, 1.0, 4.0) : 1.0;
+}
+}  // namespace web
+
+bool has_render_device() {
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator("/dev/dri", ignored)) {
+    if (entry.path().filename().string().starts_with("renderD") && access(entry.path().c_str(), R_OK | W_OK) == 0) return true;
+  }
+  return false;
+}
+
+Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()> set_up) {
+  if (!getenv("DISPLAY")) return fail("there is no X display: DISPLAY is not set");
+  if (geteuid() == 0 && qgetenv("QTWEBENGINE_DISABLE_SANDBOX") != "1") {
+    return fail("started as root, where web pages cannot be locked in: start it as an ordinary user "
+                "(or set QTWEBENGINE_DISABLE_SANDBOX=1 on a test machine)");
+  }
+
+  qInstallMessageHandler(write_qt_message);
+  QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+  if (options.software_drawing) QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+  web::register_page_scheme();
+
+  // The browser engine takes its switches from the arguments after --webEngineArgs; they live as long as the process.
+  static std::vector<std::string> words{program_path(), "-platform", "xcb", "--webEngineArgs"};
+  std::istringstream switches(options.browser_arguments + fixed_switches + (options.software_drawing ? " --disable-gpu" : ""));
+  for (std::string word; switches >> word;) words.push_back(word);
+  static std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  static int count = int(arguments.size());
+  arguments.push_back(nullptr);
+
+  ui_thread = std::this_thread::get_id();
+  // One pixel is one pixel: the windows of the screens are placed in physical pixels. Programs that we start do
+  // not inherit this.
+  qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+  auto app = std::make_unique<QApplication>(count, arguments.data());
+  qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
+  app->setApplicationName("Zuno");
+  app->setQuitOnLastWindowClosed(false);
+  make_profile(options.browser_data);
+  if (!web::start_bridge()) return fail("no local port for the pages could be opened");
+
+  loop_open = true;
+  Result<> ready;
+  QTimer::singleShot(0, [&] {
+    ready = set_up();
+    if (!ready) QApplication::exit(1);
+  });
+  const int code = QApplication::exec();
+  loop_open = false;
+
+  // Pages first, then the profile: this is what writes their local storage to the disk.
+  web::close_all_windows();
+  delete std::exchange(browser_profile, nullptr);
+  app.reset();
+  if (!ready) return std::unexpected(ready.error());
+  return code;
+}
+
+void show_start_failure(const std::string& why) {
+  struct stat target {};
+  const bool is_read = isatty(STDERR_FILENO) ||
+                       (fstat(STDERR_FILENO, &target) == 0 && (S_ISFIFO(target.st_mode) || S_ISREG(target.st_mode)));
+  if (is_read || !getenv("DISPLAY")) return;
+  int count = 1;
+  char name[] = "zuno";
+  char* words[] = {name, nullptr};
+  std::optional<QApplication> app;
+  if (!qApp) app.emplace(count, words);
+  QMessageBox message(QMessageBox::Warning, "Zuno", web::to_qt(why), QMessageBox::Ok);
+  QTimer::singleShot(std::chrono::seconds(10), &message, &QMessageBox::accept);
+  message.exec();
+}
+
+void end_desktop(int exit_code) {
+  run_on_ui([exit_code] { QApplication::exit(exit_code); });
+}
+
+bool run_on_ui(std::function<void()> task) {
+  if (!loop_open) return false;
+  return QMetaObject::invokeMethod(qApp, [task = std::move(task)] { guarded("task of the UI thread", task); }, Qt::QueuedConnection);
+}
+
+bool on_ui_thread() { return std::this_thread::get_id() == ui_thread; }
+
+}  // namespace zuno

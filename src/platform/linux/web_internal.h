@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <QUrl>
+#include <string>
+#include <string_view>
+
+#include "base/geometry.h"
+
+class QWebEngineProfile;
+
+// What the files behind the web windows share. Everything here belongs to the UI thread unless a line says
+// otherwise.
+namespace zuno::web {
+
+inline QString to_qt(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }
+
+// Our pages are "zuno://app/program.html"; files that pages may load are "zuno://file/path", and content that
+// exists only in memory is "zuno://memory/key". Three hosts, so three origins: a file is never one of our pages.
+constexpr const char* page_scheme = "zuno";
+constexpr const char* page_host = "app";
+constexpr const char* file_host = "file";
+constexpr const char* memory_host = "memory";
+bool is_own_page(const QUrl& address);  // any thread
+
+void register_page_scheme();  // before the application object exists
+void install_page_scheme(QWebEngineProfile& profile);
+QUrl page_url(std::string_view page);  // of one of our pages, or of an address with a scheme
+
+QWebEngineProfile& profile();
+// How much larger than 96 dots per inch the operator has set texts; output windows ignore it.
+double text_scale();
+
+// The bridge's server. `page_link` is the script that gives a page its window's label and the server's address.
+bool start_bridge();
+QByteArray page_link(std::string_view label);
+void send_window_place(const std::string& label, Rect rect);  // event "window-moved"
+
+}  // namespace zuno::web

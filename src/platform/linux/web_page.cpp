@@ -1,0 +1,138 @@
+#include <QMessageBox>
+#include <QTimer>
+#include <QWebEngineFullScreenRequest>
+#include <QWebEngineLoadingInfo>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEnginePage>
+#include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <cstdio>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/linux/web_internal.h"
+#include "platform/linux/web_registry.h"
+#include "platform/linux/web_view.h"
+
+namespace zuno::web {
+
+namespace {
+
+constexpr auto black_page =
+    "<!doctype html><html><head><meta charset=\"utf-8\"><style>html,body{margin:0;height:100%;background:#000;"
+    "cursor:default}</style></head><body></body></html>";
+constexpr auto retry_after = std::chrono::milliseconds(1500);
+
+// A page in a window that belongs to the show must never put a dialog or another window over the screens.
+class Page : public QWebEnginePage {
+ public:
+  Page(Window& window, bool of_operator) : QWebEnginePage(&web::profile(), &window), window_(window), of_operator_(of_operator) {
+    QWebEngineScript link;
+    link.setName("zuno-page-link");
+    link.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    link.setWorldId(QWebEngineScript::MainWorld);
+    link.setRunsOnSubFrames(true);
+    link.setSourceCode(QString::fromUtf8(page_link(window.label())));
+    scripts().insert(link);
+
+    connect(this, &QWebEnginePage::featurePermissionRequested, this, &Page::decide);
+    connect(this, &QWebEnginePage::fullScreenRequested, this, [](QWebEngineFullScreenRequest request) { request.accept(); });
+    connect(this, &QWebEnginePage::newWindowRequested, this, &Page::open_window);
+    connect(this, &QWebEnginePage::urlChanged, this, [this] { note_page_address(window_); });
+    connect(this, &QWebEnginePage::loadingChanged, this, &Page::loading_changed);
+  }
+
+ protected:
+  void javaScriptAlert(const QUrl& origin, const QString& text) override {
+    if (of_operator_) QWebEnginePage::javaScriptAlert(origin, text);
+  }
+  bool javaScriptConfirm(const QUrl& origin, const QString& text) override {
+    return !of_operator_ || QWebEnginePage::javaScriptConfirm(origin, text);
+  }
+  bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset, QString* answer) override {
+    return of_operator_ && QWebEnginePage::javaScriptPrompt(origin, text, preset, answer);
+  }
+  void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int line, const QString& source) override {
+    if (is_own_page(QUrl(source))) {
+      fmt::print(stderr, "[{}] {}:{}: {}\n", window_.label(), QUrl(source).path().toStdString(), line, text.toStdString());
+    }
+  }
+
+ private:
+  void decide(const QUrl& origin, Feature feature) {
+    const bool media = feature == MediaAudioCapture || feature == MediaVideoCapture || feature == MediaAudioVideoCapture;
+    if (is_own_page(origin)) return setFeaturePermission(origin, feature, PermissionGrantedByUser);
+    if (!media) return setFeaturePermission(origin, feature, PermissionDeniedByUser);
+    ask_operator(origin, feature);
+  }
+
+  void ask_operator(const QUrl& origin, Feature feature) {
+    const std::string site = origin.host().toStdString();
+    auto* question = new QMessageBox(
+        QMessageBox::Question, "Zuno",
+        to_qt(trf("Let the web page {} use the camera or the microphone?",
+                  "Cho phép trang web {} dùng camera hoặc micro?", site)),
+        QMessageBox::Yes | QMessageBox::No, window_named("main"));
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    question->setModal(false);
+    connect(question, &QMessageBox::finished, this, [this, origin, feature](int answer) {
+      setFeaturePermission(origin, feature, answer == QMessageBox::Yes ? PermissionGrantedByUser : PermissionDeniedByUser);
+    });
+    question->show();
+  }
+
+  // Sign-in pages open windows of their own; what a page of the show opens replaces it.
+  void open_window(QWebEngineNewWindowRequest& request) {
+    if (!of_operator_) return load(request.requestedUrl());
+    auto* popup = new QWebEngineView;
+    popup->setAttribute(Qt::WA_DeleteOnClose);
+    popup->setPage(new QWebEnginePage(&web::profile(), popup));
+    popup->setWindowTitle("Zuno");
+    popup->page()->setZoomFactor(text_scale());
+    connect(popup->page(), &QWebEnginePage::windowCloseRequested, popup, &QWidget::close);
+    connect(popup, &QWebEngineView::titleChanged, popup, &QWidget::setWindowTitle);
+    const QRect place = request.requestedGeometry();
+    popup->resize(place.width() > 100 ? place.size() : QSize(900, 700));
+    request.openIn(popup->page());
+    popup->show();
+  }
+
+  void loading_changed(const QWebEngineLoadingInfo& info) {
+    using Status = QWebEngineLoadingInfo::LoadStatus;
+    const QString address = info.url().toString(QUrl::FullyEncoded);
+    if (info.status() == Status::LoadStartedStatus) {
+      ++load_;
+      return;
+    }
+    note_page_address(window_);
+    const bool cancelled = info.status() == Status::LoadStoppedStatus;
+    const bool ok = info.status() == Status::LoadSucceededStatus;
+    if (!ok && !cancelled && !address.isEmpty() && !address.startsWith("about:") && !address.startsWith("data:")) {
+      log_warn("zuno::cdp", "page failed to load ({}): {}", info.errorCode(), address.toStdString());
+      show_black(info.url());
+    }
+    if (window_events().navigation_ended) {
+      window_events().navigation_ended({window_.label(), address.toStdString(), ok, cancelled, info.errorCode()});
+    }
+  }
+
+  // One of our own pages tries again until it loads; a page from elsewhere stays black.
+  void show_black(const QUrl& failed) {
+    setHtml(black_page);
+    if (!is_own_page(failed)) return;
+    QTimer::singleShot(retry_after, this, [this, failed] {
+      if (url().scheme() == "data" || url().isEmpty() || url() == QUrl("about:blank")) load(failed);
+    });
+  }
+
+  Window& window_;
+  const bool of_operator_;
+  uint64_t load_ = 0;
+};
+
+}  // namespace
+
+QWebEnginePage* make_page(Window& window, const WebWindowOptions& options) { return new Page(window, options.frame); }
+
+}  // namespace zuno::web

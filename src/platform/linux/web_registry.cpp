@@ -1,0 +1,230 @@
+#include "platform/linux/web_registry.h"
+
+#include <QWebEngineHistory>
+#include <QWebEnginePage>
+#include <map>
+#include <memory>
+
+#include "base/channel.h"
+#include "base/guarded.h"
+#include "base/log.h"
+#include "platform/linux/web_internal.h"
+#include "platform/linux/web_view.h"
+
+namespace zuno {
+
+namespace {
+
+struct Facts {
+  WindowId id = 0;
+  Rect rect;
+  std::string address;
+};
+Guarded<std::map<std::string, Facts, std::less<>>>& facts() {
+  static auto& only = *new Guarded<std::map<std::string, Facts, std::less<>>>;
+  return only;
+}
+
+std::map<std::string, web::Window*, std::less<>> windows;  // UI thread
+WebWindowEvents events;                                     // set before the first window
+
+std::optional<Facts> facts_of(std::string_view label) {
+  auto known = facts().lock();
+  auto found = known->find(label);
+  if (found == known->end()) return std::nullopt;
+  return found->second;
+}
+
+Result<> create_here(const WebWindowOptions& options) {
+  if (windows.contains(options.label)) return fail("a window named " + options.label + " exists already");
+  auto* window = new web::Window(options);
+  windows[options.label] = window;
+  const QRect place = window->geometry();
+  (*facts().lock())[options.label] = {window->winId(), {place.x(), place.y(), place.width(), place.height()}, {}};
+  window->load(web::page_url(options.page));
+  if (options.visible) window->show_page();
+  return {};
+}
+
+// Runs `work` with the window on the UI thread, if it still exists then.
+void with_window(std::string_view label, std::function<void(web::Window&)> work) {
+  auto task = [label = std::string(label), work = std::move(work)] {
+    if (web::Window* window = web::window_named(label)) work(*window);
+  };
+  if (on_ui_thread()) task();
+  else run_on_ui(std::move(task));
+}
+
+Json to_json(const QVariant& value) {
+  switch (value.typeId()) {
+    case QMetaType::Bool: return value.toBool();
+    case QMetaType::Int: return value.toInt();
+    case QMetaType::LongLong: return int64_t(value.toLongLong());
+    case QMetaType::Double: {
+      const double number = value.toDouble();
+      if (number == double(int64_t(number)) && std::abs(number) < 9e15) return int64_t(number);
+      return number;
+    }
+    case QMetaType::QString: return value.toString().toStdString();
+    case QMetaType::QVariantList: {
+      Json::Array list;
+      for (const QVariant& item : value.toList()) list.push_back(to_json(item));
+      return list;
+    }
+    case QMetaType::QVariantMap: {
+      Json::Object object;
+      const QVariantMap map = value.toMap();
+      for (auto item = map.begin(); item != map.end(); ++item) object[item.key().toStdString()] = to_json(item.value());
+      return object;
+    }
+    default: return {};
+  }
+}
+
+}  // namespace
+
+namespace web {
+
+Window* window_named(std::string_view label) {
+  auto found = windows.find(label);
+  return found == windows.end() ? nullptr : found->second;
+}
+
+void forget_window(Window& window) {
+  windows.erase(window.label());
+  facts().lock()->erase(window.label());
+}
+
+void close_all_windows() {
+  facts().lock()->clear();
+  for (auto& [label, window] : std::exchange(windows, {})) delete window;
+}
+
+void note_window_place(const Window& window) {
+  const QRect place = window.geometry();
+  const Rect rect{place.x(), place.y(), place.width(), place.height()};
+  {
+    auto known = facts().lock();
+    auto found = known->find(window.label());
+    if (found == known->end() || found->second.rect == rect) return;
+    found->second.rect = rect;
+  }
+  send_window_place(window.label(), rect);
+  if (events.moved_or_resized) events.moved_or_resized(window.label());
+}
+
+void note_page_address(const Window& window) {
+  auto known = facts().lock();
+  auto found = known->find(window.label());
+  if (found != known->end()) found->second.address = window.url().toString(QUrl::FullyEncoded).toStdString();
+}
+
+const WebWindowEvents& window_events() { return events; }
+
+}  // namespace web
+
+Result<> create_web_window(const WebWindowOptions& options) {
+  if (on_ui_thread()) return create_here(options);
+  auto [slot, answer] = make_channel<Result<>>();
+  run_on_ui([options, slot = std::move(slot)] { slot.send(create_here(options)); });
+  slot.close();
+  auto result = answer.receive();
+  if (!result) return fail("the program is ending");
+  return std::move(*result);
+}
+
+bool has_web_window(std::string_view label) { return facts_of(label).has_value(); }
+
+std::vector<std::string> web_window_labels() {
+  std::vector<std::string> labels;
+  auto known = facts().lock();
+  for (const auto& [label, unused] : *known) labels.push_back(label);
+  return labels;
+}
+
+void destroy_web_window(std::string_view label) {
+  with_window(label, [](web::Window& window) {
+    web::forget_window(window);
+    window.hide();
+    window.deleteLater();
+  });
+}
+
+WindowId native_window(std::string_view label) {
+  auto known = facts_of(label);
+  return known ? known->id : 0;
+}
+
+std::optional<std::string> web_window_of(WindowId id) {
+  auto known = facts().lock();
+  for (const auto& [label, window] : *known) {
+    if (window.id == id) return label;
+  }
+  return std::nullopt;
+}
+
+void show_web_window(std::string_view label) {
+  with_window(label, [](web::Window& window) { window.show_page(); });
+}
+void hide_web_window(std::string_view label) {
+  with_window(label, [](web::Window& window) { window.hide(); });
+}
+void set_web_window_title(std::string_view label, std::string_view title) {
+  with_window(label, [title = web::to_qt(title)](web::Window& window) { window.setWindowTitle(title); });
+}
+void set_web_window_rect(std::string_view label, Rect inner) {
+  with_window(label, [inner](web::Window& window) { window.setGeometry(inner.x, inner.y, inner.w, inner.h); });
+}
+std::optional<Rect> web_window_rect(std::string_view label) {
+  auto known = facts_of(label);
+  if (!known) return std::nullopt;
+  return known->rect;
+}
+void set_web_window_focusable(std::string_view label, bool focusable) {
+  with_window(label, [focusable](web::Window& window) { window.set_focusable(focusable); });
+}
+
+void navigate(std::string_view label, std::string_view address) {
+  with_window(label, [address = std::string(address)](web::Window& window) { window.load(web::page_url(address)); });
+}
+void load_html(std::string_view label, std::string_view html) {
+  with_window(label, [html = web::to_qt(html)](web::Window& window) { window.setHtml(html); });
+}
+void go_back(std::string_view label) {
+  with_window(label, [](web::Window& window) { window.back(); });
+}
+void go_forward(std::string_view label) {
+  with_window(label, [](web::Window& window) { window.forward(); });
+}
+void reload_page(std::string_view label) {
+  with_window(label, [](web::Window& window) { window.reload(); });
+}
+void set_page_muted(std::string_view label, bool muted) {
+  with_window(label, [muted](web::Window& window) { window.page()->setAudioMuted(muted); });
+}
+std::string page_address(std::string_view label) {
+  auto known = facts_of(label);
+  return known ? known->address : std::string();
+}
+
+bool run_script(std::string_view label, std::string_view script) {
+  if (!has_web_window(label)) return false;
+  with_window(label, [script = web::to_qt(script)](web::Window& window) { window.page()->runJavaScript(script); });
+  return true;
+}
+
+std::optional<Json> evaluate_script(std::string_view label, std::string_view script, std::chrono::milliseconds limit) {
+  if (on_ui_thread() || !has_web_window(label)) return std::nullopt;
+  auto [slot, answer] = make_channel<Json>();
+  with_window(label, [script = web::to_qt(script), slot = std::move(slot)](web::Window& window) {
+    window.page()->runJavaScript(script, [slot](const QVariant& value) { slot.send(to_json(value)); });
+  });
+  slot.close();
+  auto value = answer.receive_for(limit);
+  if (!value) return std::nullopt;
+  return std::move(*value);
+}
+
+void set_web_window_events(WebWindowEvents handlers) { events = std::move(handlers); }
+
+}  // namespace zuno

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "platform/web_window.h"
+
+class QWebEnginePage;
+
+namespace zuno::web {
+
+class Window;
+
+// The windows by label. These belong to the UI thread; what other threads may know of a window (handle, place,
+// address) is copied out for them whenever it changes.
+Window* window_named(std::string_view label);
+void forget_window(Window& window);
+void close_all_windows();
+void note_window_place(const Window& window);
+void note_page_address(const Window& window);
+const WebWindowEvents& window_events();
+
+// The page of a new window: permissions, failed loads, windows that it opens itself.
+QWebEnginePage* make_page(Window& window, const WebWindowOptions& options);
+
+}  // namespace zuno::web

@@ -1,0 +1,175 @@
+#include <fmt/format.h>
+
+#include <QBuffer>
+#include <QCoreApplication>
+#include <QFile>
+#include <QFileInfo>
+#include <QMimeDatabase>
+#include <QPointer>
+#include <QWebEngineProfile>
+#include <QWebEngineUrlRequestJob>
+#include <QWebEngineUrlScheme>
+#include <QWebEngineUrlSchemeHandler>
+#include <mutex>
+
+#include "base/worker_pool.h"
+#include "platform/file_scope.h"
+#include "platform/linux/web_internal.h"
+#include "platform/web_window.h"
+
+namespace zuno {
+
+namespace {
+
+std::mutex content_lock;
+std::function<std::optional<PageContent>(std::string_view)> content_source;
+
+// What these few types are called by pages; the rest is left to the MIME database, which knows names only:
+// reading the content would mean waiting for the disk.
+QByteArray mime_of(const QString& path) {
+  static const QMimeDatabase database;
+  const QString name = QFileInfo(path).fileName();
+  if (name.endsWith(".js", Qt::CaseInsensitive) || name.endsWith(".mjs", Qt::CaseInsensitive)) return "text/javascript";
+  if (name.endsWith(".cube", Qt::CaseInsensitive)) return "text/plain";
+  if (name.endsWith(".m4v", Qt::CaseInsensitive) || name.endsWith(".mov", Qt::CaseInsensitive)) return "video/mp4";
+  return database.mimeTypeForFile(name, QMimeDatabase::MatchExtension).name().toUtf8();
+}
+
+// Removes "." and ".." so that no path leaves an allowed folder.
+std::string clean_path(const QUrl& address) {
+  const QByteArray raw = QByteArray::fromPercentEncoding(address.path(QUrl::FullyEncoded).toUtf8());
+  if (raw.contains('\0')) return {};
+  std::string path(raw.constData(), size_t(raw.size()));
+  if (path.find("/../") != std::string::npos || path.ends_with("/..") || path.find("/./") != std::string::npos) return {};
+  return path;
+}
+
+// Opens `path` beside the UI thread (a file on a network disk may take its time) and answers with it.
+void reply_with_file(QWebEngineUrlRequestJob* job, const QString& path) {
+  QPointer<QWebEngineUrlRequestJob> waiting(job);
+  run_blocking([waiting, path] {
+    auto file = std::make_unique<QFile>(path);
+    const bool opened = QFileInfo(path).isFile() && file->open(QIODevice::ReadOnly);
+    file->moveToThread(qApp->thread());
+    run_on_ui([waiting, opened, path, held = std::shared_ptr<QFile>(std::move(file))]() {
+      if (!waiting) return;
+      if (!opened) return waiting->fail(QWebEngineUrlRequestJob::UrlNotFound);
+      // The job reads the file until it ends and destroys itself; the file goes with it.
+      auto keep = held;
+      QObject::connect(waiting.data(), &QObject::destroyed, [keep]() mutable { keep.reset(); });
+      waiting->reply(mime_of(path), held.get());
+    });
+  });
+}
+
+class SchemeHandler : public QWebEngineUrlSchemeHandler {
+ public:
+  void requestStarted(QWebEngineUrlRequestJob* job) override {
+    const QUrl address = job->requestUrl();
+    // Empty when the program itself opens the address; "null" for content without an origin of its own.
+    const QUrl from = job->initiator();
+    const bool own = from.isEmpty() || web::is_own_page(from);
+    const QString host = address.host();
+    if (host == web::page_host) return own ? page(job, address) : refuse(job);
+    if (host == web::file_host) {
+      const bool from_file = from.scheme() == web::page_scheme && from.host() == web::file_host;
+      return own || from_file ? file(job, address) : refuse(job);
+    }
+    if (host == web::memory_host) return own ? memory(job, address) : refuse(job);
+    job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+  }
+
+ private:
+  static void refuse(QWebEngineUrlRequestJob* job) { job->fail(QWebEngineUrlRequestJob::RequestDenied); }
+
+  static void page(QWebEngineUrlRequestJob* job, const QUrl& address) {
+    const std::string path = clean_path(address);
+    if (path.size() < 2) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+    static const QString folder = qEnvironmentVariable("ZUNO_UI_DIR", ":/ui");
+    reply_with_file(job, folder + web::to_qt(path));
+  }
+
+  static void file(QWebEngineUrlRequestJob* job, const QUrl& address) {
+    const std::string path = clean_path(address);
+    if (path.empty() || !is_file_allowed(path)) return refuse(job);
+    reply_with_file(job, QFile::decodeName(QByteArray(path.data(), qsizetype(path.size()))));
+  }
+
+  static void memory(QWebEngineUrlRequestJob* job, const QUrl& address) {
+    const std::string key = clean_path(address);
+    QPointer<QWebEngineUrlRequestJob> waiting(job);
+    run_blocking([waiting, key] {
+      std::function<std::optional<PageContent>(std::string_view)> source;
+      {
+        std::lock_guard guard(content_lock);
+        source = content_source;
+      }
+      auto content = source && !key.empty() ? source(std::string_view(key).substr(1)) : std::nullopt;
+      run_on_ui([waiting, content = std::move(content)] {
+        if (!waiting) return;
+        if (!content || !content->bytes) return waiting->fail(QWebEngineUrlRequestJob::UrlNotFound);
+        auto* buffer = new QBuffer(waiting.data());
+        buffer->setData(reinterpret_cast<const char*>(content->bytes->data()), qsizetype(content->bytes->size()));
+        buffer->open(QIODevice::ReadOnly);
+        waiting->reply(QByteArray::fromStdString(content->mime), buffer);
+      });
+    });
+  }
+};
+
+bool is_plain(unsigned char c) {
+  return std::isalnum(c) || c == '-' || c == '_' || c == '.' || c == '~';
+}
+
+// The same form as fileAddress in bridge.js and as the browser engine shows it, so that addresses compare.
+std::string escape(std::string_view text, bool keep_slashes) {
+  std::string out;
+  for (unsigned char c : text) {
+    if (is_plain(c) || (keep_slashes && c == '/')) {
+      out += char(c);
+    } else {
+      fmt::format_to(std::back_inserter(out), "%{:02X}", c);
+    }
+  }
+  return out;
+}
+
+}  // namespace
+
+namespace web {
+
+bool is_own_page(const QUrl& address) {
+  return address.scheme() == page_scheme && address.host() == page_host;
+}
+
+void register_page_scheme() {
+  QWebEngineUrlScheme scheme(page_scheme);
+  scheme.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+  scheme.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+  QWebEngineUrlScheme::registerScheme(scheme);
+}
+
+void install_page_scheme(QWebEngineProfile& profile) {
+  profile.installUrlSchemeHandler(page_scheme, new SchemeHandler);
+}
+
+QUrl page_url(std::string_view page) {
+  const QUrl address(to_qt(page));
+  if (!address.scheme().isEmpty()) return address;
+  return QUrl(QString("%1://%2/").arg(page_scheme, page_host)).resolved(address);
+}
+
+}  // namespace web
+
+std::string file_address(std::string_view path) {
+  constexpr std::string_view memory = "zupage:";
+  if (path.starts_with(memory)) return "zuno://memory/" + escape(path.substr(memory.size()), false);
+  return "zuno://file" + escape(path, true);
+}
+
+void set_page_content_source(std::function<std::optional<PageContent>(std::string_view key)> source) {
+  std::lock_guard guard(content_lock);
+  content_source = std::move(source);
+}
+
+}  // namespace zuno

@@ -1,0 +1,121 @@
+#include "platform/linux/web_view.h"
+
+#include <QCloseEvent>
+#include <QMimeData>
+#include <QWebEnginePage>
+#include <QWindow>
+
+#include "base/json.h"
+#include "platform/linux/web_internal.h"
+#include "platform/linux/web_registry.h"
+#include "platform/page_bridge.h"
+
+namespace zuno::web {
+
+namespace {
+
+Qt::WindowFlags flags_of(const WebWindowOptions& options) {
+  Qt::WindowFlags flags = Qt::Window;
+  if (!options.frame) flags |= Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint;
+  if (!options.focusable) flags |= Qt::Tool | Qt::WindowDoesNotAcceptFocus;
+  if (options.always_on_top) flags |= Qt::WindowStaysOnTopHint;
+  return flags;
+}
+
+}  // namespace
+
+Window::Window(const WebWindowOptions& options) : label_(options.label), maximized_(options.maximized) {
+  // Windows of the operator follow the size of texts on the desktop, output windows show every pixel as it is.
+  const double scale = options.frame ? text_scale() : 1;
+  auto scaled = [scale](Size size) { return QSize(int(size.w * scale), int(size.h * scale)); };
+  setWindowFlags(flags_of(options));
+  setWindowTitle(to_qt(options.title));
+  setAttribute(Qt::WA_ShowWithoutActivating, !options.focusable);
+  setPage(make_page(*this, options));
+  page()->setZoomFactor(scale);
+  if (options.transparent) setAttribute(Qt::WA_TranslucentBackground);
+  // What shows before the page has drawn anything.
+  page()->setBackgroundColor(options.transparent ? Qt::transparent : Qt::black);
+  if (options.minimum_size) setMinimumSize(scaled(*options.minimum_size));
+  if (options.size) resize(scaled(*options.size));
+  if (options.rect) setGeometry(options.rect->x, options.rect->y, options.rect->w, options.rect->h);
+  if (!options.resizable) setFixedSize(size());
+  winId();  // makes the native window now
+}
+
+void Window::show_page() {
+  if (maximized_ && !isVisible()) showMaximized();
+  else show();
+}
+
+void Window::set_focusable(bool focusable) {
+  setAttribute(Qt::WA_ShowWithoutActivating, !focusable);
+  if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !focusable);
+}
+
+void Window::closeEvent(QCloseEvent* event) {
+  const auto& asked = window_events().close_requested;
+  if (asked && asked(label_)) {
+    event->accept();
+    forget_window(*this);
+    deleteLater();
+  } else {
+    event->ignore();
+  }
+}
+
+void Window::moveEvent(QMoveEvent* event) {
+  QWebEngineView::moveEvent(event);
+  note_window_place(*this);
+}
+
+void Window::resizeEvent(QResizeEvent* event) {
+  QWebEngineView::resizeEvent(event);
+  note_window_place(*this);
+}
+
+void Window::changeEvent(QEvent* event) {
+  QWebEngineView::changeEvent(event);
+  const auto& gained = window_events().focus_gained;
+  if (event->type() == QEvent::ActivationChange && isActiveWindow() && gained) gained(label_);
+}
+
+// A page sees dropped files without their paths, so files go to it as events; everything else that can be
+// dragged (texts, elements of the page) takes the browser's own way.
+void Window::files_over(bool over) {
+  files_over_ = over;
+  send_page_event(label_, "files-drag", over ? R"({"over":true})" : R"({"over":false})");
+}
+
+void Window::dragEnterEvent(QDragEnterEvent* event) {
+  if (!is_own_page(url()) || !event->mimeData()->urls().value(0).isLocalFile()) {
+    return QWebEngineView::dragEnterEvent(event);
+  }
+  event->acceptProposedAction();
+  files_over(true);
+}
+
+void Window::dragMoveEvent(QDragMoveEvent* event) {
+  if (!files_over_) return QWebEngineView::dragMoveEvent(event);
+  event->acceptProposedAction();
+}
+
+void Window::dragLeaveEvent(QDragLeaveEvent* event) {
+  if (!files_over_) return QWebEngineView::dragLeaveEvent(event);
+  files_over(false);
+}
+
+void Window::dropEvent(QDropEvent* event) {
+  if (!files_over_) return QWebEngineView::dropEvent(event);
+  event->acceptProposedAction();
+  files_over(false);
+  Json::Array paths;
+  for (const QUrl& url : event->mimeData()->urls()) {
+    if (url.isLocalFile()) paths.push_back(url.toLocalFile().toStdString());
+  }
+  const QPointF place = event->position() / zoomFactor();
+  send_page_event(label_, "files-dropped",
+                  Json(Json::Object{{"paths", paths}, {"x", place.x()}, {"y", place.y()}}).dump());
+}
+
+}  // namespace zuno::web

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QWebEngineView>
+#include <string>
+
+#include "platform/web_window.h"
+
+namespace zuno::web {
+
+// One native window with one page in it. It reports what happens to it to the registry.
+class Window : public QWebEngineView {
+ public:
+  explicit Window(const WebWindowOptions& options);
+
+  const std::string& label() const { return label_; }
+  void show_page();
+  void set_focusable(bool focusable);
+
+ protected:
+  void closeEvent(QCloseEvent* event) override;
+  void moveEvent(QMoveEvent* event) override;
+  void resizeEvent(QResizeEvent* event) override;
+  void changeEvent(QEvent* event) override;
+  void dragEnterEvent(QDragEnterEvent* event) override;
+  void dragMoveEvent(QDragMoveEvent* event) override;
+  void dragLeaveEvent(QDragLeaveEvent* event) override;
+  void dropEvent(QDropEvent* event) override;
+
+ private:
+  void files_over(bool over);
+
+  const std::string label_;
+  const bool maximized_;
+  bool files_over_ = false;
+};
+
+}  // namespace zuno::web

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace zuno {
+
+// The path of the running program file as it was at the start: an update may rename the file under the running
+// program. The first call remembers it, so main makes one.
+const std::string& program_path();
+
+// Starts a program that nobody waits for. It gets the standard streams and nothing else of ours: no port, no lock.
+Result<> start_program(const std::string& path, const std::vector<std::string>& arguments);
+
+// Waits until a process has ended; false when it still runs after `limit`. One that cannot be found has ended.
+bool wait_for_process(int process, std::chrono::milliseconds limit);
+
+// Opens a folder in the desktop's file manager; a failure shows nowhere.
+void open_folder(const std::string& path);
+
+}  // namespace zuno

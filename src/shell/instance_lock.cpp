@@ -1,0 +1,34 @@
+#include "shell/instance_lock.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <cerrno>
+#include <thread>
+
+#include "base/file_descriptor.h"
+#include "base/text.h"
+
+namespace zuno {
+
+Result<> lock_data_directory(const std::filesystem::path& folder, std::chrono::milliseconds wait) {
+  static FileDescriptor lock;
+  FileDescriptor file(open((folder / "zuno.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  if (!file) {
+    return fail(trf("The data directory {} cannot be written", "Không ghi được thư mục dữ liệu {}", folder.string()),
+                system_error(errno));
+  }
+  const auto end = std::chrono::steady_clock::now() + wait;
+  while (flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
+    if (errno != EWOULDBLOCK && errno != EINTR) return std::unexpected(system_error(errno));
+    if (std::chrono::steady_clock::now() >= end) {
+      return fail(trf("Zuno is already running with the data directory {}",
+                      "Zuno đang chạy với thư mục dữ liệu {}", folder.string()));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  lock = std::move(file);
+  return {};
+}
+
+}  // namespace zuno

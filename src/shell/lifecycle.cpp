@@ -1,0 +1,80 @@
+#include "shell/lifecycle.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "engine/requests.h"
+#include "output/channels.h"
+#include "platform/desktop.h"
+#include "platform/process.h"
+#include "platform/web_window.h"
+#include "state/data_dir.h"
+#include "state/save_queue.h"
+
+namespace zuno {
+
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+std::filesystem::path running_flag() { return data_dir() / "running.flag"; }
+
+Result<> exit_on_thread(App& app, const char* name) {
+  auto thread = TRY(start_thread(name, [&app] { exit_app(app, 0); }));
+  thread.detach();
+  return {};
+}
+
+}  // namespace
+
+bool raise_running_flag() {
+  std::error_code ignored;
+  const bool stood = std::filesystem::exists(running_flag(), ignored);
+  std::ofstream(running_flag()) << "1";
+  return stood;
+}
+
+void remove_running_flag() {
+  std::error_code ignored;
+  std::filesystem::remove(running_flag(), ignored);
+}
+
+void exit_app(App& app, int code) {
+  if (app.exiting.exchange(true) && code == 0) return;
+  const auto start = Clock::now();
+  log_info("zuno", "{}", tr("Exiting application", "Thoát ứng dụng"));
+  hide_web_window("main");
+  if (app.engine) app.engine->barrier();
+  // Where the multiview windows stand is kept in memory until something else is saved.
+  app.shared->save_settings();
+  wait_until_saved();
+  remove_running_flag();
+  const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+  log_info("zuno", "{}", trf("Stopped in {} ms", "Đã dừng sau {} ms", took.count()));
+  end_desktop(code);
+  // The process ends under this thread; a UI thread that hangs must not keep it alive.
+  std::this_thread::sleep_for(std::chrono::seconds(5));
+  _exit(code);
+}
+
+Result<> quit_app(App& app) { return exit_on_thread(app, "zuno-quit"); }
+
+Result<> restart_app(App& app) {
+  for (const ChannelPtr& channel : list_channels(app)) {
+    if (!std::holds_alternative<RenderNone>(channel->state.lock()->program_render)) {
+      return fail(std::string(tr("Clear every Program before restarting", "Hãy tắt mọi Program trước khi khởi động lại")));
+    }
+  }
+  TRY(start_program(program_path(), {"--wait-pid", std::to_string(getpid())}));
+  log_info("zuno", "{}", tr("Restarting Zuno", "Khởi động lại Zuno"));
+  return exit_on_thread(app, "zuno-restart");
+}
+
+}  // namespace zuno

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "base/result.h"
+#include "state/app.h"
+
+namespace zuno {
+
+// The file that stands in the data directory while the program runs. Found at the start, it means that the
+// previous run ended abnormally.
+bool raise_running_flag();  // whether it stood there already
+void remove_running_flag();
+
+// Ends the program in order: what runs is stopped, what was changed is written. Does not return, except when an
+// exit has begun already and `code` is 0. Never on the UI thread.
+void exit_app(App& app, int code);
+
+// The operator's two ways out; both return at once. A restart is refused while anything is on Program.
+Result<> quit_app(App& app);
+Result<> restart_app(App& app);
+
+}  // namespace zuno

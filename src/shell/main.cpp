@@ -1,0 +1,85 @@
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/desktop.h"
+#include "platform/process.h"
+#include "shell/arguments.h"
+#include "shell/gpu.h"
+#include "shell/instance_lock.h"
+#include "shell/lifecycle.h"
+#include "shell/logger.h"
+#include "shell/setup.h"
+#include "state/data_dir.h"
+#include "state/startup.h"
+
+using namespace zuno;
+
+namespace {
+
+// The exit of a predecessor may take as long as its recordings need to be finished.
+constexpr auto predecessor_limit = std::chrono::seconds(90);
+
+[[noreturn]] void end_process(int code) {
+  fflush(nullptr);
+  _exit(code);  // detached threads still run: no destructors under their feet
+}
+
+[[noreturn]] void refuse_to_start(const std::string& why) {
+  log_error("zuno", "{}", why);
+  fmt::print(stderr, "Zuno: {}\n", why);
+  show_start_failure(why);
+  end_process(1);
+}
+
+DesktopOptions desktop_options(const AppSettings& settings) {
+  const char* fake_camera = getenv("ZUNO_FAKE_CAM");
+  set_browser_arguments(make_browser_arguments(settings, fake_camera && std::string_view(fake_camera) == "1"));
+  log_info("zuno", "{}",
+           trf("GPU: mode {}, hardware video decoding {}", "GPU: chế độ {}, giải mã video phần cứng {}", settings.gpu_mode,
+               settings.hw_video_decode ? "on" : "off"));
+  DesktopOptions options;
+  options.browser_data = webview_data_dir();
+  options.browser_arguments = browser_arguments();
+  // Without a graphics processor OpenGL is drawn by the processor too, which costs far more than not using it.
+  options.software_drawing = settings.gpu_mode == "software" || (settings.gpu_mode != "high" && !has_render_device());
+  return options;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  const Arguments arguments(words, words + count);
+  program_path();
+  install_logger();
+
+  const auto old_process = predecessor(arguments);
+  if (old_process) wait_for_process(int(*old_process), std::chrono::seconds(20));
+  if (auto locked = lock_data_directory(data_dir(), old_process ? predecessor_limit : std::chrono::seconds(0)); !locked) {
+    refuse_to_start(locked.error().full());
+  }
+
+  App& app = *new App;  // threads use it until the process is gone
+  const AppSettings settings = load_settings();
+  log_info("zuno", "{}", tr("===== Zuno " ZUNO_VERSION " starting =====", "===== Zuno " ZUNO_VERSION " khởi động ====="));
+  if (auto version = option_value(arguments, "--updated-from")) {
+    log_info("zuno::updater", "{}",
+             trf("Updated from {} to {}", "Đã cập nhật từ {} lên {}", *version, std::string_view(ZUNO_VERSION)));
+  }
+  const DesktopOptions desktop = desktop_options(settings);
+  const bool ended_abnormally = raise_running_flag();
+  ShowFile show = restore_show();
+  if (ended_abnormally) *app.shared->recovery.lock() = recovery_offer(show);
+  *app.shared->show.lock() = std::move(show);
+  *app.shared->settings.lock() = settings;
+
+  auto ended = run_desktop(desktop, [&] { return set_up(app, arguments); });
+  if (!ended) {
+    remove_running_flag();
+    refuse_to_start(trf("Start-up failed: {}", "Khởi động thất bại: {}", ended.error().full()));
+  }
+  end_process(*ended);
+}

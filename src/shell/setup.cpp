@@ -1,0 +1,111 @@
+#include "shell/setup.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "engine/services.h"
+#include "media/media.h"
+#include "media/pdf_planning.h"
+#include "output/arrange.h"
+#include "output/monitor_watch.h"
+#include "output/output_windows.h"
+#include "output/page_commands.h"
+#include "output/program.h"
+#include "platform/page_bridge.h"
+#include "platform/web_window.h"
+#include "platform/window_tools.h"
+#include "shell/connectivity.h"
+#include "shell/dispatch.h"
+#include "shell/language.h"
+#include "shell/shell_commands.h"
+#include "shell/window_events.h"
+#include "state/cache_cleaner.h"
+#include "state/events.h"
+#include "state/input_check.h"
+
+namespace zuno {
+
+namespace {
+
+// The page commands of every feature, one line each.
+void add_commands(App& app) {
+  add_shell_commands(app);
+  add_output_page_commands(app);
+  add_media_commands(app);
+}
+
+// What the engine asks of the features, one line each.
+EngineServices engine_services(App& app) {
+  EngineServices services;
+  add_output_services(app, services);
+  add_media_services(app, services);
+  services.online = is_online;
+  return services;
+}
+
+// What runs as long as the program does, one line each, in this order. All commands are there; no window is.
+void start_threads(App& app) {
+  start_detached("zuno-online", connectivity_loop);
+  start_media(app, [] { return false; });
+  if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
+  start_cache_cleaner();
+}
+
+void make_outputs(App& app) {
+  app.outputs = std::make_shared<OutputChannels>();
+  const std::vector<OutputSettings> outputs = app.shared->show.lock()->outputs;
+  for (size_t ch = 0; ch < outputs.size(); ++ch) {
+    app.outputs->append(new_output_channel_state(app, ch, outputs[ch]));
+  }
+}
+
+Result<> open_console() {
+  WebWindowOptions console;
+  console.label = "main";
+  console.page = "index.html";
+  console.title = format_main_window_title();
+  console.size = Size{1600, 940};  // when it is not maximized
+  console.minimum_size = Size{1200, 720};
+  console.maximized = true;
+  return create_web_window(console);
+}
+
+// The windows of the screens; those that can wait come later, so that the console is there at once.
+Result<> open_outputs(App& app, std::chrono::milliseconds extra_windows_after) {
+  for (const ChannelPtr& channel : list_channels(app)) {
+    TRY(create_output_windows(app, channel->window_number));
+    arrange_output_windows(*channel);
+    spawn_extra_windows_thread(*channel, extra_windows_after);
+  }
+  set_initial_outputs_ready();
+  start_monitor_watch(app);
+  return {};
+}
+
+}  // namespace
+
+Result<> set_up(App& app, const Arguments& arguments) {
+  set_event_sink(send_page_event);
+  set_web_window_events(make_window_events(app));
+  make_outputs(app);
+  add_commands(app);
+  set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
+  if (!has_compositing_manager()) {
+    log_warn("zuno", "{}",
+             tr("No compositing manager is running: overlays will cover the picture with black",
+                "Không có trình tổng hợp màn hình: lớp phủ sẽ che đen hình ảnh"));
+  }
+
+  [[maybe_unused]] const EngineServices services = engine_services(app);
+  start_threads(app);
+  TRY(open_console());
+  using std::chrono::milliseconds;
+  TRY(open_outputs(app, is_self_test(arguments) ? milliseconds(500) : milliseconds(8000)));
+
+  const std::vector<CuePtr> cues = app.shared->cues();
+  spawn_input_check(app, cues);
+  start_detached("zuno-prerender-plan", [&app, cues] { plan_pdf_prerender(app, cues); });
+  return {};
+}
+
+}  // namespace zuno

@@ -1,0 +1,106 @@
+#include "shell/shell_commands.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "engine/requests.h"
+#include "output/channels.h"
+#include "platform/process.h"
+#include "platform/web_window.h"
+#include "shell/gpu.h"
+#include "shell/language.h"
+#include "shell/lifecycle.h"
+#include "state/data_dir.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+
+using Answer = Result<CommandAnswer>;
+
+// Pages report what they see through the log; as warnings, so that no filter drops them.
+Answer ui_log(const CommandArgs& args) {
+  const auto message = TRY(args.get<std::string>("msg"));
+  log_warn("zuno", "UI: {}", message);
+  return Json();
+}
+
+// Lets the operator type and click in the web page that is in Preview, or gives the keyboard back to the console.
+Answer web_interact(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto on = TRY(args.get<bool>("on"));
+  const ChannelPtr channel = get_channel(app, ch);
+  if (!channel) return Json();
+  const std::string label = web_window_label(*channel, true);
+  const WindowId window = native_window(label);
+  if (window == 0) return Json();
+  set_web_window_focusable(label, on);
+  bring_to_front(on ? window : native_window("main"));
+  return Json();
+}
+
+// A Program page shows a new image: the console measures with it how long a step takes to reach the screen.
+Answer frame_shown(App& app, const CommandArgs& args) {
+  const auto key = TRY(args.get<std::string>("key"));
+  emit_event("main", "frame-shown", Json(Json::Object{{"key", key}, {"label", args.window()}}).dump());
+  auto frames = app.shown_frames.lock();
+  frames->push_back({args.window(), key, std::chrono::steady_clock::now()});
+  if (frames->size() > 200) frames->pop_front();
+  return Json();
+}
+
+Answer cast_input_step(App& app, const CommandArgs& args) {
+  const auto key = TRY(args.get<std::string>("key"));
+  const auto forward = TRY(args.get<bool>("forward"));
+  if (app.engine) app.engine->send(request::VirtualOutputStep{.key = key, .forward = forward});
+  return Json();
+}
+
+Answer set_gpu(App& app, const CommandArgs& args) {
+  auto mode = TRY(args.get<std::string>("mode"));
+  const auto decode = TRY(args.get<bool>("hwVideoDecode"));
+  if (mode != "low" && mode != "software" && mode != "high") mode = "auto";
+  {
+    auto settings = app.shared->settings.lock();
+    settings->gpu_mode = mode;
+    settings->hw_video_decode = decode;
+  }
+  app.shared->save_settings();
+  log_info("zuno", "{}",
+           trf("GPU settings saved: mode {}, hardware video decoding {} (applies after restart)",
+               "Đã lưu cài đặt GPU: chế độ {}, giải mã video phần cứng {} (áp dụng sau khi khởi động lại)", mode,
+               decode ? "on" : "off"));
+  return build_gpu_info(*app.shared);
+}
+
+Answer done(Result<> result) {
+  if (!result) return std::unexpected(std::move(result.error()));
+  return Json();
+}
+
+}  // namespace
+
+void add_shell_commands(App& app) {
+  CommandTable& commands = app.commands;
+  commands.add("ui_log", Route::UiThread, ui_log);
+  commands.add("web_interact", Route::UiThread, [&app](const CommandArgs& args) { return web_interact(app, args); });
+  commands.add("frame_shown", Route::UiThread, [&app](const CommandArgs& args) { return frame_shown(app, args); });
+  commands.add("cast_input_step", Route::UiThread,
+               [&app](const CommandArgs& args) { return cast_input_step(app, args); });
+  commands.add("get_language", Route::UiThread,
+               [](const CommandArgs&) -> Answer { return Json(language_code(ui_language())); });
+  commands.add("open_logs", Route::UiThread, [](const CommandArgs&) -> Answer {
+    open_folder(data_subdir("logs"));
+    return Json();
+  });
+  commands.add("set_language", Route::Worker, [&app](const CommandArgs& args) -> Answer {
+    const auto code = TRY(args.get<std::string>("lang"));
+    return Json(apply_language(app, code));
+  });
+  commands.add("get_gpu", Route::Worker, [&app](const CommandArgs&) -> Answer { return build_gpu_info(*app.shared); });
+  commands.add("set_gpu", Route::Worker, [&app](const CommandArgs& args) { return set_gpu(app, args); });
+  commands.add("quit_app", Route::Worker, [&app](const CommandArgs&) { return done(quit_app(app)); });
+  commands.add("restart_app", Route::Worker, [&app](const CommandArgs&) { return done(restart_app(app)); });
+}
+
+}  // namespace zuno

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+
+namespace zuno {
+
+// Once per start, on a thread of its own: removes what is left over in the cache folder and, above 2 GiB, the
+// sets that were made longest ago until 1.5 GiB remain. Only what can be made again goes: page and slide images,
+// converted videos, picture copies. Titles, generated pictures and replay clips are the operator's.
+void start_cache_cleaner();
+
+// Its body, with the limits open to tests.
+struct CacheLimits {
+  uint64_t trigger = uint64_t{2} << 30;
+  uint64_t target = uint64_t{3} << 29;
+};
+void clean_media_cache(const std::filesystem::path& cache, CacheLimits limits = {});
+
+// Size of all files below a folder and the time of the newest. Links count as themselves.
+struct FolderUsage {
+  uint64_t size = 0;
+  std::filesystem::file_time_type newest;
+};
+FolderUsage folder_usage(const std::filesystem::path& folder);
+
+}  // namespace zuno

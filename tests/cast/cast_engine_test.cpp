@@ -1,0 +1,183 @@
+#include "cast/cast_engine.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+
+#include "cast/recording_thread.h"
+#include "cast/video_thread.h"
+#include "support/media_probe.h"
+#include "support/own_display.h"
+#include "support/test_window.h"
+
+namespace zuno {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+TEST(Clock, LowerRatesTakeEvenlySpacedTicks) {
+  auto ticks = [](uint32_t fps, uint32_t engine) {
+    std::vector<int> due;
+    for (int n = 0; n < 18; ++n) {
+      if (is_due(static_cast<uint64_t>(n), fps, engine)) due.push_back(n);
+    }
+    return due;
+  };
+  EXPECT_EQ(ticks(25, 60), (std::vector<int>{0, 3, 5, 8, 10, 12, 15, 17}));
+  EXPECT_EQ(ticks(15, 30).size(), 9u);
+  EXPECT_EQ(ticks(50, 30).size(), 18u);
+  EXPECT_EQ(ticks_to_skip(130'000'000, 30), 0u);  // 3.9 periods late: made up for
+  EXPECT_EQ(ticks_to_skip(500'000'000, 30), 15u);
+}
+
+TEST(VideoSettings, LimitsAndLabels) {
+  VideoEncodeSettings wanted;
+  wanted.width = 101;
+  wanted.height = 5000;
+  wanted.fps = 50;
+  wanted.keyframe_secs = 0;
+  wanted.video_kbps = 12'500;
+  VideoEncodeSettings video = clamp_video_settings(wanted, 30);
+  EXPECT_EQ(video.width, 320u);
+  EXPECT_EQ(video.fps, 30u);
+  EXPECT_EQ(video.keyframe_secs, 1u);
+  EXPECT_EQ(format_video_label(video), "2160p30 12.5 Mbps");
+  video.prores = ProResProfile::Hq;
+  EXPECT_EQ(format_video_label(video), "2160p30 ProRes 422 HQ");
+}
+
+class CastEngineTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(display_.ready());
+    char folder[] = "/tmp/zuno-cast-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    folder_ = folder;
+    engine_.set_capture_resolver([](const std::string&) { return CaptureTarget(Rect{0, 0, 1280, 720}); });
+  }
+  void TearDown() override {
+    engine_.stop_all();
+    fs::remove_all(folder_);
+  }
+
+  static VideoEncodeSettings video(uint32_t width = 640, uint32_t height = 360) {
+    VideoEncodeSettings settings;
+    settings.source = "pgm:0";
+    settings.width = width;
+    settings.height = height;
+    settings.video_kbps = 500;
+    settings.keyframe_secs = 1;
+    return settings;
+  }
+
+  fs::path record(const std::string& name, const VideoEncodeSettings& settings, SplitLimits split = {}) {
+    PipelineEntry entry;
+    entry.engine = engine_.start(30, AudioCaptureMode::App).value();
+    entry.encode = settings;
+    RecordingTarget target;
+    target.container = {.width = settings.width, .height = settings.height, .fps = settings.fps, .hevc = settings.hevc};
+    target.folders = {folder_};
+    target.name = name;
+    auto [sender, receiver] = make_channel<PipelineMessage>(recording_queue);
+    entry.packets = std::move(sender);
+    auto job = std::make_shared<RecordingJob>(
+        RecordingJob{std::move(receiver), RecordingWriter::open(target, 1).value(), target, split, entry.stop, entry.status});
+    fs::path path = job->writer->files().paths().front();
+    entry.thread = std::thread([job] { run_recording_thread(std::move(*job)); });
+    engine_.add_pipeline(name, std::move(entry));
+    return path;
+  }
+
+  template <class Condition>
+  bool eventually(Condition holds) {
+    for (int i = 0; i < 1000; ++i) {
+      if (holds()) return true;
+      std::this_thread::sleep_for(10ms);
+    }
+    return false;
+  }
+  PipelineStatus status(const std::string& name) {
+    for (const NamedStatus& output : engine_.status().outputs) {
+      if (output.id == name) return output.status;
+    }
+    return {};
+  }
+
+  OwnDisplay display_;
+  fs::path folder_;
+  CastEngine engine_;
+};
+
+TEST_F(CastEngineTest, TwoRecordingsOfDifferentKindsRunSideBySide) {
+  TestWindow window({0, 0, 1280, 720}, {.color = 0xff0000});
+  VideoEncodeSettings hevc = video(320, 240);
+  hevc.hevc = true;
+  hevc.fps = 15;
+  fs::path first = record("a", video()), second = record("b", hevc);
+  EXPECT_TRUE(eventually([&] { return status("a").secs > 2 && status("b").secs > 2; }));
+  CastStatus running = engine_.status();
+  EXPECT_TRUE(running.running);
+  EXPECT_EQ(running.engine.audio_mode, "App");
+  EXPECT_EQ(running.engine.encoders.size(), 2u);
+  engine_.stop_all();
+  EXPECT_FALSE(engine_.status().running);
+
+  auto a = probe_media(first), b = probe_media(second);
+  ASSERT_EQ(a.size(), 3u);
+  ASSERT_EQ(b.size(), 3u);
+  // A busy machine may cost pictures, but never their times.
+  EXPECT_GT(a[0].number("nb_read_packets"), 1.5 * b[0].number("nb_read_packets"));
+  EXPECT_GT(b[0].number("nb_read_packets"), 15);
+  EXPECT_EQ(b[0]["codec_name"], "hevc");
+  EXPECT_NEAR(a[1].number("duration"), a[0].number("duration"), 0.5);
+  EXPECT_EQ(decoding_errors(first) + decoding_errors(second), "");
+  // What was on the screen: a decoded pixel from the middle.
+  std::string pixel = run_and_read("ffmpeg -v error -i '" + first.string() +
+                                   "' -vf crop=2:2 -frames:v 1 -f rawvideo -pix_fmt rgb24 - 2>/dev/null");
+  ASSERT_GE(pixel.size(), 3u);
+  EXPECT_GT(static_cast<uint8_t>(pixel[0]), 240);
+  EXPECT_LT(static_cast<uint8_t>(pixel[1]), 15);
+}
+
+TEST_F(CastEngineTest, PartsFollowEachOtherWithoutAGap) {
+  record("show", video(), {.secs = 1});
+  EXPECT_TRUE(eventually([&] { return status("show").path.value_or("").ends_with("show_004.mp4"); }));
+  engine_.stop_all();
+  constexpr double packet = 1024 / 48'000.0 + 0.001;
+  for (const char* name : {"show.mp4", "show_002.mp4"}) {
+    auto streams = probe_media(folder_ / name);
+    ASSERT_EQ(streams.size(), 3u) << name;
+    double start = streams[1].number("start_time"), length = streams[1].number("nb_read_packets") * 1024 / 48'000;
+    EXPECT_GT(start + length, streams[0].number("duration") - packet) << name;
+    if (name[4] == '_') {
+      EXPECT_LT(start, packet);
+    }
+    EXPECT_EQ(decoding_errors(folder_ / name), "");
+  }
+}
+
+TEST_F(CastEngineTest, EncoderThatCannotBeMadeSaysWhyAndDisturbsNobody) {
+  VideoEncodeSettings gpu = video();
+  gpu.device = EncoderDevice::Gpu;
+  record("gpu", gpu);
+  record("cpu", video());
+  EXPECT_TRUE(eventually([&] { return status("gpu").encoder_problem.has_value() && status("cpu").bytes > 0; }));
+  EXPECT_EQ(status("gpu").encoder_problem, "no usable hardware H.264 encoder (none found)");
+  EXPECT_FALSE(status("cpu").encoder_problem);
+}
+
+TEST_F(CastEngineTest, DeletedFileEndsTheRecordingWithItsReason) {
+  fs::path path = record("gone", video());
+  EXPECT_TRUE(eventually([&] { return fs::file_size(path) > 0; }));
+  fs::remove(path);
+  EXPECT_TRUE(eventually([&] { return !engine_.is_pipeline_alive("gone"); }));
+  EXPECT_TRUE(engine_.is_pipeline_running("gone"));
+  EXPECT_NE(status("gone").error.value_or("").find("gone.mp4: the file was deleted"), std::string::npos);
+  record("gone", video());  // takes the place of the one that ended
+  EXPECT_TRUE(engine_.is_pipeline_alive("gone"));
+}
+
+}  // namespace
+}  // namespace zuno

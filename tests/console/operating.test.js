@@ -1,0 +1,193 @@
+// What the operator does on the stage and in the input list, against the stand-in.
+(async () => {
+  const pause = ms => new Promise(done => setTimeout(done, ms));
+  const until = async (what, test, limit = 4000) => {
+    for (const end = performance.now() + limit; ; await pause(10)) {
+      if (test()) return;
+      if (performance.now() > end) throw new Error(what + ' did not happen');
+    }
+  };
+  const same = (got, wanted, what = '') => {
+    if (JSON.stringify(got) !== JSON.stringify(wanted)) throw new Error(`${what} got ${JSON.stringify(got)}, wanted ${JSON.stringify(wanted)}`);
+  };
+  const asked = name => standIn.calls.filter(([called]) => called === name).map(([, args]) => args);
+  const press = (key, code, more = {}) => document.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true, ...more }));
+  const tile = i => document.querySelector(`#cueList .tile[data-id="${S.show.cues[i].id}"]`);
+  const tests = {
+    async 'a click loads into Preview, GO and CUT take it'() {
+      tile(0).click();
+      await until('Preview', () => S.engine.preview?.cue.id === S.show.cues[0].id);
+      tile(2).querySelector('.tcut').click();
+      await until('Program', () => S.engine.program?.cue.id === S.show.cues[2].id);
+      same(asked('command').pop(), { ch: 0, cmd: 'Take', transition: 'Cut' });
+      same([tile(2).classList.contains('pgm'), tile(0).classList.contains('pvw')], [true, false]);
+    },
+    async 'a quick cut gives up when another Preview is asked for'() {
+      const slow = standIn.commands.select_preview;
+      standIn.commands.select_preview = () => null;  // the first input takes its time
+      tile(0).querySelector('.tcut').click();
+      await pause(80);
+      standIn.commands.select_preview = slow;
+      tile(5).click();
+      await until('Preview', () => S.engine.preview?.cue.id === S.show.cues[5].id);
+      standIn.world.channels[0].preview = standIn.busOf(S.show.cues[0]);
+      standIn.sendEngine();
+      await pause(300);
+      same(asked('command'), []);
+    },
+    async 'Take is never repeated by a held key, Next is'() {
+      press('Enter', 'Enter', { repeat: true });
+      press('PageDown', 'PageDown', { repeat: true });
+      press('PageDown', 'PageDown', { repeat: true });
+      await pause(50);
+      same(asked('command').map(args => args.cmd), ['NextStep', 'NextStep']);
+    },
+    async 'keys do nothing while a dialog is open, except Escape three times'() {
+      standIn.world.outputs[0].mode = 'monitor';
+      standIn.sendOutputs();
+      openSettings();
+      press('PageDown', 'PageDown');
+      press('Escape', 'Escape');
+      press('Escape', 'Escape');
+      press('Escape', 'Escape');
+      await until('the release', () => S.outputs[0].released);
+      same(asked('command'), []);
+      $('dlgSettings').close('cancel');
+      standIn.commands.set_outputs_released({ on: false });
+    },
+    async 'the T-bar springs back when nothing is ready'() {
+      standIn.world.channels[0].preview = null;
+      standIn.sendEngine();
+      standIn.emit('tbar-set', { pos: 40 });
+      await pause(50);
+      same([asked('tbar'), $('tbar').getAttribute('aria-valuenow')], [[], '0']);
+    },
+    async 'the T-bar takes once at its end, and lets go of a take that was refused'() {
+      tile(0).click();
+      await until('Preview', previewReady);
+      standIn.emit('tbar-set', { pos: 50 });
+      same($('tbar').getAttribute('aria-valuenow'), '50');
+      standIn.emit('tbar-set', { pos: 100 });
+      standIn.emit('tbar-set', { pos: 100 });
+      standIn.emit('tbar-set', { pos: 30 });
+      await until('Program', () => S.engine.program?.cue.id === S.show.cues[0].id);
+      await until('the bar at 0', () => $('tbar').getAttribute('aria-valuenow') === '0');
+      same(asked('command').length, 1, 'takes');
+      same(asked('tbar').some(args => args.phase === 'cancel'), false, 'cancel');
+
+      standIn.world.refuseTake = true;
+      tile(5).click();
+      await until('Preview', () => S.engine.preview?.cue.id === S.show.cues[5].id);
+      standIn.emit('tbar-set', { pos: 100 });
+      await until('the cancel', () => asked('tbar').some(args => args.phase === 'cancel'));
+      standIn.world.refuseTake = false;
+    },
+    async 'overlay buttons name the slot, the side and the input'() {
+      tile(0).querySelector('.tovl[data-slot="4"]').click();
+      tile(0).querySelector('.tovl[data-slot="4"]').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+      await pause(50);
+      same(asked('overlay_toggle').map(args => [args.slot, args.preview]), [[4, false], [4, true]]);
+      same(tile(0).querySelector('.tovl[data-slot="4"]').className, 'tovl pgm pvw');
+      same(tile(1).querySelector('.tovl[data-slot="4"]').className, 'tovl used');
+    },
+    async 'an input on Program of any screen cannot be removed'() {
+      await call('add_output');
+      standIn.world.channels[1].program = standIn.busOf(S.show.cues[3]);
+      standIn.sendEngine();
+      await removeCue(S.show.cues[3]);
+      same([asked('remove_cue'), $('dlgConfirm').open], [[], false]);
+      same(tile(3).querySelector('.onair').textContent, 'S2');
+    },
+    async 'removing a screen keeps the right one selected'() {
+      await call('add_output');
+      await until('three screens', () => S.outputs.length === 3);
+      selectChannel(2);
+      const removed = removeOutput(1);
+      $('dlgConfirm').close('ok');
+      same([await removed, S.active, S.outputs.length], [true, 1, 2]);
+    },
+    async 'a new monitor is offered once'() {
+      const fresh = { device: 'DP-3', x: 0, y: 0, w: 1280, h: 720, primary: false };
+      for (const output of standIn.world.outputs) {
+        output.monitors = [...output.monitors, fresh];
+        output.settings.windowW = 0;
+      }
+      standIn.sendOutputs();
+      await until('the question', () => $('dlgConfirm').open);
+      $('dlgConfirm').close('cancel');
+      standIn.sendOutputs();
+      await pause(100);
+      same([$('dlgConfirm').open, asked('set_output')], [false, []]);
+    },
+    async 'open dialogs and menus take the tiles off the screen'() {
+      await until('a tile on the screen', () => JSON.parse(S.lastAnchor || '{"x":-32000}').x > -32000);
+      openAddInput();
+      await until('no tile', () => JSON.parse(S.lastAnchor).x === -32000);
+      $('dlgAddInput').close('cancel');
+      await until('the tile again', () => JSON.parse(S.lastAnchor).x > -32000);
+      const numbers = asked('set_program_anchor').map(args => args.seq);
+      same(numbers, [...numbers].sort((a, b) => a - b), 'sequence');
+    },
+    async 'an edit goes into the newest copy of the input'() {
+      const id = S.show.cues[1].id, saved = editCue(S.show.cues[1]);
+      $('cueName').value = 'Film';
+      standIn.commands.update_cue({ cue: { ...findCue(id), muted: true, opts: { tallyAddr: 7 } } });
+      await until('the other edit', () => findCue(id).muted);
+      $('dlgCue').close('ok');
+      await saved;
+      const { displayName, muted, layout, opts } = asked('update_cue').pop().cue;
+      same([displayName, muted, layout, opts.tallyAddr], ['Film', true, null, 7]);
+    },
+    async 'a layout that changes nothing is stored as none'() {
+      const layout = { ...defaultLayout(), key: '#0000ff', similarity: 0.9 };
+      same(storedLayout(layout), null);
+      same(storedLayout({ ...layout, chroma: true }).key, '#0000ff');
+    },
+    async 'a failure is shown and not logged, another fault is logged'() {
+      standIn.fail.recheck = 'disk on fire';
+      showActions.recheck();
+      await until('the notice', () => $('toast').textContent === 'disk on fire' && $('toast').classList.contains('show'));
+      dispatchEvent(new PromiseRejectionEvent('unhandledrejection', { promise: Promise.resolve(), reason: new Error('broken') }));
+      await until('the log line', () => asked('ui_log').length === 1);
+      same(asked('ui_log')[0].msg, 'Promise: broken');
+    },
+    async 'names that hold markup stay text, secrets in addresses are masked'() {
+      standIn.world.show.cues.push(standIn.makeCue('Image', '<img src=x onerror=alert(1)>', '/x.png'),
+        standIn.makeCue('Stream', 'SRT', 'srt://host:9000?mode=caller&passphrase=verysecret1'), standIn.makeCue('Stream', 'Cam', 'rtsp://admin:hunter2@10.0.0.5:554/1'));
+      standIn.sendShow();
+      LS.set('tileSize', 'list');
+      renderCues();
+      same($('cueList').querySelector('img'), null);
+      same(/verysecret1|hunter2/.test($('cueList').innerHTML), false, 'secret in the list');
+      same(shownSource('rtsp://admin:hunter2@10.0.0.5:554/1'), 'rtsp://admin:***@10.0.0.5:554/1');
+      LS.set('tileSize', 'auto');
+      renderCues();
+    },
+    async 'the language changes every text at once'() {
+      $('selLang').value = 'vi';
+      $('selLang').onchange({ target: $('selLang') });
+      await until('Vietnamese', () => document.documentElement.lang === 'vi');
+      same([document.querySelector('[data-act=new]').textContent, document.querySelector('[data-act=settings]').textContent], ['Mới', 'Cài đặt']);
+      for (const [key, pair] of Object.entries(TEXTS)) {
+        if (pair.length !== 2 || !pair[0] || !pair[1]) throw new Error('text missing: ' + key);
+        same((pair[1].match(/\{\w+\}/g) ?? []).sort(), (pair[0].match(/\{\w+\}/g) ?? []).sort(), key);
+      }
+      standIn.commands.set_language({ lang: 'en' });
+    },
+  };
+
+  let failed = 0;
+  await until('the start', () => S.ready && S.engine);
+  for (const [name, test] of Object.entries(tests)) {
+    standIn.calls.length = 0;
+    try {
+      await test();
+      console.log('ok ' + name);
+    } catch (error) {
+      failed++;
+      console.log('FAILED ' + name + ': ' + error.message);
+      for (const dialog of openDialogs()) dialog.close('cancel');
+    }
+  }
+  console.log(`tests done: ${failed} of ${Object.keys(tests).length} failed`);
+})();

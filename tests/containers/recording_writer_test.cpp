@@ -1,0 +1,169 @@
+#include "containers/recording_writer.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <fstream>
+
+#include "support/encoded_clip.h"
+#include "support/media_probe.h"
+
+namespace zuno {
+namespace {
+
+namespace fs = std::filesystem;
+
+class RecordingWriterTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    char folder[] = "/tmp/zuno-recording-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    folder_ = folder;
+  }
+  void TearDown() override { fs::remove_all(folder_); }
+
+  RecordingTarget target(Container container, bool hevc = false) {
+    RecordingTarget target;
+    target.container = {.container = container, .width = 320, .height = 180, .hevc = hevc};
+    target.folders = {folder_ / "main"};
+    target.name = "take";
+    return target;
+  }
+  static std::string contents(const fs::path& file) {
+    std::ifstream in(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+  }
+  static int count(const std::string& text, std::string_view word) {
+    int found = 0;
+    for (size_t at = 0; (at = text.find(word, at)) != std::string::npos; ++at) ++found;
+    return found;
+  }
+
+  fs::path folder_;
+};
+
+struct Case {
+  Container container;
+  bool hevc;
+  const char* name;
+  const char* tag;
+};
+class EveryContainer : public RecordingWriterTest, public testing::WithParamInterface<Case> {};
+
+TEST_P(EveryContainer, FileHoldsAllPicturesAndSound) {
+  auto [container, hevc, name, tag] = GetParam();
+  auto writer = RecordingWriter::open(target(container, hevc), 1).value();
+  // 5 s into the engine's time; the file itself starts at 0.
+  for (const auto& message : encoded_clip(90, hevc, 50'000'000)) ASSERT_TRUE(writer->write(message));
+  ASSERT_TRUE(writer->finish());
+  fs::path file = writer->files().paths().front();
+  EXPECT_EQ(file.filename(), name);
+
+  auto streams = probe_media(file);
+  ASSERT_EQ(streams.size(), 3u) << decoding_errors(file);
+  EXPECT_EQ(streams[0]["codec_name"], hevc ? "hevc" : "h264");
+  EXPECT_EQ(streams[0]["codec_tag_string"], tag);
+  EXPECT_EQ(streams[0]["width"], "320");
+  EXPECT_EQ(streams[0]["color_space"], "bt709");
+  EXPECT_EQ(streams[0]["nb_read_packets"], "90");
+  EXPECT_EQ(streams[1]["codec_name"], "aac");
+  EXPECT_EQ(streams[1]["sample_rate"], "48000");
+  EXPECT_NEAR(streams[1].number("nb_read_packets"), 140, 2);
+  EXPECT_NEAR(streams[2].number("duration"), 3.0, 0.05);
+  double start = container == Container::Ts ? 1.0 : 0.0;
+  EXPECT_NEAR(streams[0].number("start_time"), start, 0.001);
+  EXPECT_NEAR(streams[1].number("start_time"), start, 0.022);
+  EXPECT_EQ(decoding_errors(file), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(All, EveryContainer,
+                         testing::Values(Case{Container::Mp4, false, "take.mp4", "avc1"},
+                                         Case{Container::Mp4, true, "take.mp4", "hvc1"},
+                                         Case{Container::Mov, false, "take.mov", "avc1"},
+                                         Case{Container::Mov, true, "take.mov", "hvc1"},
+                                         Case{Container::Mkv, false, "take.mkv", "[0][0][0][0]"},
+                                         Case{Container::Mkv, true, "take.mkv", "[0][0][0][0]"},
+                                         Case{Container::Ts, false, "take.ts", "[27][0][0][0]"},
+                                         Case{Container::Ts, true, "take.ts", "[36][0][0][0]"}));
+
+TEST_P(EveryContainer, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
+  auto [container, hevc, name, tag] = GetParam();
+  auto writer = RecordingWriter::open(target(container, hevc), 1).value();
+  for (const auto& message : encoded_clip(150, hevc)) ASSERT_TRUE(writer->write(message));
+  fs::path file = writer->files().paths().front(), left = folder_ / name;
+  double pictures = 0;
+  for (int i = 0; i < 100 && pictures < 120; ++i) {  // the bytes reach the file on a thread of its own
+    fs::copy_file(file, left, fs::copy_options::overwrite_existing);
+    auto streams = probe_media(left);
+    if (streams.size() == 3) pictures = streams[0].number("nb_read_packets");
+  }
+  EXPECT_GE(pictures, 120);
+}
+
+TEST_F(RecordingWriterTest, FinishedMp4HasOneIndexAndNamedTracks) {
+  RecordingTarget wanted = target(Container::Mp4);
+  wanted.container.multitrack = true;
+  auto writer = RecordingWriter::open(wanted, 1).value();
+  for (const auto& message : encoded_clip(60, false, 0, true)) ASSERT_TRUE(writer->write(message));
+  ASSERT_TRUE(writer->finish());
+  std::string bytes = contents(writer->files().paths().front());
+  EXPECT_EQ(count(bytes, "trak"), 4);
+  EXPECT_EQ(count(bytes, "mp4a"), 3);
+  EXPECT_EQ(count(bytes, "moov"), 1);
+  EXPECT_EQ(count(bytes, "Microphones"), 1);
+  auto streams = probe_media(writer->files().paths().front());
+  ASSERT_EQ(streams.size(), 5u);
+  EXPECT_EQ(streams[3]["TAG:handler_name"], "Program sound (video, PowerPoint, web)");
+}
+
+TEST_F(RecordingWriterTest, NothingIsEverOverwritten) {
+  RecordingTarget both = target(Container::Ts);
+  both.folders.push_back(folder_ / "backup");
+  fs::create_directories(folder_ / "backup");
+  std::ofstream(folder_ / "backup" / "take_2.ts") << "older";
+  std::vector<std::string> names;
+  std::vector<std::unique_ptr<RecordingWriter>> writers;
+  for (uint32_t part : {1, 1, 2, 2}) {
+    writers.push_back(RecordingWriter::open(both, part).value());
+    auto paths = writers.back()->files().paths();
+    ASSERT_EQ(paths.size(), 2u);
+    EXPECT_EQ(paths[0].filename(), paths[1].filename());
+    names.push_back(paths[0].filename());
+    EXPECT_TRUE(writers.back()->finish());  // without a single packet
+  }
+  EXPECT_EQ(names, (std::vector<std::string>{"take.ts", "take_3.ts", "take_002.ts", "take_002_2.ts"}));
+  EXPECT_EQ(contents(folder_ / "backup" / "take_2.ts"), "older");
+}
+
+TEST_F(RecordingWriterTest, LostBackupLeavesTheMainFileWhole) {
+  RecordingTarget both = target(Container::Mp4);
+  both.folders.push_back(folder_ / "backup");
+  auto writer = RecordingWriter::open(both, 1).value();
+  auto clip = encoded_clip(90, false);
+  for (size_t i = 0; i < clip.size(); ++i) {
+    if (i == clip.size() / 2) fs::remove_all(folder_ / "backup");
+    ASSERT_TRUE(writer->write(clip[i]));
+  }
+  EXPECT_TRUE(writer->finish());
+  ASSERT_EQ(writer->files().paths().size(), 1u);
+  EXPECT_NE(writer->files().lost_copy()->full().find("backup/take.mp4"), std::string::npos);
+  EXPECT_EQ(probe_media(writer->files().paths().front())[0]["nb_read_packets"], "90");
+}
+
+TEST_F(RecordingWriterTest, UnusableFolders) {
+  std::ofstream(folder_ / "file") << "in the way";
+  RecordingTarget wanted = target(Container::Mp4);
+  wanted.folders = {folder_ / "main", folder_ / "file" / "below"};
+  auto writer = RecordingWriter::open(wanted, 1);
+  ASSERT_TRUE(writer);
+  EXPECT_TRUE((*writer)->files().lost_copy());
+  wanted.folders = {folder_ / "main", folder_ / "main" / "."};  // two names of one folder
+  EXPECT_EQ(RecordingWriter::open(wanted, 1).value()->files().paths().size(), 1u);
+  wanted.folders = {folder_ / "file" / "below"};
+  EXPECT_EQ(RecordingWriter::open(wanted, 1).error().full(), "Not a directory");
+  wanted.folders.clear();
+  EXPECT_EQ(RecordingWriter::open(wanted, 1).error().full(), "no recording folder");
+}
+
+}  // namespace
+}  // namespace zuno

@@ -1,0 +1,212 @@
+// Starts the program on a private desktop (X server, window manager, compositor, sound server) and drives its
+// pages. For tests:
+//
+//   import {startDesktop, startZuno} from './zuno.mjs';
+//   const desktop = await startDesktop({sound: true});
+//   const zuno = await startZuno(desktop, {args: ['--eval-ui'], data: 'folder', env: {ZUNO_UI_DIR: 'ui'}});
+//   await zuno.evaluate('main', "invoke('get_language')");          // by window label; promises are awaited
+//   await zuno.waitFor('program-0', 'document.images.length > 0');
+//   fs.writeFileSync('main.png', await zuno.picture('main'));       // desktop.picture(file) takes the whole screen
+//   await zuno.stop(); await desktop.stop();
+//
+// By hand:  node tests/e2e/zuno.mjs start [program arguments]       runs until Ctrl+C and says its port
+//           node tests/e2e/zuno.mjs eval PORT main 'script'
+//           node tests/e2e/zuno.mjs picture PORT main file.png
+import {spawn, execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import net from 'node:net';
+import os from 'node:os';
+import path from 'node:path';
+import {fileURLToPath} from 'node:url';
+import {Page, listTargets} from './devtools.mjs';
+
+const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../..');
+const sleep = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+export async function until(test, what, milliseconds = 10000) {
+  const end = Date.now() + milliseconds;
+  for (;;) {
+    const value = await test();
+    if (value) return value;
+    if (Date.now() > end) throw new Error(`${what}: not within ${milliseconds} ms`);
+    await sleep(20);
+  }
+}
+
+export function freePort() {
+  return new Promise((resolve) => {
+    const server = net.createServer().listen(0, '127.0.0.1', () => {
+      const {port} = server.address();
+      server.close(() => resolve(port));
+    });
+  });
+}
+
+// Whatever happens to a test, nothing that it started outlives it.
+const started = new Set();
+process.on('exit', () => { for (const child of started) if (!hasEnded(child)) child.kill('SIGKILL'); });
+
+const hasEnded = (child) => child.exitCode !== null || child.signalCode !== null;
+async function end(child, signal = 'SIGTERM') {
+  if (hasEnded(child)) return;
+  child.kill(signal);
+  await until(() => hasEnded(child), `${child.spawnfile} ends`, 3000).catch(() => child.kill('SIGKILL'));
+}
+
+// size: the whole screen; monitors: [{name, x, y, w, h}] for xrandr, one for the whole screen when left out.
+// display: a number to begin with; the first free one from there is taken.
+export async function startDesktop({size = '1920x1080', monitors = [], display = 200 + process.pid % 700, compositor = true,
+                                    sound = false} = {}) {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
+  const children = [];
+  const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1'};
+  delete env.DBUS_SESSION_BUS_ADDRESS;
+  const start = (program, args) => {
+    const child = spawn(program, args, {env, stdio: 'ignore'});
+    children.push(child);
+    started.add(child);
+    return child;
+  };
+  const desktop = {
+    env, folder, size,
+    xrandr: (...args) => execFileSync('xrandr', args, {env, encoding: 'utf8'}),
+    picture: (file) => execFileSync('import', ['-window', 'root', file], {env}),
+    async stop() {
+      for (const child of children.reverse()) await end(child);
+      fs.rmSync(folder, {recursive: true, force: true});
+    },
+  };
+  try {
+    for (let server; ; ++display) {
+      if (fs.existsSync(`/tmp/.X11-unix/X${display}`) || fs.existsSync(`/tmp/.X${display}-lock`)) continue;
+      server = start('Xvfb', [`:${display}`, '-screen', '0', `${size}x24`, '-noreset', '-nolisten', 'tcp']);
+      const up = () => hasEnded(server) || fs.existsSync(`/tmp/.X11-unix/X${display}`);
+      await until(up, 'the X server starts');
+      if (!hasEnded(server)) break;
+    }
+    env.DISPLAY = desktop.display = `:${display}`;
+    for (const {name, x, y, w, h} of monitors) {
+      desktop.xrandr('--setmonitor', name, `${w}/${w}x${h}/${h}+${x}+${y}`, monitors[0].name === name ? 'screen' : 'none');
+    }
+    start('openbox', []);
+    const supported = () => execFileSync('xprop', ['-root', '_NET_SUPPORTING_WM_CHECK'], {env, encoding: 'utf8'}).includes('#');
+    await until(supported, 'the window manager starts');
+    if (compositor) start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
+    if (sound) {
+      start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '--load=module-native-protocol-unix',
+                           '--load=module-null-sink sink_name=speakers']);
+      env.PULSE_SERVER = `unix:${folder}/pulse/native`;
+      await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
+    }
+    return desktop;
+  } catch (problem) {
+    await desktop.stop();
+    throw problem;
+  }
+}
+
+// Resolves when the console's page can be called. `data` is kept when you name it.
+export async function startZuno(desktop, {args = [], data, env = {}, program = path.join(root, 'build/release/zuno'),
+                                          ready = true} = {}) {
+  const port = await freePort();
+  const folder = data || fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-data-'));
+  const child = spawn(program, args, {
+    env: {...desktop.env, ZUNO_DATA_DIR: folder, QTWEBENGINE_REMOTE_DEBUGGING: String(port), ...env},
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  started.add(child);
+  const zuno = new Zuno(port, child, folder, !data);
+  if (!ready) return zuno;
+  try {
+    await until(() => {
+      if (hasEnded(child)) throw new Error(`the program ended: ${zuno.output}`);
+      return zuno.page('main');
+    }, 'the console opens', 30000);
+    await zuno.waitFor('main', "document.readyState === 'complete' && invoke('get_language')", 30000);
+  } catch (problem) {
+    await zuno.stop();
+    throw problem;
+  }
+  return zuno;
+}
+
+export class Zuno {
+  constructor(port, child = null, data = '', temporary = false) {
+    Object.assign(this, {port, child, data, temporary, output: '', pages: new Map(), found: new Map()});
+    child?.stdout.on('data', (text) => { this.output += text; });
+    child?.stderr.on('data', (text) => { this.output += text; });
+  }
+
+  // The page in the window with this label; null when there is none yet. A page from elsewhere goes by its address.
+  async page(label) {
+    const known = this.found.get(label);
+    if (known && !known.closed) return known;
+    for (const target of await listTargets(this.port).catch(() => [])) {
+      let page = this.pages.get(target.id);
+      if (!page || page.closed) page = await Page.open(target).catch(() => null);
+      if (!page) continue;
+      this.pages.set(target.id, page);
+      const name = await page.evaluate('window.zunoPage ? zunoPage.label : location.href').catch(() => null);
+      if (name !== label) continue;
+      this.found.set(label, page);
+      return page;
+    }
+    return null;
+  }
+
+  async evaluate(label, script) {
+    const page = await this.page(label);
+    if (!page) throw new Error(`there is no window ${label}`);
+    return page.evaluate(script);
+  }
+
+  async waitFor(label, script, milliseconds = 10000) {
+    const page = await until(() => this.page(label), `window ${label}`, milliseconds);
+    return page.waitFor(script, milliseconds);
+  }
+
+  async picture(label) { return (await this.page(label)).picture(); }
+
+  // Whole lines of the log files, oldest first.
+  log() {
+    const logs = path.join(this.data, 'logs');
+    if (!fs.existsSync(logs)) return [];
+    return fs.readdirSync(logs).sort().flatMap((name) => fs.readFileSync(path.join(logs, name), 'utf8').split('\n')).filter(Boolean);
+  }
+  waitForLog(text, milliseconds = 10000) {
+    return until(() => this.log().find((line) => line.includes(text)), `"${text}" in the log`, milliseconds);
+  }
+
+  // The exit code once the program has ended by itself.
+  async exitCode(milliseconds = 15000) {
+    await until(() => hasEnded(this.child), 'the program ends', milliseconds);
+    return this.child.exitCode;
+  }
+
+  async stop() {
+    for (const page of this.pages.values()) page.close();
+    if (this.child) await end(this.child, 'SIGKILL');
+    if (this.temporary) fs.rmSync(this.data, {recursive: true, force: true, maxRetries: 5});
+  }
+}
+
+async function main([what, ...rest]) {
+  if (what === 'start') {
+    const desktop = await startDesktop({sound: true});
+    const zuno = await startZuno(desktop, {args: rest, data: process.env.ZUNO_DATA_DIR});
+    console.log(`display ${desktop.display}  port ${zuno.port}  data ${zuno.data}  pid ${zuno.child.pid}`);
+    zuno.child.stderr.pipe(process.stderr);
+    process.once('SIGINT', () => zuno.child.kill());
+    process.once('SIGTERM', () => zuno.child.kill());
+    await until(() => hasEnded(zuno.child), 'the program ends', 2 ** 50);
+    await zuno.stop();
+    return desktop.stop();
+  }
+  const zuno = new Zuno(+rest[0]);
+  if (what === 'eval') console.log(JSON.stringify(await zuno.evaluate(rest[1], rest[2])));
+  else if (what === 'picture') fs.writeFileSync(rest[2], await zuno.picture(rest[1]));
+  else console.log('start [arguments] | eval PORT LABEL SCRIPT | picture PORT LABEL FILE');
+  return zuno.stop();
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await main(process.argv.slice(2));

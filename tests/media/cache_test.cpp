@@ -1,0 +1,99 @@
+#include "media/image_file.h"
+#include "media/media_cache.h"
+#include "media/page_cache.h"
+#include "media/picture.h"
+#include "media_fixture.h"
+#include "model/atomic_file.h"
+#include "platform/picture_files.h"
+
+#include <tiffio.h>
+
+namespace zuno {
+namespace {
+
+using CacheTest = MediaTest;
+
+TEST(MediaKey, DependsOnPathWithoutCaseAndOnSizeAndTime) {
+  const int64_t time = 133'000'000'000'000'000;
+  EXPECT_EQ(media_key_hash("C:\\Show\\Intro.PDF", {1000, time}).digits(), "e7e66719c4930db8");
+  EXPECT_EQ(media_key_hash("c:\\show\\intro.pdf", {1000, time}).digits(), "e7e66719c4930db8");
+  EXPECT_EQ(media_key_hash("C:\\Show\\Intro.PDF", {1001, time}).digits(), "a0d4cbf89832fd17");
+}
+
+TEST_F(CacheTest, FileTimesCountFrom1601) {
+  const std::string path = write("a", "12345");
+  std::system(("touch -d '1970-01-01 00:00:01.5 UTC' " + path).c_str());
+  EXPECT_EQ(file_facts(path), (FileFacts{5, 116444736000000000 + 15'000'000}));
+}
+
+TEST_F(CacheTest, SizesAreReadFromTheContent) {
+  const BgraImage picture{std::vector<uint8_t>(4 * 30 * 20, 100), 30, 20};
+  const auto jpeg = encode_page_jpeg(picture);
+  ASSERT_TRUE(write_png(folder / "a.png", picture));
+  std::string riff = "RIFF----WEBPVP8X----";
+  const std::vector<std::pair<std::string, ImageSize>> cases = {
+      {*read_file(folder / "a.png"), {30, 20}},
+      {std::string(jpeg->begin(), jpeg->end()), {30, 20}},
+      {std::string("GIF89a\x1e\x00\x14\x00", 10) + std::string(30, '\0'), {30, 20}},
+      {std::string("BM............\x28\0\0\0\x1e\0\0\0\xec\xff\xff\xff", 26) + std::string(30, '\0'), {30, 20}},
+      {riff + std::string("\0\0\0\0\x1d\0\0\x13\0\0", 10) + "--", {30, 20}},
+  };
+  for (const auto& [bytes, size] : cases) EXPECT_EQ(read_image_size(write("wrong.txt", bytes)), size) << bytes.substr(0, 8);
+
+  for (const std::string_view broken : {"", "text", "\x89PNG\r\n\x1a\n", "\xff\xd8\xff\xe0"}) {
+    const auto size = read_image_size(write("broken.png", broken));
+    ASSERT_FALSE(size);
+    EXPECT_TRUE(size.error().full().starts_with("image is corrupt or unsupported: ")) << size.error().full();
+  }
+  EXPECT_EQ(read_image_size(folder / "none.png").error().full(), "No such file or directory");
+}
+
+TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
+  const auto make_tiff = [&](uint32_t width) {
+    TIFF* file = TIFFOpen((folder / "a.TIFF").c_str(), "w");
+    TIFFSetField(file, TIFFTAG_IMAGEWIDTH, width);
+    TIFFSetField(file, TIFFTAG_IMAGELENGTH, 1);
+    TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
+    TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, 1);
+    TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    std::vector<uint8_t> row(width, 77);
+    TIFFWriteScanline(file, row.data(), 0);
+    TIFFClose(file);
+  };
+  make_tiff(5);
+  const auto first = get_displayable_image(folder / "a.TIFF");
+  ASSERT_TRUE(first) << first.error().full();
+  EXPECT_EQ(read_image_size(*first), (ImageSize{5, 1}));
+  make_tiff(6);
+  EXPECT_EQ(read_image_size(*get_displayable_image(folder / "a.TIFF")), (ImageSize{6, 1}));
+
+  EXPECT_EQ(get_displayable_image(folder / "a.tiff.bak"), folder / "a.tiff.bak");
+  write("b.tif", "no picture");
+  const auto broken = get_displayable_image(folder / "b.tif");
+  ASSERT_FALSE(broken);
+  EXPECT_TRUE(broken.error().text.starts_with("cannot read TIFF ")) << broken.error().full();
+}
+
+TEST(PageCache, KeepsWhatIsShownAndWhatIsNew) {
+  PageCache cache(100);
+  const auto page = [](size_t size) { return std::vector<uint8_t>(size); };
+  cache.pin("shown");
+  cache.insert("shown", page(40));
+  cache.insert("a", page(30));
+  cache.insert("b", page(30));
+  cache.read("a");
+  cache.insert("c", page(20));  // 120: the one used longest ago goes, the pinned one stays
+  EXPECT_TRUE(cache.contains("shown") && cache.contains("a") && cache.contains("c"));
+  EXPECT_FALSE(cache.contains("b"));
+  cache.insert("a", page(10));
+  EXPECT_EQ(cache.size(), 70);
+
+  cache.unpin("shown");
+  cache.insert("huge", page(500));  // alone, until the next comes
+  EXPECT_EQ(cache.size(), 500);
+  cache.insert("small", page(1));
+  EXPECT_EQ(cache.size(), 1);
+}
+
+}  // namespace
+}  // namespace zuno

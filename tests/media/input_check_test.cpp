@@ -1,0 +1,92 @@
+#include "media/input_check.h"
+
+#include "media/file_lists.h"
+#include "media_fixture.h"
+#include "platform/picture_files.h"
+
+namespace zuno {
+namespace {
+
+using InputCheckTest = MediaTest;
+
+CuePtr cue(SourceKind kind, std::string source, const std::function<void(Cue&)>& change = {}) {
+  static uint8_t number = 0;
+  auto made = std::make_shared<Cue>();
+  made->id.bytes[15] = ++number;
+  made->kind = kind;
+  made->source = std::move(source);
+  if (change) change(*made);
+  return made;
+}
+
+TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
+  const std::string photo = (folder / "a.png").string();
+  ASSERT_TRUE(write_png(photo, {std::vector<uint8_t>(16), 2, 2}));
+  const std::string none = (folder / "none.png").string();
+  const auto list = [&](SourceKind kind, std::vector<std::string> files) {
+    return cue(kind, none, [&](Cue& made) { made.list = ListCfg{std::move(files)}; });
+  };
+  const auto design = [&](std::optional<std::string> video) {
+    return cue(SourceKind::Canva, "HTTPS://www.canva.com/x", [&](Cue& made) { made.fallback_video = std::move(video); });
+  };
+  const CuePtr layer = cue(SourceKind::Image, photo), slides = cue(SourceKind::PowerPoint, photo);
+  const auto view = [&](std::vector<LayerCfg> layers) {
+    return cue(SourceKind::Image, "", [&](Cue& made) { made.layers = std::move(layers); });
+  };
+  const auto text = [](CueHealth health, std::vector<std::string> issues) { return InputFinding{health, std::move(issues)}; };
+  constexpr auto Ok = CueHealth::Ok, Warning = CueHealth::Warning, Bad = CueHealth::Error;
+
+  const std::pair<CuePtr, InputFinding> cases[] = {
+      {layer, text(Ok, {})},
+      {cue(SourceKind::Image, none), text(Bad, {"File not found: " + none})},
+      {cue(SourceKind::Image, folder.string()), text(Bad, {"File not found: " + folder.string()})},
+      {cue(SourceKind::Video, write("empty.mp4", "")), text(Bad, {"Empty file (0 bytes)"})},
+      {cue(SourceKind::Pdf, make_pdf("a.pdf", 12)), text(Ok, {"12 pages"})},
+      {slides, text(CueHealth::Unknown, {"Analyzing with PowerPoint..."})},
+      {list(SourceKind::Image, {photo, none, photo}), text(Warning, {"3 photos", "1 files not found (skipped)"})},
+      {list(SourceKind::Video, {}), text(Bad, {"0 items", "No file of the list was found"})},
+      {view({{layer->id, {}}, {slides->id, {}}}), text(Warning, {"2 layers", "1 layers refer to removed inputs"})},
+      {view({}), text(Bad, {"0 layers", "No layer input exists any more"})},
+      {cue(SourceKind::Canva, "example.org"), text(Bad, {"The web address must start with https:// or http://"})},
+      {cue(SourceKind::Canva, photo), text(Ok, {})},
+      {design({}), text(Warning, {"No fallback MP4 in case the network drops"})},
+      {design(none), text(Warning, {"Fallback MP4 not found: " + none})},
+      {design(photo), text(Ok, {})},
+  };
+  for (const auto& [input, expected] : cases) {
+    const InputFinding found = check_input(*input, {layer, slides});
+    EXPECT_EQ(found.health, expected.health) << input->source;
+    EXPECT_EQ(found.issues, expected.issues) << input->source;
+  }
+}
+
+TEST_F(InputCheckTest, FoldersGiveTheFilesThatSuit) {
+  write("B.JPG", "");
+  write("a.png", "");
+  write("c.txt", "");
+  write(".mp4", "");
+  std::filesystem::create_directory(folder / "d.jpg");
+  EXPECT_EQ(*list_folder(folder.string(), false),
+            (std::vector<std::string>{(folder / "a.png").string(), (folder / "B.JPG").string()}));
+  EXPECT_TRUE(list_folder(folder.string(), true)->empty());
+  EXPECT_EQ(list_folder((folder / "none").string(), true).error().text, "No such file or directory");
+  EXPECT_TRUE(is_list_media(true, "Song.OGA") && !is_list_media(true, "movie.mkv") && !is_list_media(false, "photo.jfif"));
+}
+
+TEST(FileList, ShufflesTheSameWayEachTime) {
+  Cue cue;
+  cue.id = *parse_uuid("00000000-0000-4000-8000-000000000001");
+  EXPECT_TRUE(build_list_play_order(cue).empty());
+  const auto order = [&](std::vector<std::string> files) {
+    cue.list = ListCfg{std::move(files), 0, true};
+    std::string joined;
+    for (const std::string& file : build_list_play_order(cue)) joined += file;
+    return joined;
+  };
+  EXPECT_EQ(order({"a", "b"}), "ab");
+  EXPECT_EQ(order({"a", "b", "c"}), "cba");
+  EXPECT_EQ(order({"a", "b", "c", "d", "e"}), "ecdba");
+}
+
+}  // namespace
+}  // namespace zuno

@@ -1,0 +1,199 @@
+#include "media/pdf_document.h"
+#include "media/pdf_renderer.h"
+#include "media/picture.h"
+#include "media_fixture.h"
+
+namespace zuno {
+namespace {
+
+using PdfTest = MediaTest;
+
+TEST_F(PdfTest, PagesFillTheBoxOnOneSide) {
+  struct Case {
+    double width, height;
+    Size box, expected;
+  };
+  for (const Case& c : {Case{612, 792, {1920, 1080}, {835, 1080}}, Case{842, 595, {320, 180}, {255, 180}},
+                        Case{960, 540, {0, 0}, {1, 1}}}) {
+    const auto pdf = open_pdf_document(make_pdf("a.pdf", 1, c.width, c.height));
+    ASSERT_TRUE(pdf) << pdf.error().full();
+    const auto picture = render_pdf_page(*pdf, 1, c.box);
+    EXPECT_EQ((Size{static_cast<int>(picture->width), static_cast<int>(picture->height)}), c.expected);
+  }
+}
+
+TEST_F(PdfTest, PageNumbersAreLimitedToTheDocument) {
+  const auto pdf = open_pdf_document(make_pdf("a.pdf", 3));
+  const auto grey = [&](uint32_t page) { return render_pdf_page(*pdf, page, {16, 9})->bytes[0]; };
+  EXPECT_EQ(grey(0), grey(1));
+  EXPECT_GT(grey(1), grey(2));
+  EXPECT_EQ(grey(9), grey(3));
+}
+
+TEST_F(PdfTest, SaysWhyADocumentDoesNotOpen) {
+  const std::string head = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Count 0/Kids[]>>endobj\n";
+  const std::string locked = "3 0 obj<</Filter/Standard/V 1/R 2/P -4/O(" + std::string(32, 'o') + ")/U(" +
+                             std::string(32, 'u') + ")>>endobj\ntrailer<</Root 1 0 R/Encrypt 3 0 R/ID[(a)(a)]>>";
+  const std::pair<std::string, std::string> cases[] = {
+      {(folder / "none.pdf").string(), "cannot open PDF file: No such file or directory"},
+      {write("torn.pdf", "%PDF-1.7 nothing"), "PDF is corrupt or password-protected: PDF document is damaged"},
+      {write("locked.pdf", head + locked), "PDF is corrupt or password-protected: Document is encrypted"},
+      {write("empty.pdf", head + "trailer<</Root 1 0 R>>"), "PDF has no pages"}};
+  for (const auto& [path, text] : cases) {
+    const auto pdf = open_pdf_document(path);
+    ASSERT_FALSE(pdf) << path;
+    EXPECT_EQ(pdf.error().full(), text);
+  }
+}
+
+PdfFilePtr file(std::string key) { return std::make_shared<PdfFile>(PdfFile{"/" + key, key, "/tmp/" + key}); }
+constexpr Size kBox{1920, 1080};
+
+TEST(PdfQueue, ServesTheUrgentAndTheLatestFirst) {
+  PdfRenderQueue queue;
+  const auto ask = [&, f = file("a")](uint32_t page, PdfUrgency urgency) {
+    queue.enqueue({f, PdfJobKind::Page, page, kBox}, urgency);
+  };
+  ask(1, PdfUrgency::Preview);
+  ask(2, PdfUrgency::Preview);
+  ask(3, PdfUrgency::PreviewNext);
+  ask(4, PdfUrgency::Next);
+  ask(5, PdfUrgency::Next);
+  ask(6, PdfUrgency::Now);
+  ask(7, PdfUrgency::Now);
+  ask(3, PdfUrgency::Now);          // moves forward
+  ask(4, PdfUrgency::PreviewNext);  // stays where it is
+  std::vector<uint32_t> order;
+  for (int i = 0; i < 7; ++i) order.push_back(queue.take(false)->job.page);
+  EXPECT_EQ(order, (std::vector<uint32_t>{3, 7, 6, 4, 5, 2, 1}));
+}
+
+TEST(PdfQueue, OneJobAnswersAllWhoAsked) {
+  PdfRenderQueue queue;
+  const PdfJob job{file("a"), PdfJobKind::Info, 0, {}};
+  auto first = make_channel<Result<>>(), second = make_channel<Result<>>();
+  queue.enqueue(job, PdfUrgency::Now, 0, std::move(first.sender));
+  const auto taken = queue.take(true);
+  queue.enqueue(job, PdfUrgency::Now, 0, std::move(second.sender));  // joins the run
+  queue.finish(*taken, fail("broken"));
+  EXPECT_EQ((*first.receiver.receive()).error().text, "broken");
+  EXPECT_EQ((*second.receiver.receive()).error().text, "broken");
+  EXPECT_EQ(queue.failure(job), "broken");
+  EXPECT_FALSE(queue.is_wanted(job));
+  EXPECT_EQ(queue.submit_and_wait(job, std::chrono::seconds(0)).error().text, "PDF render exceeded 0 s");
+}
+
+TEST(PdfQueue, WhoLeavesTakesOnlyItsOwnWishesAlong) {
+  PdfRenderQueue queue;
+  const uint64_t left = queue.new_client(), other = queue.new_client();
+  const auto page = [f = file("a")](uint32_t number) { return PdfJob{f, PdfJobKind::Page, number, kBox}; };
+  queue.enqueue(page(1), PdfUrgency::Preview, left);
+  queue.enqueue(page(2), PdfUrgency::Preview, left);
+  queue.enqueue(page(2), PdfUrgency::PreviewNext, other);
+  queue.withdraw(left);
+  EXPECT_FALSE(queue.is_wanted(page(1)));
+  EXPECT_TRUE(queue.is_wanted(page(2)));
+}
+
+TEST(PdfQueue, ADocumentCanBePlannedAgainAtAnyMoment) {
+  PdfRenderQueue queue;
+  const PdfFilePtr document = file("a");
+  queue.plan(document, {kBox});
+  const auto plan = queue.take(false);
+  queue.expand_plan(*plan, 3);
+  queue.plan(document, {kBox});  // between the expansion and its end
+  queue.finish(*plan, {});
+  EXPECT_EQ(queue.progress_of("/a")->total, 0);
+  const auto again = queue.take(false);
+  ASSERT_EQ(again->job.kind, PdfJobKind::Plan);
+  queue.expand_plan(*again, 3);
+  queue.finish(*again, {});
+  queue.promote(document, 3, 3);
+  std::vector<uint32_t> order;
+  for (int i = 0; i < 3; ++i) {
+    const auto page = queue.take(false);
+    order.push_back(page->job.page);
+    queue.finish(*page, fail("a failed page is done too"));
+  }
+  EXPECT_EQ(order, (std::vector<uint32_t>{3, 1, 2}));
+  EXPECT_EQ(queue.progress(), (std::vector<PrerenderProgress>{{"/a", "a", 3, 3, 3, kBox}}));
+}
+
+// The real threads on real files.
+class RendererTest : public MediaTest {
+ protected:
+  RendererTest() {
+    urgent_ = std::thread([this] { renderer.work(true); });
+    other_ = std::thread([this] { renderer.work(false); });
+  }
+  ~RendererTest() override {
+    renderer.queue.close();
+    urgent_.join();
+    other_.join();
+  }
+  // The grey of a page as the output page would load it.
+  int shown(PdfView& view, uint32_t page) {
+    view.want_page(page, kBox, PdfPriority::OnAir);
+    EXPECT_TRUE(wait_until([&] { return view.page_state(page, kBox) == PdfPageState::Ready; }));
+    const auto bytes = renderer.cache.read(view.page_address(page, kBox).substr(7));
+    return bytes ? decode_page_jpeg(*bytes)->bytes[0] : -1;
+  }
+
+  PdfRenderer renderer{nullptr};
+
+ private:
+  std::thread urgent_, other_;
+};
+
+TEST_F(RendererTest, ShowsTheNewPagesOfAChangedFile) {
+  const std::string path = make_pdf("a.pdf", 2);
+  auto view = renderer.open_view(path);
+  ASSERT_TRUE(view) << view.error().full();
+  EXPECT_EQ((*view)->page_count(), 2);
+  EXPECT_EQ(shown(**view, 2), 0);
+
+  make_pdf("a.pdf", 3, 960, 540, 0.8);
+  auto changed = renderer.open_view(path);
+  EXPECT_EQ((*changed)->page_count(), 3);
+  EXPECT_NEAR(shown(**changed, 3), 204, 2);
+}
+
+TEST_F(RendererTest, PrerendersTheWholeDocumentAgainWhenItsFolderIsGone) {
+  const std::string path = make_pdf("a.pdf", 5);
+  const PdfFilePtr document = *identify_pdf(path);
+  for (int round = 0; round < 3; ++round) {
+    renderer.queue.plan(document, {{640, 360}, kBox});
+    ASSERT_TRUE(wait_until([&] {
+      const auto progress = renderer.queue.progress_of(path);
+      return progress->total == 10 && progress->done == 10;
+    }));
+    for (uint32_t page = 1; page <= 5; ++page) {
+      EXPECT_TRUE(std::filesystem::exists(document->page_file(page, kBox)));
+      EXPECT_TRUE(std::filesystem::exists(document->thumbnail_file(page)));
+    }
+    if (round == 1) std::filesystem::remove_all(document->folder);  // the round before found everything made
+  }
+  auto view = renderer.open_view(path);
+  EXPECT_EQ((*view)->thumbnail(5), document->thumbnail_file(5).string());
+}
+
+TEST_F(RendererTest, ATornPageFileIsMadeAnew) {
+  const std::string path = make_pdf("a.pdf", 1);
+  const PdfFilePtr document = *identify_pdf(path);
+  std::ofstream(document->page_file(1, kBox)) << "\xff\xd8 torn";
+  EXPECT_EQ(shown(**renderer.open_view(path), 1), 0);
+  ASSERT_TRUE(wait_until([&] { return read_page_jpeg(document->page_file(1, kBox)).has_value(); }));
+}
+
+TEST_F(RendererTest, AFailureReachesTheSession) {
+  const std::string path = make_pdf("a.pdf", 2);
+  std::ofstream((*identify_pdf(path))->folder / "doc.json") << R"({"pages":2})";
+  auto view = renderer.open_view(path);  // knows the page count without opening the document
+  std::filesystem::remove(path);
+  (*view)->want_page(2, kBox, PdfPriority::OnAir);
+  ASSERT_TRUE(wait_until([&] { return (*view)->page_state(2, kBox) == PdfPageState::Failed; }));
+  EXPECT_EQ((*view)->page_error(2, kBox), "open PDF: cannot open PDF file: No such file or directory");
+}
+
+}  // namespace
+}  // namespace zuno

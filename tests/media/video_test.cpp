@@ -1,0 +1,141 @@
+#include "media/conversion_queue.h"
+#include "media/media_cache.h"
+#include "media/transcoder.h"
+#include "media/video_converter.h"
+#include "media/video_copies.h"
+#include "media/video_reader.h"
+#include "media_fixture.h"
+
+namespace zuno {
+namespace {
+
+TEST(Playability, KnowsWhatThePagesPlay) {
+  const auto reason = [](const char* codec, uint32_t width, uint32_t height) {
+    return check_video_playable({codec, 10, width, height}).value_or("");
+  };
+  EXPECT_EQ(reason("avc1", 3840, 2160), "");
+  EXPECT_EQ(reason("avc1", 4096, 2160), "4096×2160 H.264: the GPU (software) cannot decode it (frozen / black picture)");
+  EXPECT_EQ(reason("av01", 1920, 1080), "");
+  EXPECT_NE(reason("av01", 2560, 1440), "");
+  EXPECT_EQ(reason("hvc1", 640, 360), "640×360 H.265 / HEVC: the GPU (software) cannot decode it (frozen / black picture)");
+  EXPECT_EQ(reason("mp4v", 640, 360),
+            "Codec MPEG-4 Part 2 (Xvid / DivX) is not supported by the player (black picture)");
+  EXPECT_EQ(check_video_playable({}), std::nullopt);  // sound only
+}
+
+class ConverterTest : public MediaTest {
+ protected:
+  // Converts what is queued until `path` has no state but a failure.
+  std::optional<ConversionState> convert(ConversionQueue& queue, const std::string& path) {
+    std::thread thread([&] { convert_videos(queue, events); });
+    const auto ended = [&] {
+      const auto state = queue.state(path);
+      return !state || state->kind == ConversionState::Failed;
+    };
+    EXPECT_TRUE(wait_until(ended));
+    queue.close();
+    thread.join();
+    return queue.state(path);
+  }
+
+  // Files left in all folders of copies.
+  std::vector<std::string> made() const {
+    std::vector<std::string> names;
+    const auto copies = folder / "data/cache/video";
+    if (!std::filesystem::exists(copies)) return names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(copies)) {
+      if (entry.is_regular_file()) names.push_back(entry.path().filename().string());
+    }
+    return names;
+  }
+
+  ConverterEvents events;
+};
+
+TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
+  const std::pair<const char*, const char*> clips[] = {
+      {"a.avi", "-c:v mpeg4 -c:a libmp3lame"},
+      {"b.mkv", "-c:v libx264 -c:a flac"},
+      {"c.mp4", "-c:v libx265 -x265-params log-level=none -tag:v hvc1 -c:a aac"},
+      {"d.mov", "-c:v mjpeg -pix_fmt yuvj422p -an"}};
+  for (const auto& [name, options] : clips) {
+    const std::string path = make_clip(name, options);
+    EXPECT_EQ(resolve_playable_video(path), path) << name;
+    const VideoCheck asked = check_video_conversion(path);
+    EXPECT_EQ(asked.kind, VideoCheck::Converting) << name;
+
+    std::vector<double> progress;
+    ConversionQueue queue;
+    queue.send({path, 1, kCopyBox});
+    EXPECT_EQ(convert(queue, path), std::nullopt) << name;
+    const VideoCheck check = check_video_conversion(path);
+    ASSERT_EQ(check.kind, VideoCheck::Ready) << name;
+    EXPECT_EQ(resolve_playable_video(path), check.copy.string());
+    const auto copy = probe_mp4(check.copy);
+    ASSERT_TRUE(copy) << name;
+    EXPECT_EQ(copy->codec, "avc1");
+    EXPECT_EQ(copy->width, 320);
+    EXPECT_NEAR(copy->duration_secs, 1, 0.1) << name;
+    const auto facts = open_nv12_source_reader(check.copy);
+    EXPECT_EQ(facts->frames, 25) << name;
+    EXPECT_EQ(facts->has_audio, std::string_view(options).find("-an") == std::string_view::npos) << name;
+  }
+  EXPECT_EQ(made(), std::vector<std::string>(std::size(clips), "play.mp4"));
+}
+
+TEST_F(ConverterTest, AFailureLeavesNothingAndIsTriedAgainOnlyWhenAsked) {
+  const std::string path = write("a.mkv", "no video at all");
+  ConversionQueue queue;
+  queue.send({path, 1, kCopyBox});
+  const auto failed = convert(queue, path);
+  ASSERT_TRUE(failed);
+  EXPECT_TRUE(failed->error.starts_with("cannot open the video: ")) << failed->error;
+  EXPECT_TRUE(made().empty());
+  EXPECT_EQ(queue.send({path, 1, kCopyBox}).kind, ConversionState::Failed);
+  queue.forget_failed();
+  EXPECT_EQ(queue.send({path, 1, kCopyBox}).kind, ConversionState::Queued);
+}
+
+TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {
+  const std::string large = make_clip("large.mp4", "-c:v libx264 -preset ultrafast -s 2048x1152 -c:a aac");
+  const std::string needed = make_clip("needed.avi", "-c:v mpeg4 -an");
+  ConversionQueue queue;
+  bool casting = true;
+  events.casting = [&] { return std::exchange(casting, false); };
+  std::vector<std::string> order;
+  events.state_changed = [&](const std::string& path) {
+    const auto state = queue.state(path);
+    if (path == large && state && order.empty()) queue.send({needed, 1, kCopyBox});
+    order.push_back(std::filesystem::path(path).stem().string() + (state ? "" : " ready"));
+  };
+  queue.send({large, 1, kCopyBox, true});
+  casting = false;
+  EXPECT_EQ(convert(queue, large), std::nullopt);
+  EXPECT_EQ(order, (std::vector<std::string>{"large", "needed", "needed ready", "large", "large ready"}));
+  ASSERT_TRUE(small_video_copy(large));
+  EXPECT_EQ(probe_mp4(*small_video_copy(large))->height, 1080);
+  EXPECT_EQ(small_video_copy(needed), std::nullopt);
+}
+
+TEST_F(ConverterTest, PhoneClipsStandUpright) {
+  const std::string flat = make_clip("flat.mp4", "-c:v libx264 -an");
+  const std::string turned = (folder / "turned.mp4").string();
+  ASSERT_EQ(std::system(("ffmpeg -nostdin -v error -i " + flat + " -c copy -metadata:s:v rotate=90 " + turned).c_str()), 0);
+  const auto reader = open_clip_reader(turned);
+  ASSERT_TRUE(reader) << reader.error().full();
+  EXPECT_EQ(reader->size(), (Size{240, 320}));
+  EXPECT_EQ(open_clip_reader(make_clip("sound.wav", "-vn")).error().text, "a clip has no video");
+  EXPECT_EQ(open_clip_reader(folder / "none.mp4").error().text, "cannot open a clip");
+}
+
+TEST_F(ConverterTest, CancellingStopsAtOnce) {
+  const std::string path = make_clip("a.mp4", "-c:v libx264 -c:a aac");
+  std::atomic<bool> cancelled{false};
+  TranscodeJob job{path, folder / "copy.part", 1, kCopyBox};
+  job.cancelled = &cancelled;
+  job.progress = [&](double done) { cancelled = done < 1; };
+  EXPECT_EQ(transcode_to_mp4(job).error().text, "cancelled");
+}
+
+}  // namespace
+}  // namespace zuno

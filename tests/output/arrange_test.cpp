@@ -1,0 +1,162 @@
+#include "output/arrange.h"
+
+#include "base/log.h"
+#include "output/curtain.h"
+#include "output/monitor_watch.h"
+#include "output/output_capture.h"
+#include "output/output_fixture.h"
+#include "output/overlays.h"
+#include "output/status.h"
+
+namespace zuno {
+namespace {
+
+struct Arrange : OutputTest {
+  uint32_t color_at(int x, int y) {
+    auto pixel = grab_screen_rect({x, y, 1, 1}, 1, 1);
+    return pixel->bytes[2] << 16 | pixel->bytes[1] << 8 | pixel->bytes[0];
+  }
+  static constexpr uint32_t program = 0x800000, overlay = 0x008000, curtain = 0x000080, console = 0x808080;
+
+  static OverlayItem picture() { return {*new_uuid(), "Logo", "image", "/logo.png", false, false, {}, 100, {}}; }
+};
+
+TEST_F(Arrange, EveryOutputIsAStackOverTheConsole) {
+  OutputChannel &first = add_screen({100, 100, 400, 225}), &second = add_screen({600, 100, 400, 225});
+  EXPECT_EQ(color_at(300, 200), program);
+  EXPECT_EQ(color_at(800, 200), program);
+  EXPECT_EQ(color_at(550, 200), console);
+  set_overlay_slot(first, 0, false, picture());
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), overlay);
+  EXPECT_EQ(color_at(800, 200), program);
+  ASSERT_TRUE(set_curtain(first, CurtainMode::Black));
+  EXPECT_EQ(color_at(300, 200), curtain);
+  EXPECT_TRUE(check_window_stacking(first));
+  EXPECT_TRUE(check_window_stacking(second));
+
+  // Released, nothing of it is left on the screen, and all of it comes back.
+  set_output_released(first, true);
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), console);
+  EXPECT_TRUE(check_window_stacking(first));
+  set_output_released(first, false);
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), curtain);
+  ASSERT_TRUE(set_curtain(first, CurtainMode::None));
+  EXPECT_EQ(color_at(300, 200), overlay);
+}
+
+TEST_F(Arrange, AClickThatRaisesTheConsoleDoesNotBuryAnOutput) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  std::thread guard([&] { zorder_guard_loop(app); });
+  for (int i = 0; i < 5; ++i) {
+    place_window(native_window("main"), {0, 0, 1600, 900}, Placement::Topmost);
+    EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }, std::chrono::milliseconds(900))) << i;
+  }
+  app.exiting = true;
+  guard.join();
+  EXPECT_TRUE(check_window_stacking(screen));
+}
+
+TEST_F(Arrange, OtherProgramsMayCoverAnOutputWithoutAMonitorButNotADetachedOne) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  TestWindow browser({0, 0, 800, 600}, {.color = 0x123456, .process = 1});
+  arrange_output_windows(screen);
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), 0x123456u);
+  EXPECT_FALSE(capture_output_jpeg(screen, 320, 180));
+  screen.detached = true;
+  arrange_output_windows(screen);
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), program);
+  EXPECT_TRUE(capture_output_jpeg(screen, 320, 180));
+}
+
+TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
+  ASSERT_EQ(std::system("xrandr --setmonitor LEFT 800/200x900/200+0+0 screen && xrandr --setmonitor RIGHT 800/200x900/200+800+0 none"), 0);
+  std::atomic<int> lines = 0;
+  set_log_sink([&](LogLevel, std::string_view, std::string_view message) { lines += message == "Output screen lost RIGHT" || message == "Output screen RIGHT reconnected"; });
+  OutputChannel &left = add_screen({100, 100, 400, 225}), &right = add_screen({0, 0, 0, 0});
+  OutputSettings settings;
+  settings.monitor = "RIGHT";
+  settings.aspect = Aspect::Full;
+  apply_output_settings(right, settings);
+  set_overlay_slot(right, 0, false, picture());
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(810, 10), overlay);
+
+  start_monitor_watch(app);
+  ASSERT_EQ(std::system("xrandr --delmonitor RIGHT"), 0);
+  EXPECT_TRUE(eventually([&] { return color_at(810, 10) == console; }));
+  EXPECT_TRUE(build_output_status(right).lost);
+  EXPECT_THAT(*build_output_status(right).warning, testing::StartsWith("OUTPUT SCREEN LOST RIGHT"));
+  EXPECT_EQ(color_at(300, 200), program);
+  EXPECT_FALSE(build_output_status(left).lost);
+  EXPECT_EQ(lines, 1);
+
+  ASSERT_EQ(std::system("xrandr --setmonitor RIGHT 800/200x900/200+800+0 none"), 0);
+  EXPECT_TRUE(eventually([&] { return color_at(810, 10) == overlay; }));
+  EXPECT_EQ(lines, 2);
+
+  // A lost output that gets another monitor is seen there at once.
+  ASSERT_EQ(std::system("xrandr --delmonitor RIGHT"), 0);
+  EXPECT_TRUE(eventually([&] { return build_output_status(right).lost; }));
+  settings.monitor = "LEFT";
+  apply_output_settings(right, settings);
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(10, 10), overlay);
+  set_log_sink({});
+}
+
+TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  app.shared->show.lock()->overlay_fx = {{"fade", 1000}, {"cut", 0}};
+  set_overlay_slot(screen, 0, false, picture());
+  set_overlay_slot(screen, 1, false, picture());
+  forget_events();
+  auto cleared = std::chrono::steady_clock::now();
+  set_overlay_slot(screen, 0, false, std::nullopt);
+  set_overlay_slot(screen, 1, false, std::nullopt);
+  set_overlay_slot(screen, 1, false, std::nullopt);  // nothing changes, nothing is sent
+  EXPECT_EQ(count_events("overlay-0", "overlays"), 2u);
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+  auto stayed = std::chrono::steady_clock::now() - cleared;
+  EXPECT_GE(stayed, std::chrono::milliseconds(1850));  // 1000 of the longer fade and 900
+  EXPECT_LE(stayed, std::chrono::milliseconds(2400));
+}
+
+TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  std::thread hold([&] { EXPECT_TRUE(set_curtain(screen, CurtainMode::Hold)); });
+  ASSERT_TRUE(eventually([&] { return count_events("curtain-0", "curtain") == 1; }));
+  EXPECT_EQ(color_at(300, 200), program);
+  Json event = last_event("curtain-0", "curtain");
+  EXPECT_EQ(event["mode"].text_or(""), "Hold");
+  EXPECT_TRUE(std::filesystem::exists(event["image"].text_or("")));
+  curtain_page_shown(screen, static_cast<uint64_t>(event["id"].number_or(0)));
+  hold.join();
+  EXPECT_EQ(color_at(300, 200), curtain);
+  EXPECT_EQ(build_output_status(screen).curtain, "Hold");
+
+  // Nothing to freeze: the curtain stays as it is.
+  screen.state.lock()->settings.window_x = -5000;
+  auto refused = set_curtain(screen, CurtainMode::Hold);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().text, "cannot capture the output");
+}
+
+TEST_F(Arrange, ASlideShowThatCannotBeHadLeavesTheRunningProgramAlone) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  TestWindow show({0, 0, 300, 200}, {.color = 0xabcdef, .process = 1});
+  ASSERT_TRUE(set_program_render(screen, RenderNative{static_cast<int64_t>(show.id())}, make_cue(SourceKind::PowerPoint)));
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == 0xabcdef; }));
+  forget_events();
+  EXPECT_FALSE(set_program_render(screen, RenderNative{12345}, make_cue(SourceKind::PowerPoint)));
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), 0xabcdefu);
+  EXPECT_EQ(count_events("program-0", "render"), 0u);
+}
+
+}  // namespace
+}  // namespace zuno

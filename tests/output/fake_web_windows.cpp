@@ -1,0 +1,62 @@
+#include "support/fake_web_windows.h"
+
+#include "base/worker_pool.h"
+
+namespace zuno {
+
+FakeWebWindows& fake_web_windows() {
+  static FakeWebWindows& windows = *new FakeWebWindows;
+  return windows;
+}
+
+// Runs `body` with the window of that label, if there is one.
+template <class Body>
+static bool with_window(std::string_view label, Body body) {
+  std::lock_guard held(fake_web_windows().lock);
+  auto found = fake_web_windows().all.find(label);
+  if (found == fake_web_windows().all.end()) return false;
+  body(found->second);
+  return true;
+}
+
+Result<> create_web_window(const WebWindowOptions& options) {
+  TestWindow::Look look;
+  look.title = options.label;
+  // A colour for each kind of window, so that a photograph tells which of them is seen.
+  look.color = options.label.starts_with("program") ? 0x800000 : options.label.starts_with("overlay") ? 0x008000
+             : options.label.starts_with("curtain") ? 0x000080 : options.label.starts_with("canvapvw") ? 0x808000
+             : options.label.starts_with("canva") ? 0x008080 : 0x808080;
+  auto window = std::make_unique<TestWindow>(options.rect.value_or(Rect{0, 0, 640, 360}), look);
+  std::lock_guard held(fake_web_windows().lock);
+  if (fake_web_windows().all.contains(options.label)) return fail("exists");
+  fake_web_windows().all[options.label].window = std::move(window);
+  return {};
+}
+bool has_web_window(std::string_view label) {
+  return with_window(label, [](FakeWebWindow&) {});
+}
+void destroy_web_window(std::string_view label) {
+  std::lock_guard held(fake_web_windows().lock);
+  auto found = fake_web_windows().all.find(label);
+  if (found != fake_web_windows().all.end()) fake_web_windows().all.erase(found);
+}
+WindowId native_window(std::string_view label) {
+  WindowId id = 0;
+  with_window(label, [&](FakeWebWindow& window) { id = window.window->id(); });
+  return id;
+}
+void navigate(std::string_view label, std::string_view address) {
+  with_window(label, [&](FakeWebWindow& window) { window.visited.emplace_back(address); });
+  if (address != "about:blank" && fake_web_windows().loaded) run_task([label = std::string(label)] { fake_web_windows().loaded(label); });
+}
+void set_page_muted(std::string_view label, bool muted) {
+  with_window(label, [&](FakeWebWindow& window) { window.muted = muted; });
+}
+void go_back(std::string_view) {}
+void go_forward(std::string_view) {}
+void reload_page(std::string_view) {}
+void press_key(std::string_view, std::string_view) {}
+bool run_script(std::string_view label, std::string_view) { return has_web_window(label); }
+std::optional<Json> evaluate_script(std::string_view, std::string_view, std::chrono::milliseconds) { return Json(1); }
+
+}  // namespace zuno

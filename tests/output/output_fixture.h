@@ -1,0 +1,102 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+#include <thread>
+
+#include "output/arrange.h"
+#include "output/output_windows.h"
+#include "output/program.h"
+#include "output/web_pages.h"
+#include "state/app.h"
+#include "state/events.h"
+#include "support/fake_web_windows.h"
+#include "support/own_display.h"
+#include "temporary_folder.h"
+
+namespace zuno {
+
+// A program with a console and one or more screens on an X server of its own; the windows are the fake ones.
+struct OutputTest : testing::Test {
+  OwnDisplay display{"1600x900x24"};
+  TemporaryFolder folder;
+  App& app = *new App;  // threads that end with the process may still look at it
+
+  struct Event {
+    std::string window, name;
+    Json payload;
+  };
+  std::mutex lock;
+  std::vector<Event> events;
+
+  void SetUp() override {
+    ASSERT_TRUE(display.ready());
+    setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
+    app.outputs = std::make_shared<OutputChannels>();
+    set_event_sink([this](std::string window, std::string name, std::string json) {
+      std::lock_guard held(lock);
+      events.push_back({std::move(window), std::move(name), parse_json(json).value_or(Json("not JSON"))});
+    });
+    fake_web_windows().loaded = [this](const std::string& label) { web_page_loaded(app, label); };
+    set_initial_outputs_ready();
+    ASSERT_TRUE(create_web_window({.label = "main", .rect = Rect{0, 0, 1600, 900}}));
+  }
+  void TearDown() override {
+    app.exiting = true;
+    set_event_sink({});
+    fake_web_windows().loaded = {};
+    wait_until_arranged();
+  }
+
+  // A screen with all its windows, at a place of its own.
+  OutputChannel& add_screen(Rect rect) {
+    OutputSettings settings;
+    settings.window_x = rect.x;
+    settings.window_y = rect.y;
+    settings.window_w = rect.w;
+    settings.window_h = rect.h;
+    ChannelPtr channel = new_output_channel_state(app, list_channels(app).size(), settings);
+    EXPECT_TRUE(create_output_windows(app, channel->window_number));
+    app.outputs->append(channel);
+    create_extra_windows(*channel);
+    EXPECT_TRUE(wait_until_arranged());
+    return *channel;
+  }
+
+  // Waits for a state, not for a time.
+  template <class Condition>
+  static bool eventually(Condition condition, std::chrono::milliseconds limit = std::chrono::seconds(5)) {
+    for (auto end = std::chrono::steady_clock::now() + limit; !condition();) {
+      if (std::chrono::steady_clock::now() > end) return false;
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    return true;
+  }
+
+  size_t count_events(std::string_view window, std::string_view name) {
+    std::lock_guard held(lock);
+    return static_cast<size_t>(std::ranges::count_if(events, [&](const Event& event) { return event.window == window && event.name == name; }));
+  }
+  Json last_event(std::string_view window, std::string_view name) {
+    std::lock_guard held(lock);
+    for (auto event = events.rbegin(); event != events.rend(); ++event) {
+      if (event->window == window && event->name == name) return event->payload;
+    }
+    return {};
+  }
+  void forget_events() {
+    std::lock_guard held(lock);
+    events.clear();
+  }
+};
+
+inline CuePtr make_cue(SourceKind kind, std::string source = "") {
+  auto cue = std::make_shared<Cue>();
+  cue->id = *new_uuid();
+  cue->kind = kind;
+  cue->source = std::move(source);
+  return cue;
+}
+
+}  // namespace zuno

@@ -1,0 +1,203 @@
+// The Preview and Program buses: names, states, messages, and the Preview picture.
+
+function positionText(bus) {
+  const { info, cue, render } = bus;
+  if (info.state === 'Error') return t('pos.error');
+  if (info.state !== 'Ready') return t('pos.loading');
+  if (cue.kind === 'Canva') return t('pos.canva');
+  if (cue.kind === 'Camera') return t('pos.camera');
+  if (cue.kind === 'Stream') return info.warning || t('pos.stream');
+  if (cue.kind === 'Video' && info.itemCount <= 1) return t(info.playing ? 'pos.playing' : 'pos.paused');
+  if (cue.kind === 'Image' && info.itemCount <= 1) return t('pos.image');
+  let text = t(cue.kind === 'Pdf' ? 'pos.page' : cue.list ? 'pos.item' : 'pos.slide', { i: info.itemIndex, n: info.itemCount });
+  if (info.supportsSteps) text += '  ·  ' + t('pos.step', { i: info.step, n: info.steps });
+  if (info.inTransition) text += '  ·  ' + t('pos.inTransition');
+  return text;
+}
+
+function drawBus(side, bus) {
+  const many = S.outputs.length > 1;
+  setText($(side + 'Tag'), (side === 'pvw' ? 'PREVIEW' : 'PROGRAM') + (many ? ' · ' + chName(S.active) : ''));
+  setText($(side + 'Name'), bus?.cue.displayName || '—');
+  setTitle($(side + 'Name'), bus?.cue.displayName ?? '');
+  setText($(side + 'Pos'), bus ? positionText(bus) : '');
+  const lastError = side === 'pgm' && !bus?.info.error ? S.engine?.lastError : null;
+  const message = $(side + 'Msg');
+  const text = bus?.info.error || lastError || bus?.info.warning || '';
+  setText(message, text);
+  setTitle(message, text);
+  setClass(message, 'err', bus?.info.error || lastError);
+}
+
+function drawBuses() {
+  const preview = S.engine?.preview, program = S.engine?.program;
+  drawBus('pvw', preview);
+  drawBus('pgm', program);
+
+  const live = preview && !['PowerPoint', 'Canva'].includes(preview.cue.kind);
+  setText($('pvwCap'), !preview ? '' : t(preview.cue.kind === 'Canva' ? 'cap.noLive' : live ? 'cap.dynamic' : 'cap.static'));
+  setText($('pgmCap'), program ? t('cap.live') : '');
+  setClass($('pgmCap'), 'live', program);
+  setClass($('pgmBus'), 'live', program);
+  if (program && S.lastNextMs !== null && program.render?.type === 'image') {
+    setText($('pgmPos'), positionText(program) + '  ·  ⏱ ' + S.lastNextMs + ' ms');
+    setTitle($('pgmPos'), t('pos.nextTimer.title'));
+  } else {
+    setTitle($('pgmPos'), '');
+  }
+
+  const output = S.output, curtain = output?.curtain ?? 'None';
+  const badges = [];
+  if (output?.lost) badges.push(['lost', t('badge.lost')]);
+  if (program?.info.inTransition) badges.push(['transition', t('badge.transition')]);
+  if (curtain !== 'None') badges.push([curtain.toLowerCase(), curtain.toUpperCase()]);
+  const box = $('pgmOverlay'), key = JSON.stringify(badges);
+  if (box.drawn !== key) {
+    box.drawn = key;
+    box.className = 'badges';
+    box.replaceChildren(...badges.map(([name, text]) => el('b', { class: name }, text)));
+  }
+
+  setHidden($('pgmEmpty'), program);
+  setText($('pgmEmpty'), t('pgm.empty'));
+  setDisabled($('btnPlay'), !program?.info.supportsPlay);
+  setHidden($('btnFallback'), !(program?.cue.fallbackVideo || (preview?.cue.kind === 'Canva' && preview.cue.fallbackVideo)));
+  setDisabled($('btnEnd'), !program);
+  for (const id of ['pvwPrevItem', 'pvwNextItem']) setHidden($(id), !(preview?.info.itemCount > 1));
+  for (const button of document.querySelectorAll('.controls [data-cmd$=Step], .controls [data-cmd$=Item]')) {
+    setDisabled(button, !program);
+  }
+  drawPreview();
+  drawMediaBars();
+}
+
+// --- The Preview picture ---
+
+// The layout as it stands in the show: the bus holds the copy made when the cue was loaded.
+function currentLayout(cue) { return (findCue(cue.id) ?? cue).layout ?? null; }
+
+function releaseLive(root) { ZunoCam.detachAll(root); }
+
+function clearPicture(root) {
+  releaseLive(root);
+  for (const video of root.querySelectorAll('video')) {
+    video.pause();
+    video.removeAttribute('src');
+    video.load();
+  }
+  root.replaceChildren();
+}
+
+function emptyNote(title, text = '', error = false) {
+  return el('div', { class: error ? 'empty err' : 'empty' }, el('b', {}, title), text && el('span', {}, text));
+}
+
+// One element that shows a picture description; null for what has no picture of its own.
+function renderElement(render, muted = true) {
+  if (render.type === 'image' && render.path) return el('img', { src: fileAddress(render.path), draggable: 'false', alt: '' });
+  if (render.type === 'video') {
+    const video = el('video', { src: fileAddress(render.path), playsinline: true, preload: 'auto' });
+    video.muted = muted;
+    video.loop = Boolean(render.looped);
+    video.defaultPlaybackRate = video.playbackRate = render.rate || 1;
+    video.autoplay = Boolean(render.playing);
+    if (render.seekTo > 0) video.addEventListener('loadedmetadata', () => { video.currentTime = render.seekTo; }, { once: true });
+    return video;
+  }
+  if (render.type === 'camera') {
+    const video = el('video', {});
+    ZunoCam.attach(video, render);
+    return video;
+  }
+  return null;
+}
+
+let previewKey = '';
+function dropPreviewPicture() { previewKey = ''; }
+
+function previewPlayer() {
+  return S.engine?.preview?.render?.type === 'video' ? $('pvwScreen').querySelector(':scope > video') : null;
+}
+
+function drawPreview() {
+  const root = $('pvwScreen'), bus = S.engine?.preview;
+  const render = bus?.render ?? { type: 'none' };
+  const key = !bus ? 'none ' + I18N.lang
+    : (render.type === 'video' ? 'video:' + render.path : JSON.stringify(render)) + bus.cue.id + bus.info.state + (bus.info.error ?? '');
+  if (key !== previewKey) {
+    previewKey = key;
+    clearPicture(root);
+    buildPreview(root, bus, render);
+  }
+  if (bus) ZunoKey.apply(root, currentLayout(bus.cue));
+}
+
+function buildPreview(root, bus, render) {
+  if (!bus) return root.append(emptyNote(t('pvw.placeholder'), t('pvw.placeholder.more')));
+  if (bus.info.state === 'Error') return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
+  if (render.type === 'browser') {
+    return root.append(el('div', { class: 'empty' }, icon('web'), el('b', {}, t('kind.web')), el('span', { class: 'path' }, shownSource(render.url)),
+      el('button', { onclick: () => call('open_canva_preview', { url: render.url }) }, t('pvw.openCanva'))));
+  }
+  if (render.type === 'multi') {
+    for (const item of render.items ?? []) {
+      const layer = el('div', { class: 'layer' }), picture = renderElement(item.render);
+      if (!picture) continue;
+      layer.append(picture);
+      root.append(layer);
+      ZunoKey.apply(layer, item.layout);
+    }
+    return;
+  }
+  const picture = renderElement(render);
+  if (!picture) {
+    const loading = ['Loading', 'Idle'].includes(bus.info.state);
+    return root.append(emptyNote(t(loading ? 'pos.loading' : 'pvw.rendering')));
+  }
+  root.append(picture);
+  if (render.type === 'camera') {
+    picture.addEventListener('error', () => {
+      const reason = picture.dataset.camError ?? '';
+      picture.hidden = true;
+      root.append(emptyNote(t('cam.failed'), reason, true));
+    }, { once: true });
+  }
+}
+
+// --- Step buttons of Preview ---
+
+function startBuses() {
+  $('pvwPrevItem').onclick = () => cmd('command', { cmd: 'PreviewPrev' });
+  $('pvwNextItem').onclick = () => cmd('command', { cmd: 'PreviewNext' });
+
+  const jump = program => {
+    const index = clampInt($('jumpInput').value, 1, 100000, 0);
+    if (!index || (program && !S.engine?.program)) return;
+    cmd(program ? 'program_goto' : 'preview_goto', { index });
+    $('jumpInput').blur();
+  };
+  $('jumpPvw').onclick = () => jump(false);
+  $('jumpPgm').onclick = () => jump(true);
+  $('jumpInput').onkeydown = event => {
+    if (event.key === 'Enter') jump(event.ctrlKey);
+  };
+
+  // The picture keeps 16:9 and is as large as the room around it allows.
+  const fit = new ResizeObserver(entries => requestAnimationFrame(() => {
+    for (const { target, contentRect: room } of entries) {
+      target.style.setProperty('--fit-w', Math.floor(Math.min(room.width, room.height * 16 / 9)) + 'px');
+    }
+    if (S.ready) reportTiles();
+  }));
+  for (const room of document.querySelectorAll('.screen-room')) fit.observe(room);
+}
+
+async function endProgram() {
+  const program = S.engine?.program;
+  if (!program) return;
+  const where = S.outputs.length > 1 ? t('end.where', { screen: chName(S.active) }) : '';
+  const ch = S.active;
+  if (await confirmBox(t('ctl.endProgram'), t('end.text', { name: program.cue.displayName, where }), t('end.ok'))) {
+    await call('end_program', { ch });
+  }
+}

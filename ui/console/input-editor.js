@@ -1,0 +1,271 @@
+// The editor of an input. Everything is changed in a working copy and sent in one command on Save, put into the
+// newest copy of the cue, so that what changed elsewhere meanwhile is kept.
+
+let TRANSITIONS = [['Cut', 'CUT'], ['Fade', 'FADE'], ...EFFECTS];
+let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
+
+let LAYOUT_TABS = {
+  place: ['zoom', 'x', 'y', 'rotate', 'flipH', 'flipV'],
+  crop: ['cropL', 'cropR', 'cropT', 'cropB'],
+  colour: ['brightness', 'contrast', 'saturation', 'hue'],
+  effects: ['blur', 'glow', 'vignette', 'pixelate', 'posterize', 'sepia', 'grayscale', 'invert'],
+  chroma: ['chroma', 'key', 'similarity', 'smoothness', 'luma', 'lumaThreshold', 'lumaSoft', 'lumaInvert'],
+};
+let GRADING = ['lift', 'gamma', 'gain', 'temp', 'tint', 'sharpen', 'delay', 'lutMix', 'deinterlace'];
+
+let edited = null;  // {id, layout, opts} while the editor is open
+let layoutTab = 'place';
+
+function onProgramNow(id) { return S.engine?.program?.cue.id === id; }
+
+async function editCue(cue) {
+  cue = findCue(cue.id) ?? cue;
+  const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
+  edited = { id, layout: { ...defaultLayout(), ...cue.layout }, opts: { ...cue.opts } };
+
+  $('cueTitle').textContent = t('cue.edit.title') + ' — ' + cue.displayName;
+  $('cueName').value = cue.displayName;
+  $('cueStart').value = cue.startIndex ?? 1;
+  setHidden($('cueStartRow'), !['Pdf', 'PowerPoint'].includes(cue.kind) && !cue.list);
+  const part = cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.layers ? t('ml.count', { n: cue.layers.length }) : '';
+  setHidden($('cueListRow'), !part);
+  $('cueListText').textContent = part;
+  $('cueListEdit').textContent = t(cue.list ? 'ls.edit' : 'ml.edit');
+  setHidden($('cueLayersRow'), !layoutBox || Boolean(cue.list) || Boolean(cue.title));
+  $('cueLayersText').textContent = cue.inputLayers?.length ? t('ml.count', { n: cue.inputLayers.length }) : t('il.none');
+  $('cueLayersText').title = $('cueLayersText').textContent;
+  fillSelect($('cueTransition'), [['', t('cue.transition.default')], ...TRANSITIONS], cue.transition ?? '');
+  fillVideoPart(cue);
+  setHidden($('cueFallbackRow'), cue.kind !== 'Canva');
+  $('cueFallback').value = cue.fallbackVideo ?? '';
+  fillGeneral(cue, layoutBox);
+  setHidden($('layBox'), !layoutBox);
+  setClass($('dlgCue').querySelector('.body'), 'single', !layoutBox);
+  setClass($('dlgCue'), 'wide', layoutBox);
+  if (layoutBox) startLayoutBox(cue);
+  showSourceInfo(id);
+
+  const answer = await openDialog('dlgCue');
+  clearInterval(scopeTimer);
+  document.querySelector('.cc-adv').open = false;
+  clearPicture($('layPrev'));
+  if (answer === 'ok') await saveCue(id, layoutBox);
+  if (answer === 'remove') await removeCue(findCue(id));
+}
+
+function fillVideoPart(cue) {
+  setHidden($('cueVideo'), cue.kind !== 'Video');
+  $('cueAutoPlay').checked = cue.autoPlay ?? true;
+  $('cueLoop').checked = Boolean(cue.loopVideo);
+  $('genRestart').checked = Boolean(cue.opts?.restart);
+  setHidden($('cueMarks'), Boolean(cue.list));
+  $('cueMarkIn').value = cue.markIn || '';
+  $('cueMarkOut').value = cue.markOut || '';
+  $('cueMarkIn').placeholder = clockText(0);
+  $('cueMarkOut').placeholder = t('cue.markEnd');
+  fillSelect($('cueSpeed'), [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2].map(speed => [speed, speed + '×']), cue.speed ?? 1);
+}
+
+function fillGeneral(cue, layoutBox) {
+  drawCueColours();
+  setHidden($('genFitRow'), !layoutBox);
+  $('genFit').value = edited.layout.fit;
+  $('genClick').value = edited.opts.click ?? '';
+  fillSelect($('genGo'), [['', t('gen.go.default')], ...TRANSITIONS.filter(([code]) => ['Cut', 'Fade', 'Merge', 'Wipe', 'Slide', 'Zoom'].includes(code))], edited.opts.go ?? '');
+  fillSelect($('genCopy'), [['', '—'], ...S.show.cues.filter(other => other.id !== cue.id).map(other => [other.id, other.displayName])], '');
+  setDisabled($('genVirtual'), ['PowerPoint', 'Canva'].includes(cue.kind));
+  const source = cue.opts?.virtualOf && findCue(cue.opts.virtualOf);
+  $('genVirtualOf').textContent = source ? t('gen.virtualOf', { name: source.displayName }) : '';
+  setHidden($('genVirtualOf'), !source);
+  $('cueSource').textContent = cue.list || cue.layers ? '' : shownSource(cue.source);
+  $('cueIssues').replaceChildren(...(cue.issues ?? []).map(issue => el('li', {}, issue)));
+}
+
+function drawCueColours() {
+  const chip = (colour, title) => el('button', {
+    class: 'cat-chip' + ((edited.opts.color ?? '') === colour ? ' on' : ''), style: '--cat:' + (colour || 'transparent'), title,
+    onclick: () => { edited.opts.color = colour; drawCueColours(); },
+  }, colour ? '' : '∅');
+  $('genColors').replaceChildren(...CATEGORY_COLOURS.map(colour => chip(colour)), chip('', t('gen.none')));
+}
+
+async function showSourceInfo(id) {
+  $('cueInfo').textContent = '';
+  const info = await invoke('cue_source_info', { id }).catch(() => null);
+  if (!info || edited?.id !== id) return;
+  const two = value => String(Math.floor(value)).padStart(2, '0');
+  const parts = [
+    info.width && info.width + '×' + info.height, info.fps && info.fps + ' fps', info.codec,
+    info.duration && two(info.duration / 3600) + ':' + two(info.duration / 60 % 60) + ':' + two(info.duration % 60), info.status,
+  ].filter(Boolean);
+  if (parts.length) $('cueInfo').textContent = t('gen.info', { v: parts.join(' · ') });
+}
+
+async function saveCue(id, layoutBox) {
+  const cue = findCue(id);
+  if (!cue) return;
+  edited.layout.fit = $('genFit').value;
+  const fields = {
+    displayName: $('cueName').value.trim() || cue.displayName,
+    startIndex: clampInt($('cueStart').value, 1, 100000, 1),
+    autoPlay: $('cueAutoPlay').checked,
+    loopVideo: $('cueLoop').checked,
+    fallbackVideo: $('cueFallback').value.trim() || null,
+    transition: $('cueTransition').value || null,
+    layout: layoutBox ? storedLayout(edited.layout) : cue.layout ?? null,
+    opts: { ...cue.opts, ...edited.opts, click: $('genClick').value, go: $('genGo').value, restart: $('genRestart').checked },
+    speed: Number($('cueSpeed').value),
+    markIn: Math.max(0, Number($('cueMarkIn').value) || 0),
+    markOut: Math.max(0, Number($('cueMarkOut').value) || 0),
+  };
+  if (edited.triggers) fields.triggers = edited.triggers;
+  if (edited.audioFx !== undefined) fields.audioFx = edited.audioFx;
+  await updateCue(id, fields);
+}
+
+// Takes another input's settings into the working copy; Save keeps them.
+function copySettings(from) {
+  const other = findCue(from);
+  if (!other) return;
+  edited.layout = { ...defaultLayout(), ...other.layout };
+  edited.opts = { ...other.opts, tallyAddr: edited.opts.tallyAddr, virtualOf: edited.opts.virtualOf };
+  edited.triggers = other.triggers;
+  edited.audioFx = other.audioFx ?? null;
+  $('cueTransition').value = other.transition ?? '';
+  $('cueAutoPlay').checked = other.autoPlay ?? true;
+  $('cueLoop').checked = Boolean(other.loopVideo);
+  $('genRestart').checked = Boolean(other.opts?.restart);
+  $('cueSpeed').value = other.speed ?? 1;
+  $('genFit').value = edited.layout.fit;
+  $('genClick').value = edited.opts.click ?? '';
+  $('genGo').value = edited.opts.go ?? '';
+  drawCueColours();
+  drawLayoutFields();
+  $('genCopy').value = '';
+  toast(t('gen.copied', { name: other.displayName }), true);
+}
+
+// --- Layout, keying and colour, with a live picture ---
+
+function startLayoutBox(cue) {
+  const root = $('layPrev');
+  clearPicture(root);
+  const { thumb, video } = S.thumbs[cue.id] ?? {};
+  if (video && !thumb) {
+    const player = el('video', { src: fileAddress(video), autoplay: true, playsinline: true, crossorigin: 'anonymous' });
+    player.muted = player.loop = true;
+    root.append(player);
+  } else {
+    const picture = cuePicture(cue, true);
+    if (picture.tagName === 'IMG') picture.crossOrigin = 'anonymous';
+    root.append(picture);
+  }
+  drawLayoutFields();
+}
+
+function applyEditedLayout() { ZunoKey.apply($('layPrev'), { ...edited.layout, fit: $('genFit').value }); }
+
+function drawLayoutFields() {
+  $('layTabs').replaceChildren(...Object.keys(LAYOUT_TABS).map(name => el('button', {
+    role: 'tab', 'data-l': name, class: name === layoutTab && 'on', onclick: () => { layoutTab = name; drawLayoutFields(); },
+  }, t('lay.tab.' + name))));
+  const changed = name => {
+    applyEditedLayout();
+    if (['chroma', 'luma'].includes(name)) drawLayoutFields();
+  };
+  // What a key needs shows only while the key is on.
+  const shown = LAYOUT_TABS[layoutTab].filter(name => (edited.layout.chroma || !['key', 'similarity', 'smoothness'].includes(name)) &&
+    (edited.layout.luma || !/^luma./.test(name)));
+  $('layFields').replaceChildren(...layoutControls(edited.layout, shown, changed));
+  $('layAdvanced').replaceChildren(...layoutControls(edited.layout, GRADING, applyEditedLayout));
+  $('layLut').textContent = edited.layout.lut ? fileName(edited.layout.lut) : t('cc.lutNone');
+  setDisabled($('layLutNone'), !edited.layout.lut);
+  applyEditedLayout();
+}
+
+let scopeTimer = 0;
+// Brightness of the picture from left to right, as video engineers read it.
+function drawScope() {
+  const scope = $('layScope').getContext('2d'), root = $('layPrev');
+  const picture = root.querySelector('canvas') ?? root.querySelector('img, video');
+  scope.fillStyle = '#000';
+  scope.fillRect(0, 0, 300, 90);
+  scope.fillStyle = '#2e3035';
+  for (const part of [0.25, 0.5, 0.75]) scope.fillRect(0, Math.round(90 * part), 300, 1);
+  if (!picture) return;
+  const small = drawScope.canvas ??= el('canvas', { width: 150, height: 60 }), pen = small.getContext('2d', { willReadFrequently: true });
+  pen.clearRect(0, 0, 150, 60);
+  pen.filter = picture.style.filter || 'none';
+  let samples;
+  try {
+    pen.drawImage(picture, 0, 0, 150, 60);
+    samples = pen.getImageData(0, 0, 150, 60).data;
+  } catch {
+    drawScope.canvas = null;  // a picture that may not be read spoils its canvas for good
+    return;
+  }
+  scope.fillStyle = 'rgb(80, 220, 120)';
+  for (let i = 0; i < samples.length; i += 4) {
+    if (!samples[i + 3]) continue;
+    const luma = (0.2126 * samples[i] + 0.7152 * samples[i + 1] + 0.0722 * samples[i + 2]) / 255;
+    scope.fillRect((i / 4 % 150) * 2, Math.round((1 - luma) * 89), 2, 1);
+  }
+}
+
+function startInputEditor() {
+  $('cueListEdit').onclick = () => {
+    const cue = findCue(edited.id);
+    $('dlgCue').close('cancel');
+    cue.list ? openListDialog(cue) : openMultiDialog(cue);
+  };
+  $('cueLayersEdit').onclick = () => {
+    const cue = findCue(edited.id);
+    $('dlgCue').close('cancel');
+    openMultiDialog(null, cue);
+  };
+  $('cueMarkHere').onclick = () => {
+    const player = S.engine?.preview?.cue.id === edited.id && previewPlayer();
+    if (player) $('cueMarkIn').value = player.currentTime.toFixed(1);
+    else toast(t('cue.markHere.no'), true);
+  };
+  $('cueFallbackPick').onclick = async () => {
+    const files = await pickFiles({ filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }], multiple: false });
+    if (files.length) $('cueFallback').value = files[0];
+  };
+  $('genCopy').onchange = event => copySettings(event.target.value);
+  $('genFit').onchange = applyEditedLayout;
+  $('genVirtual').onclick = async () => {
+    const id = edited.id;
+    $('dlgCue').close('cancel');
+    const made = await call('cue_virtual', { id });
+    toast(t('gen.virtualMade'), true);
+    for (let tries = 0; tries < 40 && !findCue(made); tries++) await new Promise(done => setTimeout(done, 50));
+    if (findCue(made)) editCue(findCue(made));
+  };
+  for (const button of $('layPresets').querySelectorAll('[data-preset]')) {
+    button.onclick = () => {
+      Object.assign(edited.layout, ZunoKey.PRESETS[button.dataset.preset], { cropL: 0, cropR: 0, cropT: 0, cropB: 0 });
+      drawLayoutFields();
+    };
+  }
+  $('layReset').onclick = () => {
+    const keep = ['zoom', 'x', 'y', 'cropL', 'cropR', 'cropT', 'cropB', 'chroma', 'key', 'similarity', 'smoothness', 'luma', 'lumaThreshold', 'lumaSoft', 'lumaInvert', 'delay', 'deinterlace', 'fit'];
+    for (const [name, value] of Object.entries(defaultLayout())) if (!keep.includes(name)) edited.layout[name] = value;
+    drawLayoutFields();
+  };
+  $('layLutPick').onclick = async () => {
+    const files = await pickFiles({ filters: [{ name: 'LUT', extensions: ['cube'] }], multiple: false });
+    if (!files.length) return;
+    await call('allow_lut', { path: files[0] });
+    edited.layout.lut = files[0];
+    drawLayoutFields();
+  };
+  $('layLutNone').onclick = () => {
+    edited.layout.lut = '';
+    drawLayoutFields();
+  };
+  document.querySelector('.cc-adv').addEventListener('toggle', event => {
+    clearInterval(scopeTimer);
+    if (event.target.open) scopeTimer = setInterval(drawScope, 250);
+  });
+}

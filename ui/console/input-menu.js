@@ -1,0 +1,120 @@
+// Floating menus: an input's own, and any other list of choices. A menu stays inside the window, opens submenus
+// on hover, and can be used with the keyboard.
+
+// entries: {text, key, ticked, off, red, action, sub: [entries]} or null for a line.
+function openMenu(x, y, entries, head = '') {
+  closeCueMenu();
+  buildMenu(entries, head, x, y, null);
+  document.querySelector('.ctxmenu .ctx-item:not(:disabled)')?.focus({ preventScroll: true });
+  reportTiles();
+}
+
+function buildMenu(entries, head, x, y, parent) {
+  const menu = el('div', { class: 'ctxmenu', role: 'menu' }, head && el('div', { class: 'ctx-head' }, head));
+  for (const entry of entries) {
+    if (!entry) {
+      menu.append(el('div', { class: 'ctx-line' }));
+      continue;
+    }
+    const item = el('button', {
+      class: 'ctx-item' + (entry.sub ? ' has-sub' : '') + (entry.red ? ' red' : ''), role: 'menuitem', disabled: entry.off,
+    }, el('span', { class: 'tick' }, entry.ticked && icon('check')), el('span', { class: 'text' }, entry.text),
+    entry.key && el('span', { class: 'key' }, entry.key), entry.sub && icon('right'));
+    const openSub = () => {
+      closeBelow(menu);
+      if (!entry.sub) return;
+      item.classList.add('open');
+      const box = item.getBoundingClientRect();
+      menu.sub = buildMenu(entry.sub, '', box.right - 2, box.top - 5, item);
+    };
+    item.addEventListener('mouseenter', openSub);
+    item.onclick = () => {
+      if (entry.sub) {
+        openSub();
+        return menu.sub.querySelector('.ctx-item').focus();
+      }
+      closeCueMenu();
+      entry.action();
+    };
+    menu.append(item);
+  }
+  menu.parentItem = parent;
+  document.body.append(menu);
+  const box = menu.getBoundingClientRect();
+  let left = x;
+  if (left + box.width > innerWidth - 4) left = parent ? parent.getBoundingClientRect().left - box.width + 2 : innerWidth - box.width - 4;
+  menu.style.left = Math.max(4, left) + 'px';
+  menu.style.top = clamp(y, 4, Math.max(4, innerHeight - box.height - 4)) + 'px';
+  return menu;
+}
+
+function closeBelow(menu) {
+  menu.querySelector('.open')?.classList.remove('open');
+  if (!menu.sub) return;
+  closeBelow(menu.sub);
+  menu.sub.remove();
+  menu.sub = null;
+}
+
+function closeCueMenu() {
+  const menus = document.querySelectorAll('.ctxmenu');
+  if (!menus.length) return;
+  for (const menu of menus) menu.remove();
+  reportTiles();
+}
+
+function menuKey(event) {
+  const menu = [...document.querySelectorAll('.ctxmenu')].pop();
+  if (!menu) return false;
+  const items = [...menu.querySelectorAll('.ctx-item:not(:disabled)')], at = items.indexOf(document.activeElement);
+  if (event.key === 'Escape' || (event.key === 'ArrowLeft' && menu.parentItem)) {
+    const parent = menu.parentItem;
+    if (!parent) closeCueMenu();
+    else {
+      closeBelow(parent.closest('.ctxmenu'));
+      parent.focus();
+    }
+  } else if (event.key === 'ArrowDown') items[(at + 1) % items.length]?.focus();
+  else if (event.key === 'ArrowUp') items[(at - 1 + items.length) % items.length]?.focus();
+  else if (event.key === 'ArrowRight' && items[at]?.classList.contains('has-sub')) items[at].click();
+  else if (event.key === 'Enter' || event.key === ' ') items[at]?.click();
+  else if (event.key === 'Tab') closeCueMenu();
+  return true;
+}
+
+function openCueMenu(cue, index, x, y) {
+  const last = S.show.cues.length - 1, live = onProgramAnywhere(cue.id);
+  const overlays = preview => Array.from({ length: 8 }, (_, slot) => {
+    const held = S.output?.[preview ? 'overlaysPvw' : 'overlays']?.[slot];
+    return {
+      text: t('ctx.ovlSlot', { n: slot + 1 }) + (held && held.cueId !== cue.id ? ' · ' + held.name : ''),
+      ticked: held?.cueId === cue.id, action: () => toggleOverlay(slot, preview, cue.id),
+    };
+  });
+  const entries = [
+    { text: t('ctx.preview'), action: () => selectPreview(cue.id) },
+    { text: t('ctx.cut'), key: 'CUT', action: () => quickCut(cue.id, 'Cut') },
+    { text: t('ctx.fade'), key: 'FADE', action: () => quickCut(cue.id, 'Fade') },
+    null,
+    { text: t('ctx.ovlPgm'), sub: overlays(false) },
+    { text: t('ctx.ovlPvw'), sub: overlays(true) },
+  ];
+  if (cue.kind === 'Video') entries.push(null, { text: t('ctx.loop'), ticked: cue.loopVideo, action: () => updateCue(cue.id, { loopVideo: !cue.loopVideo }) });
+  if (['Video', 'Stream', 'Canva'].includes(cue.kind)) entries.push({ text: t('ctx.mute'), ticked: cue.muted, action: () => updateCue(cue.id, { muted: !cue.muted }) });
+  entries.push(null,
+    { text: t('ctx.moveTop'), off: index <= 0, action: () => call('move_cue', { id: cue.id, to: 0 }) },
+    { text: t('ctx.moveBottom'), off: index >= last, action: () => call('move_cue', { id: cue.id, to: last }) },
+    null);
+  if (cue.kind === 'Camera') entries.push({ text: t('cam.menu'), action: () => openCameraDialog(cue) });
+  if (cue.list) entries.push({ text: t('ls.edit'), action: () => openListDialog(cue) });
+  if (cue.layers) entries.push({ text: t('ml.edit'), action: () => openMultiDialog(cue) });
+  entries.push({ text: t('ctx.settings'), key: t('ctx.dbl'), action: () => editCue(cue) }, null,
+    { text: t(live ? 'ctx.removeLive' : 'ctx.remove'), off: live, red: true, action: () => removeCue(cue) });
+  openMenu(x, y, entries, index + 1 + '. ' + cue.displayName);
+}
+
+function startMenus() {
+  document.addEventListener('pointerdown', event => { if (!event.target.closest?.('.ctxmenu')) closeCueMenu(); }, true);
+  addEventListener('blur', closeCueMenu);
+  addEventListener('resize', closeCueMenu);
+}

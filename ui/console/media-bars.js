@@ -1,0 +1,187 @@
+// The bars below the two pictures: position, loop and sound of a video, and the address of a web page.
+
+// Where a channel's Program video is now. Reports come a few times a second; in between the time runs on, and it
+// never steps back for the small difference of the next report.
+let shownTimes = {};
+function videoPosition(label) {
+  const report = S.vpos[label];
+  if (!report) return null;
+  let time = report.t;
+  if (report.playing) time = Math.min(report.d || Infinity, time + (performance.now() - report.at) / 1000);
+  const last = shownTimes[label];
+  if (last !== undefined && time < last && last - time < 0.4) time = last;
+  shownTimes[label] = time;
+  return { t: time, d: report.d || 0, playing: report.playing, ended: report.ended };
+}
+
+function onVideoPosition(report) {
+  if (report.none) {
+    delete S.vpos[report.label];
+    delete shownTimes[report.label];
+  } else {
+    S.vpos[report.label] = { t: report.t, d: report.d, playing: report.playing, ended: report.ended, at: performance.now() };
+  }
+  animateMediaBars();
+}
+
+// A slider that the operator holds is not overwritten.
+let heldSliders = new Set();
+function showSlider(input, value) {
+  if (heldSliders.has(input)) return;
+  input.value = value;
+  paintRange(input);
+}
+function holdable(input, moved, released = moved) {
+  input.addEventListener('pointerdown', () => heldSliders.add(input));
+  for (const end of ['pointerup', 'pointercancel']) {
+    input.addEventListener(end, () => setTimeout(() => heldSliders.delete(input), 300));
+  }
+  input.addEventListener('input', () => { paintRange(input); moved(Number(input.value)); });
+  input.addEventListener('change', () => released(Number(input.value)));
+}
+
+// Sends at most every 150 ms while a seek bar moves.
+function seekSender(send) {
+  let last = 0;
+  return value => {
+    if (performance.now() - last < 150) return;
+    last = performance.now();
+    send(value);
+  };
+}
+
+function drawMediaBars() {
+  const preview = S.engine?.preview, program = S.engine?.program;
+  const programVideo = program?.render?.type === 'video', player = previewPlayer();
+  setHidden($('pgmVideo'), !programVideo);
+  setHidden($('pvwVideo'), !player);
+  if (programVideo) {
+    const video = program.info.video ?? {};
+    setClass($('pgmLoop'), 'on', video.looped);
+    const mute = $('pgmMute'), name = video.muted ? 'muted' : 'sound';
+    if (mute.shows !== name) {
+      mute.shows = name;
+      mute.replaceChildren(icon(name));
+      setClass(mute, 'on', video.muted);
+    }
+    showSlider($('pgmVolume'), video.volume ?? 100);
+  }
+  if (player) setClass($('pvwLoop'), 'on', preview.info.video?.looped ?? player.loop);
+  drawWebBar(preview);
+  animateMediaBars();
+}
+
+let barsFrame = 0;
+function animateMediaBars() {
+  if (!barsFrame) barsFrame = requestAnimationFrame(stepMediaBars);
+}
+
+function stepMediaBars() {
+  barsFrame = 0;
+  const player = previewPlayer();
+  let moving = false;
+  if (player) {
+    const length = player.duration || 1;
+    if ($('pvwSeek').max !== String(length)) $('pvwSeek').max = length;
+    showSlider($('pvwSeek'), player.currentTime);
+    setText($('pvwTime'), clockText(player.currentTime));
+    setText($('pvwLeft'), player.duration ? '-' + clockText(length - player.currentTime) : '');
+    const name = player.paused ? 'play' : 'pause', button = $('pvwPlay');
+    if (button.shows !== name) {
+      button.shows = name;
+      button.replaceChildren(icon(name));
+    }
+    moving = !player.paused;
+  }
+  if (!$('pgmVideo').hidden && S.output) {
+    const at = videoPosition(S.output.label) ?? { t: 0, d: 0, playing: false };
+    const length = at.d || 1;
+    if ($('pgmSeek').max !== String(length)) $('pgmSeek').max = length;
+    showSlider($('pgmSeek'), at.t);
+    setText($('pgmTime'), clockText(at.t));
+    setText($('pgmLeft'), at.d ? '-' + clockText(at.d - at.t) : '');
+    setClass($('pgmLeft'), 'soon', at.playing && at.d > 0 && at.d - at.t <= 10 && !S.engine.program.info.video?.looped);
+    moving ||= at.playing;
+  }
+  moving = drawStripTimes() || moving;
+  if (moving && !document.hidden) animateMediaBars();
+}
+
+function startMediaBars() {
+  const control = (program, op, cue = null) => call('video_ctl', { ch: S.active, program, op, cue });
+  const onProgram = op => control(true, op, S.engine?.program?.cue.id ?? null);
+
+  const seekProgram = t => control(true, { op: 'seek', t });
+  holdable($('pgmSeek'), seekSender(seekProgram), seekProgram);
+  $('pgmLoop').onclick = () => onProgram({ op: 'loop', on: !S.engine.program.info.video?.looped });
+  $('pgmMute').onclick = () => onProgram({ op: 'mute', on: !S.engine.program.info.video?.muted });
+  holdable($('pgmVolume'), v => onProgram({ op: 'volume', v }), () => {});
+
+  const seekPreview = t => control(false, { op: 'seek', t });
+  const sendPreview = seekSender(seekPreview);
+  const movePlayer = time => {
+    const player = previewPlayer();
+    if (player) player.currentTime = time;
+    animateMediaBars();
+  };
+  holdable($('pvwSeek'), time => { movePlayer(time); sendPreview(time); }, time => { movePlayer(time); seekPreview(time); });
+  $('pvwPlay').onclick = togglePreviewPlayer;
+  $('pvwLoop').onclick = () => {
+    const player = previewPlayer();
+    if (!player) return;
+    const on = !(S.engine.preview.info.video?.looped ?? player.loop);
+    player.loop = on;
+    control(false, { op: 'loop', on });
+  };
+  document.addEventListener('visibilitychange', animateMediaBars);
+  startWebBar();
+}
+
+function togglePreviewPlayer() {
+  const player = previewPlayer();
+  if (!player) return;
+  if (player.paused) player.play().catch(() => {});
+  else player.pause();
+  animateMediaBars();
+}
+
+// --- Web page in Preview ---
+
+let shownAddress = null;
+function drawWebBar(preview) {
+  const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready';
+  setHidden($('pvwWeb'), !web);
+  if (!web) {
+    shownAddress = null;
+    if (S.webInteract) setWebInteract(false);
+    return;
+  }
+  if (preview.cue.source !== shownAddress && document.activeElement !== $('webUrl')) {
+    shownAddress = preview.cue.source;
+    $('webUrl').value = shownSource(shownAddress);
+  }
+}
+
+function setWebInteract(on) {
+  S.webInteract = on;
+  setClass($('webInteract'), 'on', on);
+  call('web_interact', { ch: S.active, on });
+}
+
+function startWebBar() {
+  const navigate = action => call('web_nav', { ch: S.active, preview: true, action });
+  $('webBack').onclick = () => navigate('back');
+  $('webForward').onclick = () => navigate('forward');
+  $('webReload').onclick = () => navigate('reload');
+  const go = () => {
+    const url = $('webUrl').value.trim(), cue = S.engine?.preview?.cue;
+    if (url && cue) call('set_web_url', { ch: S.active, cue: cue.id, url });
+    $('webUrl').blur();
+  };
+  $('webGo').onclick = go;
+  $('webUrl').onkeydown = event => {
+    event.stopPropagation();
+    if (event.key === 'Enter') go();
+  };
+  $('webInteract').onclick = () => setWebInteract(!S.webInteract);
+}

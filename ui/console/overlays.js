@@ -1,0 +1,106 @@
+// The eight overlay channels: their buttons, their pictures over Preview, and how they come and go.
+
+function toggleOverlay(slot, preview, cueId) {
+  return call('overlay_toggle', { ch: S.active, slot, preview, cueId });
+}
+
+function overlayTip(slot) {
+  let tip = t('ovl.btn.title', { n: slot + 1 });
+  const program = S.output?.overlays?.[slot], preview = S.output?.overlaysPvw?.[slot];
+  if (program) tip += '\nPGM: ' + program.name;
+  if (preview) tip += '\nPVW: ' + preview.name;
+  return tip;
+}
+
+function drawOverlayGrid() {
+  [...$('ovlGrid').children].forEach((button, slot) => {
+    setClass(button, 'pgm', S.output?.overlays?.[slot]);
+    setClass(button, 'pvw', S.output?.overlaysPvw?.[slot]);
+    setTitle(button, overlayTip(slot));
+  });
+  setDisabled($('ovlOff'), !(S.output?.overlays ?? []).some(Boolean));
+  markCues();
+}
+
+function startOverlays() {
+  const press = (event, slot, preview) => {
+    event.preventDefault();
+    const used = S.output?.[preview ? 'overlaysPvw' : 'overlays']?.[slot];
+    const cue = event.shiftKey ? null : S.engine?.preview?.cue.id ?? null;
+    if (!cue && !used) return toast(t('ovl.pick'), true);
+    toggleOverlay(slot, preview, cue);
+  };
+  $('ovlGrid').append(...Array.from({ length: 8 }, (_, slot) => el('button', {
+    onclick: event => press(event, slot, false),
+    oncontextmenu: event => press(event, slot, true),
+  }, String(slot + 1))));
+  $('ovlOff').onclick = () => call('overlay_clear', { ch: S.active });
+  $('ovlFx').onclick = openOverlayFx;
+}
+
+// --- Overlays over the Preview picture ---
+
+let previewOverlayKey = '[]';
+function drawPreviewOverlays() {
+  const slots = S.output?.overlaysPvw ?? [];
+  const key = JSON.stringify(slots.map(item => item && [item.kind, item.src, item.layout, item.subs]));
+  if (key === previewOverlayKey) return;
+  previewOverlayKey = key;
+  const root = $('pvwOverlays');
+  clearPicture(root);
+  slots.forEach((item, slot) => {
+    if (!item) return;
+    const parts = item.kind === 'multi' ? item.subs ?? [] : [item];
+    for (const part of parts) {
+      const picture = overlayPicture(part, root);
+      if (!picture) continue;
+      const layer = el('div', { class: 'layer', style: 'z-index:' + (10 + slot) }, picture);
+      root.append(layer);
+      ZunoKey.apply(layer, part.layout ?? null);
+    }
+  });
+}
+
+function overlayPicture(item, root) {
+  if (item.kind === 'image') return el('img', { src: fileAddress(item.src), alt: '' });
+  if (item.kind === 'video') {
+    const video = el('video', { src: fileAddress(item.src), autoplay: true, playsinline: true });
+    video.muted = video.loop = true;
+    return video;
+  }
+  if (item.kind === 'camera') {
+    const video = el('video', {});
+    ZunoCam.attach(video, ZunoCam.parse(item.src));
+    return video;
+  }
+  if (item.kind === 'web') {
+    // A page from outside: it may run its scripts, but not reach into this page.
+    const frame = el('iframe', { src: /^https?:/i.test(item.src) ? item.src : fileAddress(item.src), sandbox: 'allow-scripts', tabindex: '-1' });
+    frame.style.transform = `scale(${root.clientWidth / 1920})`;
+    return frame;
+  }
+  return null;
+}
+
+// --- Transitions of the overlay channels ---
+
+let OVERLAY_KINDS = ['fade', 'cut', 'slide', 'slideup', 'zoom', 'wipe'];
+
+async function openOverlayFx() {
+  const stored = S.show.overlayFx ?? [];
+  $('ovlFxRows').replaceChildren(...Array.from({ length: 8 }, (_, slot) => {
+    const { kind, ms } = stored[slot] ?? { kind: 'fade', ms: 300 };
+    const select = el('select', { 'data-kind': slot });
+    fillSelect(select, OVERLAY_KINDS.map(name => [name, t('ofx.' + name)]), kind);
+    return el('div', { class: 'ovl-row' }, el('span', { class: 'dim' }, t('ctx.ovlSlot', { n: slot + 1 })), select,
+      el('input', { type: 'number', min: 0, max: 3000, step: 50, value: ms, 'data-ms': slot }), el('span', { class: 'dim' }, 'ms'));
+  }));
+  if (await openDialog('dlgOvlFx') !== 'ok') return;
+  const rows = [...$('ovlFxRows').children];
+  const fx = rows.map(row => ({
+    kind: row.querySelector('select').value,
+    ms: clampInt(row.querySelector('input').value, 0, 3000, 300),
+  }));
+  await call('overlay_fx_set', { fx });
+  S.show.overlayFx = fx;
+}

@@ -1,0 +1,103 @@
+// The picture in the Program tile, and where the two tiles lie on the screen: the program lays its own windows
+// (a test output, a web page in Preview) exactly over them.
+
+let TILE_HIDDEN = { x: -32000, y: -32000, w: 640, h: 360 };
+
+function tilesCovered() {
+  return openDialogs().length > 0 || !$('fsMenu').hidden || Boolean(document.querySelector('.ctxmenu'));
+}
+
+// An output window shows itself over the tile: no pictures are needed.
+function windowOverTile() {
+  if (openDialogs().length) return false;
+  const output = S.output;
+  return S.nativeMonitor || Boolean(output && output.mode === 'window' && !output.settings.monitor && !output.settings.windowW);
+}
+
+let wakePicture = null;
+let wakeTimer = 0;
+function wakeProgramPicture() {
+  clearTimeout(wakeTimer);
+  wakeTimer = setTimeout(() => wakePicture?.(), 30);
+}
+
+async function programPictureLoop() {
+  const canvas = $('pgmFrame'), painter = canvas.getContext('bitmaprenderer');
+  for (;;) {
+    const begun = performance.now();
+    let bitmap = null, failed = false;
+    if (S.engine?.program && !windowOverTile()) {
+      const box = $('pgmScreen').getBoundingClientRect();
+      const size = { w: Math.round(box.width * devicePixelRatio), h: Math.round(box.height * devicePixelRatio) };
+      try {
+        const bytes = await invoke('program_frame', { ch: S.active, ...size });
+        if (bytes?.byteLength) bitmap = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
+      } catch { failed = true; }
+    }
+    if (!failed) {
+      if (bitmap) painter.transferFromImageBitmap(bitmap);
+      setHidden(canvas, !bitmap);
+    }
+    const period = document.hidden ? 1000 : S.engine?.program?.render?.type === 'video' ? 33 : 50;
+    const rest = Math.max(5, period - (performance.now() - begun));
+    await new Promise(done => {
+      const timer = setTimeout(done, rest);
+      // A change is shown at once, unless nobody looks.
+      wakePicture = document.hidden ? null : () => { clearTimeout(timer); done(); };
+    });
+    wakePicture = null;
+  }
+}
+
+// --- Tile rectangles ---
+
+let tileSequence = 0;
+let lastPreviewTile = '';
+let tileTimer = 0;
+
+async function reportTiles() {
+  const sequence = ++tileSequence;
+  const origin = tilesCovered() ? null : await windowRect().catch(() => null);
+  // Overtaken while waiting for the window's place: a late answer must not bring a window back over a dialog.
+  if (sequence !== tileSequence) return;
+  if (!origin && !tilesCovered()) return;
+  const place = node => {
+    if (!origin) return TILE_HIDDEN;
+    const box = node.getBoundingClientRect(), ratio = devicePixelRatio;
+    return {
+      x: Math.round(origin.x + box.left * ratio), y: Math.round(origin.y + box.top * ratio),
+      w: Math.round(box.width * ratio), h: Math.round(box.height * ratio),
+    };
+  };
+  reportProgramTile(place($('pgmScreen')), sequence);
+  const preview = place($('pvwScreen')), text = JSON.stringify(preview);
+  if (text !== lastPreviewTile) {
+    lastPreviewTile = text;
+    invoke('set_preview_anchor', preview).catch(() => {});
+  }
+}
+
+function reportProgramTile(tile, sequence) {
+  const text = JSON.stringify(tile);
+  clearTimeout(tileTimer);
+  S.anchorPending = null;
+  if (text === S.lastAnchor) return;
+  const send = () => {
+    S.anchorPending = null;
+    S.lastAnchor = text;
+    // Grows across reloads of this page, so that an older page's last report never wins.
+    invoke('set_program_anchor', { ...tile, seq: Date.now() * 1000 + sequence % 1000 }).catch(() => {});
+  };
+  const last = S.lastAnchor ? JSON.parse(S.lastAnchor) : null;
+  const near = last && last.x > -32000 && tile.x > -32000 && ['x', 'y', 'w', 'h'].every(key => Math.abs(last[key] - tile[key]) <= 2);
+  if (!near) return send();
+  // One or two pixels are rounding: a window must not jitter between them.
+  S.anchorPending = text;
+  tileTimer = setTimeout(send, 800);
+}
+
+function startTiles() {
+  addEventListener('resize', reportTiles);
+  new MutationObserver(reportTiles).observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
+  reportTiles();
+}

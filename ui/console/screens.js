@@ -1,0 +1,274 @@
+// The output channels: the strip with their pictures, which monitor each uses and what it shows, and the
+// FULLSCREEN switch that takes them all off their monitors.
+
+function monitorName(device) { return device.replace(/^\\\\\.\\/, ''); }
+
+function monitorLabel(monitor) {
+  return monitorName(monitor.device) + ' — ' + monitor.w + '×' + monitor.h + (monitor.primary ? t('settings.primary') : '');
+}
+
+// --- Output chip ---
+
+function drawChip() {
+  const chip = $('chipOutput'), output = S.output, lost = S.outputs.filter(entry => entry.lost);
+  let text = '', kind = 'ok';
+  if (lost.length) {
+    text = t('chip.lost', { names: lost.map(entry => chName(entry.ch)).join(', ') });
+    kind = 'bad';
+  } else if (output) {
+    const size = output.rect[2] + '×' + output.rect[3];
+    const window = output.mode === 'window';
+    const label = !window ? monitorName(output.device) + ' ' + size
+      : output.settings.monitor || output.settings.windowW ? t('chip.testWindow', { size }) : t('chip.inPane');
+    text = S.outputs.length > 1 ? chName(S.active) + ': ' + label : t('chip.output', { label });
+    if (window) kind = 'warn';
+  }
+  setText(chip, text);
+  setTitle(chip, text);
+  if (chip.className !== 'chip ' + kind) chip.className = 'chip ' + kind;
+}
+
+// --- Channel strip ---
+
+let stripPicture = {};  // channel -> object address of its last picture
+
+function drawStrip() {
+  const strip = $('multiview'), many = S.outputs.length > 1, collapsed = LS.get('mvCollapsed') === '1';
+  setHidden(strip, !many);
+  setClass(strip, 'collapsed', collapsed);
+  const toggle = $('mvToggle'), text = t(collapsed ? 'mv.expand' : 'mv.collapse');
+  if (toggle.textContent !== text) toggle.replaceChildren(icon(collapsed ? 'down' : 'up'), text);
+  setTitle($('mvToggle'), t(collapsed ? 'mv.expand.title' : 'mv.collapse.title'));
+  if (!many) return;
+  const tiles = $('mvTiles');
+  while (tiles.children.length > S.outputs.length) tiles.lastChild.remove();
+  while (tiles.children.length < S.outputs.length) tiles.append(stripTile(tiles.children.length));
+  S.outputs.forEach((output, ch) => {
+    const tile = tiles.children[ch], program = S.chans[ch]?.program;
+    setClass(tile, 'active', ch === S.active);
+    setClass(tile, 'live', program);
+    setTitle(tile, t('mv.tile.title', { n: ch + 1 }));
+    setText(tile.querySelector('header b'), ch < 9 ? String(ch + 1) : '');
+    setText(tile.querySelector('header span'), chName(ch));
+    setTitle(tile.querySelector('header button'), t('out.remove.title'));
+    setHidden(tile.querySelector('.lost'), !output.lost);
+    setText(tile.querySelector('.lost'), t('mv.lost'));
+    const curtain = output.curtain, badge = tile.querySelector('.badges b');
+    const text = curtain !== 'None' ? curtain.toUpperCase() : output.mode === 'window' && output.hidden ? t('mv.hidden') : '';
+    setHidden(badge, !text);
+    setText(badge, text);
+    badge.className = curtain !== 'None' ? curtain.toLowerCase() : '';
+    setText(tile.querySelector('footer span'), program ? program.cue.displayName + ' · ' + positionText(program) : t('mv.empty'));
+  });
+  drawStripTimes();
+}
+
+function stripTile(ch) {
+  return el('div', {
+    class: 'strip-tile', tabindex: 0, role: 'button', onclick: () => selectChannel(ch),
+    onkeydown: event => { if (event.key === 'Enter' || event.key === ' ') selectChannel(ch); },
+  },
+  el('header', {}, el('b'), el('span'), el('button', {
+    tabindex: -1, onclick: event => { event.stopPropagation(); removeOutput(ch); },
+  }, icon('close'))),
+  el('div', { class: 'screen' }, el('img', { class: 'frame', alt: '', hidden: true }), el('div', { class: 'badges' }, el('b')), el('div', { class: 'lost' })),
+  el('footer', {}, el('span'), el('b', { class: 'left' })));
+}
+
+// Remaining time of every playing channel; true while one runs.
+function drawStripTimes() {
+  if (S.outputs.length < 2) return false;
+  let moving = false;
+  S.outputs.forEach((output, ch) => {
+    const node = $('mvTiles').children[ch]?.querySelector('.left');
+    if (!node) return;
+    const at = S.chans[ch]?.program?.render?.type === 'video' ? videoPosition(output.label) : null;
+    setText(node, at?.playing ? '-' + clockText(at.d - at.t) : '');
+    moving ||= Boolean(at?.playing);
+  });
+  return moving;
+}
+
+let stripNext = 0;
+async function stripLoop() {
+  for (;;) {
+    await new Promise(done => setTimeout(done, document.hidden ? 1500 : 250));
+    if (S.outputs.length < 2 || LS.get('mvCollapsed') === '1') continue;
+    const ch = stripNext++ % S.outputs.length, output = S.outputs[ch], render = S.chans[ch]?.program?.render;
+    let address = null;
+    try {
+      if (output.hidden || output.lost) {
+        if (render?.type === 'image') address = fileAddress(render.path);
+      } else {
+        const bytes = await invoke('program_frame', { ch, w: 320, h: 180 });
+        if (bytes?.byteLength) address = URL.createObjectURL(new Blob([bytes], { type: 'image/jpeg' }));
+      }
+    } catch { continue; }
+    const picture = $('mvTiles').children[ch]?.querySelector('img');
+    if (stripPicture[ch]) URL.revokeObjectURL(stripPicture[ch]);
+    stripPicture[ch] = address?.startsWith('blob:') ? address : null;
+    if (!picture) continue;
+    if (address) picture.src = address;
+    setHidden(picture, !address);
+  }
+}
+
+// --- Adding and removing screens ---
+
+async function addOutput() {
+  const outputs = await call('add_output');
+  onOutputs(outputs);
+  toast(t('out.added', { screen: chName(outputs.length - 1) }), true);
+}
+
+// True when the screen is gone.
+async function removeOutput(ch) {
+  const count = S.outputs.length;
+  if (count < 2) return false;
+  const screen = chName(ch), program = S.chans[ch]?.program;
+  const text = (program ? t('out.remove.live', { name: program.cue.displayName, screen }) + ' ' : '') +
+    t('out.remove.ask', { screen }) + (ch < count - 1 ? ' ' + t('out.remove.renumber') : '');
+  if (!await confirmBox(t('out.remove.title'), text, t('out.remove.ok'))) return false;
+  const outputs = await call('remove_output', { ch });
+  const active = ch < S.active ? S.active - 1 : Math.min(S.active, count - 2);
+  if (active !== S.active) {
+    S.active = active;
+    call('set_active_channel', { ch: active });
+  }
+  onOutputs(outputs);
+  return true;
+}
+
+// --- FULLSCREEN ---
+
+function anyReleased() { return S.outputs.some(output => output.released); }
+
+function drawFullscreen() {
+  const released = anyReleased();
+  setClass($('btnRelease'), 'off', released);
+  setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window'));
+  setClass(document.body, 'released', released);
+  const source = S.engine?.source ?? 'program';
+  const shown = source === 'preview' ? 'PREVIEW' : source === 'input' ? t('fs.src.named', { name: S.engine.aux?.cue.displayName ?? '—' }) : '';
+  setText($('fsSrc'), shown && (S.outputs.length > 1 ? chName(S.active) + ' · ' : '') + shown);
+  setClass($('fsSrc'), 'alt', shown);
+  setText($('pgmScreenSrc'), shown && t('fs.screenShows', { src: shown }));
+  if (!$('fsMenu').hidden) drawFullscreenMenu();
+}
+
+async function toggleFullscreen() {
+  const on = !anyReleased();
+  if (!on && S.outputs.some(output => output.sameScreen) &&
+      !await confirmBox(t('release.sameTitle'), t('release.sameText'), t('release.sameOk'))) return;
+  await call('set_outputs_released', { on });
+  toast(t(on ? 'release.hiddenToast' : 'release.shownToast'), true);
+}
+
+function drawFullscreenMenu() {
+  const output = S.output;
+  if (!output) return;
+  setText($('fsTitle'), t('fs.menu.head') + (S.outputs.length > 1 ? ' — ' + chName(S.active) : ''));
+  if (document.activeElement !== $('fsMonitor')) {
+    fillSelect($('fsMonitor'), [['', t('fs.testWindow')], ...output.monitors.map(m => [m.device, monitorLabel(m)])], output.settings.monitor);
+  }
+  const source = S.engine?.source ?? 'program';
+  for (const radio of $('fsSource').querySelectorAll('input')) radio.checked = radio.value === source;
+  if (document.activeElement !== $('fsInput')) {
+    const wanted = S.engine?.aux?.cue.id ?? S.engine?.preview?.cue.id ?? S.engine?.program?.cue.id;
+    fillSelect($('fsInput'), S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName]), wanted);
+  }
+  setDisabled($('fsPrev'), source !== 'input');
+  setDisabled($('fsNext'), source !== 'input');
+}
+
+function toggleFullscreenMenu(open = $('fsMenu').hidden) {
+  const menu = $('fsMenu');
+  if (open === !menu.hidden) return;
+  menu.hidden = !open;
+  if (open) {
+    drawFullscreenMenu();
+    const box = $('btnFsMenu').getBoundingClientRect();
+    menu.style.top = box.bottom + 6 + 'px';
+    menu.style.left = clamp(box.right - menu.offsetWidth, 8, innerWidth - menu.offsetWidth - 8) + 'px';
+    $('fsMonitor').focus();
+  }
+  reportTiles();
+}
+
+async function setScreenSource(source) {
+  const cueId = source === 'input' ? $('fsInput').value || null : null;
+  if (source === 'input' && !cueId) {
+    toast(t('fs.pickInput'), true);
+    return drawFullscreenMenu();
+  }
+  await call('set_screen_source', { ch: S.active, source, cueId, index: null }).finally(drawFullscreenMenu);
+}
+
+// The question to ask before a screen goes to this monitor; empty when there is none.
+function monitorQuestion(ch, device) {
+  const monitor = S.outputs[ch]?.monitors.find(entry => entry.device === device);
+  if (!monitor) return '';
+  if (monitor.primary && S.outputs[ch].monitors.length > 1) return t('settings.monitorConfirm.primary');
+  const other = S.outputs.find(output => output.ch !== ch && output.settings.monitor === device);
+  return other ? t('settings.monitorConfirm.inUse', { name: chName(other.ch) }) : '';
+}
+
+async function chooseMonitor(device) {
+  const ch = S.active, question = monitorQuestion(ch, device);
+  $('fsMonitor').blur();
+  if (question && !await confirmBox(t('settings.monitorConfirm.title'), question)) return drawFullscreenMenu();
+  const outputs = await call('set_output', { ch, settings: { ...S.outputs[ch].settings, monitor: device } }).finally(drawFullscreenMenu);
+  onOutputs(outputs);
+}
+
+// --- Newly connected monitors ---
+
+let knownMons = null;
+let askingMonitor = false;
+
+async function checkNewMonitor() {
+  const monitors = S.outputs[0]?.monitors ?? [];
+  const devices = monitors.map(monitor => monitor.device);
+  // Noted before any question, so that it is asked only once.
+  const fresh = knownMons ? monitors.filter(monitor => !knownMons.includes(monitor.device)) : [];
+  if (devices.length) knownMons = devices;
+  const found = fresh.find(monitor => !S.outputs.some(output => output.settings.monitor === monitor.device));
+  if (!found || askingMonitor) return;
+  const name = monitorName(found.device) + (found.w ? ' (' + found.w + '×' + found.h + ')' : '');
+  const move = async output => {
+    await call('set_output', { ch: output.ch, settings: { ...output.settings, monitor: found.device } });
+    await call('outputs_sync');
+  };
+  const covering = S.outputs.find(output => output.sameScreen && output.mode !== 'window');
+  if (covering) {
+    const screen = chName(covering.ch);
+    await move(covering);
+    return toast(t('mon.moved', { screen, mon: name }), true);
+  }
+  const waiting = S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
+  if (!waiting) return;
+  askingMonitor = true;
+  try {
+    const use = await confirmBox(t('mon.newTitle'), t('mon.newText', { mon: name, screen: chName(waiting.ch) }), t('mon.use'));
+    if (use) await move(waiting);
+  } finally {
+    askingMonitor = false;
+  }
+}
+
+function startScreens() {
+  $('mvToggle').onclick = () => {
+    LS.set('mvCollapsed', LS.get('mvCollapsed') === '1' ? '0' : '1');
+    drawStrip();
+  };
+  $('btnRelease').onclick = toggleFullscreen;
+  $('btnFsMenu').onclick = () => toggleFullscreenMenu();
+  $('fsMonitor').onchange = event => chooseMonitor(event.target.value);
+  $('fsSource').onchange = event => setScreenSource(event.target.value);
+  $('fsInput').onchange = () => { if (S.engine?.source === 'input') setScreenSource('input'); };
+  $('fsPrev').onclick = () => call('aux_step', { ch: S.active, forward: false });
+  $('fsNext').onclick = () => call('aux_step', { ch: S.active, forward: true });
+  document.addEventListener('pointerdown', event => {
+    if (!event.target.closest?.('#fsMenu, #btnFsMenu, dialog')) toggleFullscreenMenu(false);
+  });
+}

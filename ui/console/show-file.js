@@ -1,0 +1,63 @@
+// New, open, save, and adding files to the show.
+
+let MEDIA = {
+  photos: ['jpg', 'jpeg', 'png', 'webp', 'gif', 'bmp', 'tif', 'tiff'],
+  videos: ['mp4', 'm4v', 'mov', 'webm', 'mp3', 'wav', 'm4a', 'aac', 'ogg', 'oga', 'opus', 'flac'],
+};
+function mediaFilter() {
+  return { name: t('filter.media'), extensions: ['pdf', ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
+}
+
+function drawShowName() {
+  setText($('showName'), S.showPath ? fileName(S.showPath) : t('show.untitled'));
+  setTitle($('showName'), S.showPath ?? '');
+}
+
+let showActions = {
+  async new() {
+    if (await confirmBox(t('show.new'), t('confirm.newShow'))) await call('new_show');
+  },
+  async open() {
+    const files = await pickFiles({ title: t('top.open.title'), filters: [{ name: t('file.show'), extensions: ['zushow', 'vyshow'] }, mediaFilter()], multiple: false });
+    if (!files.length) return;
+    if (await call('open_show', { path: files[0] }) === 'added') toast(t('toast.addedAsCue'), true);
+  },
+  async save() {
+    if (!S.showPath) return showActions.saveAs();
+    await call('save_show', { path: null });
+    toast(t('toast.saved'), true);
+  },
+  async saveAs() {
+    const path = await pickSave({ title: t('top.saveAs'), filters: [{ name: t('file.show'), extensions: ['zushow'] }], defaultPath: S.showPath ?? t('file.defaultShow') });
+    if (!path) return;
+    await call('save_show', { path });
+    toast(t('toast.saved'), true);
+  },
+  async addFiles() {
+    const paths = await pickFiles({ title: t('ai2.files'), filters: [mediaFilter()], multiple: true });
+    if (paths.length) await call('add_sources', { paths });
+  },
+  async addFolder() {
+    const folder = await pickFolder({ title: t('ai2.folder') });
+    if (folder) await call('add_sources', { paths: [folder] });
+  },
+  async recheck() {
+    await call('recheck');
+    toast(t('toast.rechecking'), true);
+  },
+  addInput: () => openAddInput(),
+  addOutput: () => addOutput(),
+  endProgram: () => endProgram(),
+  settings: () => openSettings(),
+  openLogs: () => call('open_logs'),
+};
+
+function startShowFile() {
+  for (const button of document.querySelectorAll('[data-act]')) button.onclick = () => showActions[button.dataset.act]();
+  for (const button of document.querySelectorAll('[data-cmd]')) button.onclick = () => cmd('command', { cmd: button.dataset.cmd });
+  listen('files-drag', ({ over }) => setClass(document.body, 'dragging', over));
+  listen('files-dropped', ({ paths }) => {
+    setClass(document.body, 'dragging', false);
+    if (paths.length) call('add_sources', { paths });
+  });
+}

@@ -1,0 +1,122 @@
+// The pages of the document in Preview or on Program, and which of the two views the panel shows.
+
+function applyView() {
+  const slides = LS.get('view', 'inputs') === 'slides', expanded = LS.get('expanded') === '1';
+  for (const button of document.querySelectorAll('[data-view]')) {
+    setClass(button, 'on', (button.dataset.view === 'slides') === slides);
+    button.setAttribute('aria-selected', (button.dataset.view === 'slides') === slides);
+  }
+  for (const button of document.querySelectorAll('[data-thumbs]')) setClass(button, 'on', button.dataset.thumbs === S.thumbTab);
+  setHidden($('cueList'), slides);
+  setHidden($('thumbGrid'), !slides);
+  setHidden($('slideTabs'), !slides);
+  setHidden($('catFilter'), slides);
+  setHidden($('tileSize').querySelector('[data-size=list]'), slides);
+  setText($('thumbHint'), t(!slides ? 'in.hint' : S.thumbTab === 'pvw' ? 'thumbs.hintPvw' : 'thumbs.hintPgm'));
+  setTitle($('thumbHint'), $('thumbHint').textContent);
+  const size = tileSize(), name = 'thumb-grid size-' + (size === 'list' ? 'm' : size);
+  if ($('thumbGrid').className !== name) $('thumbGrid').className = name;
+  setClass(document.body, 'expanded', expanded);
+  setClass($('btnExpand'), 'on', expanded);
+  drawSlides();
+}
+
+let slidesKey = '';
+function drawSlides() {
+  const grid = $('thumbGrid');
+  if (grid.hidden) return;
+  const preview = S.engine?.preview, program = S.engine?.program, tab = S.thumbTab, bus = tab === 'pvw' ? preview : program;
+  const same = preview && program && preview.cue.id === program.cue.id;
+  const onProgram = program && (tab === 'pgm' || same) ? program.info.itemIndex : 0;
+  const onPreview = preview && tab === 'pvw' ? preview.info.itemIndex : 0;
+  const key = JSON.stringify([I18N.lang, tab, bus?.cue.id, bus?.info.thumbnails, bus?.info.stepCounts, onProgram, onPreview]);
+  if (key === slidesKey) return;
+  slidesKey = key;
+  const pages = bus?.info.thumbnails ?? [];
+  if (!pages.length) return grid.replaceChildren(emptyNote(t(bus ? 'thumbs.noList' : 'thumbs.noSource')));
+  grid.replaceChildren(...pages.map((page, i) => {
+    const index = i + 1, steps = bus.info.stepCounts?.[i] ?? 0;
+    const thumb = el('button', { class: 'thumb', 'data-index': index },
+      el('div', { class: 'screen' }, el('div', { class: 'picture' }, page ? el('img', { src: fileAddress(page), alt: '', loading: 'lazy', draggable: 'false' })
+        : el('div', { class: 'empty' }, t('thumbs.generating')))),
+      el('span', { class: 'num' }, String(index)), steps > 0 && el('span', { class: 'steps', title: t('thumbs.stepsTitle') }, t('thumbs.steps', { n: steps })));
+    setClass(thumb, 'cur-pvw', index === onPreview);
+    setClass(thumb, 'cur-pgm', index === onProgram);
+    return thumb;
+  }));
+  grid.querySelector(tab === 'pvw' ? '.cur-pvw' : '.cur-pgm')?.scrollIntoView({ block: 'nearest' });
+}
+
+function startSlides() {
+  for (const button of document.querySelectorAll('[data-view]')) {
+    button.onclick = () => {
+      LS.set('view', button.dataset.view);
+      applyView();
+    };
+  }
+  for (const button of document.querySelectorAll('[data-thumbs]')) {
+    button.onclick = () => {
+      S.thumbTab = button.dataset.thumbs;
+      applyView();
+    };
+  }
+  const indexAt = event => Number(event.target.closest('.thumb')?.dataset.index ?? 0);
+  $('thumbGrid').addEventListener('click', event => {
+    const index = indexAt(event);
+    if (index && S.thumbTab === 'pvw') cmd('preview_goto', { index });
+  });
+  $('thumbGrid').addEventListener('dblclick', async event => {
+    const index = indexAt(event);
+    if (!index) return;
+    if (S.thumbTab === 'pgm') return cmd('program_goto', { index });
+    await cmd('preview_goto', { index });
+    await cmd('command', { cmd: 'Take' });
+  });
+  $('btnExpand').onclick = () => {
+    LS.set('expanded', LS.get('expanded') === '1' ? '0' : '1');
+    LS.set('split.bottom', '');
+    restoreSplitter();
+    applyView();
+    setTimeout(reportTiles, 50);
+  };
+}
+
+// --- The edge between stage and inputs ---
+
+function restoreSplitter() {
+  const height = LS.get('split.bottom'), page = document.querySelector('.page');
+  setClass(page, 'split', height);
+  page.style.setProperty('--bottom-h', height || null);
+}
+
+function startSplitter() {
+  const splitter = $('splitBottom');
+  let frame = 0;
+  splitter.addEventListener('pointerdown', event => {
+    if (event.button !== 0) return;
+    const bottom = document.querySelector('.bottom').getBoundingClientRect().bottom;
+    splitter.setPointerCapture(event.pointerId);
+    document.body.classList.add('splitting', 'ns');
+    let height = null;
+    const move = at => {
+      height = Math.round(clamp(bottom - at.clientY, 140, innerHeight * 0.78)) + 'px';
+      document.querySelector('.page').classList.add('split');
+      document.querySelector('.page').style.setProperty('--bottom-h', height);
+      frame ||= requestAnimationFrame(() => { frame = 0; reportTiles(); });
+    };
+    const end = () => {
+      splitter.removeEventListener('pointermove', move);
+      document.body.classList.remove('splitting', 'ns');
+      if (height) LS.set('split.bottom', height);
+      setTimeout(reportTiles, 50);
+    };
+    splitter.addEventListener('pointermove', move);
+    splitter.addEventListener('lostpointercapture', end, { once: true });
+  });
+  splitter.addEventListener('dblclick', () => {
+    LS.set('split.bottom', '');
+    restoreSplitter();
+    setTimeout(reportTiles, 50);
+  });
+  restoreSplitter();
+}

@@ -1,0 +1,88 @@
+// Takes what the program reports into the page's state, and says what must be drawn anew.
+
+function applyEngine(payload) {
+  S.chans = payload.channels ?? [];
+  S.pending = payload.pending ?? 0;
+  S.preparing = Boolean(payload.preparing);
+  selectSnapshot();
+}
+
+function selectSnapshot() {
+  const channel = S.chans.find(entry => entry.ch === S.active);
+  S.engine = channel ? { ...channel, pending: S.pending, preparing: S.preparing } : null;
+}
+
+function applyOutputs(outputs) {
+  S.outputs = outputs ?? [];
+  if (S.active >= S.outputs.length) S.active = Math.max(0, S.outputs.length - 1);
+  S.output = S.outputs[S.active] ?? null;
+  selectSnapshot();
+  checkNewMonitor();
+}
+
+function drawEngine() {
+  drawBuses();
+  drawTransitions();
+  drawFullscreen();
+  drawStrip();
+  markCues();
+  drawSlides();
+}
+
+function drawOutputs() {
+  drawChip();
+  drawBanners();
+  drawOverlayGrid();
+  drawPreviewOverlays();
+  drawEngine();
+}
+
+function drawAll() {
+  drawShowName();
+  renderCues();
+  drawOutputs();
+  applyView();
+}
+
+function selectChannel(ch) {
+  if (ch < 0 || ch >= S.outputs.length || ch === S.active) return;
+  S.active = ch;
+  S.output = S.outputs[ch];
+  selectSnapshot();
+  call('set_active_channel', { ch });
+  drawOutputs();
+  wakeProgramPicture();
+}
+
+function onEngine(payload) {
+  applyEngine(payload);
+  if (!S.ready) return;
+  drawEngine();
+  wakeProgramPicture();
+}
+
+function onOutputs(outputs) {
+  applyOutputs(outputs);
+  if (!S.ready) return;
+  drawOutputs();
+  wakeProgramPicture();
+}
+
+function onOutputStatus(status) {
+  if (!S.outputs[status.ch]) return;
+  S.outputs[status.ch] = status;
+  if (status.ch === S.active) S.output = status;
+  if (!S.ready) return;
+  drawOutputs();
+  wakeProgramPicture();
+}
+
+function onShow({ show, path }) {
+  S.show = show;
+  S.showPath = path;
+  if (!S.ready) return;
+  renderCues();
+  drawShowName();
+  drawPreview();
+  pollThumbs();
+}

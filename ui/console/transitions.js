@@ -1,0 +1,190 @@
+// CUT, FADE, the four effect buttons, the curtains and the T-bar.
+
+let EFFECTS = [
+  ['Wipe', 'WIPE'], ['WipeDown', 'WIPE ↓'], ['Slide', 'SLIDE'], ['SlideUp', 'SLIDE ↑'], ['Zoom', 'ZOOM'], ['Fly', 'FLY'],
+  ['CrossZoom', 'X-ZOOM'], ['Cube', 'CUBE'], ['Merge', 'MERGE'], ['Stinger', 'STINGER 1'], ['Stinger2', 'STINGER 2'],
+];
+
+// The transitions behind the four effect buttons, as the operator chose them on this machine.
+function effectChoice() {
+  const standard = ['Wipe', 'Slide', 'Zoom', 'Stinger'];
+  let stored = null;
+  try { stored = JSON.parse(LS.get('tEff', 'null')); } catch { /* the standard four */ }
+  if (!Array.isArray(stored) || stored.length !== 4) return standard;
+  return stored.map((code, i) => EFFECTS.some(([known]) => known === code) ? code : EFFECTS[i][0]);
+}
+
+function take(transition) { return cmd('command', { cmd: 'Take', transition }); }
+
+function buildEffects() {
+  $('effects').replaceChildren(...effectChoice().map((code, i) => {
+    const label = EFFECTS.find(([known]) => known === code)[1];
+    return el('button', {
+      'data-effect': code, title: t('trans.btn.title', { name: label }),
+      onclick: () => take(code),
+      oncontextmenu: event => chooseEffect(event, i),
+    }, label);
+  }));
+  drawTransitions();
+}
+
+function chooseEffect(event, position) {
+  event.preventDefault();
+  const chosen = effectChoice();
+  openMenu(event.clientX, event.clientY, EFFECTS.map(([code, label]) => ({
+    text: label, ticked: chosen[position] === code,
+    action: () => {
+      chosen[position] = code;
+      LS.set('tEff', JSON.stringify(chosen));
+      buildEffects();
+    },
+  })));
+}
+
+function previewReady() { return S.engine?.preview?.info.state === 'Ready'; }
+
+function drawTransitions() {
+  const busy = S.pending > 0, off = !previewReady() || busy, settings = S.output?.settings ?? {};
+  for (const button of [$('btnCut'), $('btnFade')]) {
+    setDisabled(button, off);
+    setClass(button, 'busy', busy);
+  }
+  setClass($('btnCut'), 'def', settings.transition !== 'Fade');
+  setClass($('btnFade'), 'def', settings.transition === 'Fade');
+  setText($('fadeMs'), (settings.fadeMs ?? 300) + ' ms');
+  for (const button of $('effects').children) {
+    const code = button.dataset.effect;
+    const missing = (code === 'Stinger' && !settings.stinger) || (code === 'Stinger2' && !settings.stinger2);
+    setDisabled(button, off || missing);
+    setClass(button, 'busy', busy);
+  }
+  const curtain = S.output?.curtain ?? 'None';
+  for (const name of ['Black', 'Hold', 'Still']) setClass($('btn' + name), 'on', curtain === name);
+  setDisabled($('btnRestore'), curtain === 'None');
+}
+
+// --- T-bar ---
+
+let tbar = {
+  value: 0,
+  active: false,  // a manual transition is running
+  done: false,    // it reached the end; the bar must come back to 0 first
+  drag: false,
+  grab: 0,        // from the pointer to the middle of the handle
+  frame: 0,
+};
+
+function drawTbar(animate = false) {
+  const node = $('tbar');
+  setClass(node, 'anim', animate);
+  setClass(node, 'live', tbar.value > 0);
+  node.style.setProperty('--value', tbar.value + '%');
+  node.style.setProperty('--at', tbar.value / 100);
+  node.setAttribute('aria-valuenow', Math.round(tbar.value));
+}
+
+function sendTbar(phase, pos) { return invoke('tbar', { ch: S.active, phase, pos }).catch(() => {}); }
+
+function springBack() {
+  tbar.value = 0;
+  tbar.active = false;
+  drawTbar(true);
+}
+
+function moveTbar(value) {
+  if (tbar.done) return;
+  if (value > 0 && !tbar.active) {
+    if (!previewReady()) {
+      toast(t('tbar.noPreview'));
+      tbar.drag = false;
+      return springBack();
+    }
+    tbar.active = true;
+    sendTbar('begin', 0);
+  }
+  if (!tbar.active) return;
+  tbar.value = value;
+  drawTbar();
+  if (value >= 100) return finishTbar();
+  if (value <= 0) {
+    tbar.active = false;
+    cancelAnimationFrame(tbar.frame);
+    tbar.frame = 0;
+    sendTbar('cancel', null);
+    return;
+  }
+  tbar.frame ||= requestAnimationFrame(() => {
+    tbar.frame = 0;
+    if (tbar.active) sendTbar('pos', tbar.value / 100);
+  });
+}
+
+async function finishTbar() {
+  const ch = S.active, wanted = S.engine?.preview?.cue.id;
+  cancelAnimationFrame(tbar.frame);
+  tbar.frame = 0;
+  tbar.active = false;
+  tbar.done = true;
+  setTimeout(() => {
+    springBack();
+    if (!tbar.drag) tbar.done = false;
+  }, 250);
+  sendTbar('pos', 1);
+  // The take may be refused because Preview changed meanwhile. The mixed-in picture would then stay on air over
+  // the old Program, so it is taken off again.
+  const onAir = () => S.chans.find(channel => channel.ch === ch)?.program?.cue.id === wanted;
+  const taken = await cmd('command', { cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
+  for (let waited = 0; taken && !onAir() && waited < 2000; waited += 50) await new Promise(done => setTimeout(done, 50));
+  if (!onAir()) invoke('tbar', { ch, phase: 'cancel', pos: null }).catch(() => {});
+}
+
+function onTbarSet({ pos }) {
+  if (tbar.drag) return;
+  const value = clamp(Number(pos) || 0, 0, 100);
+  if (value === 0 || tbar.value === 0) tbar.done = false;
+  moveTbar(value);
+}
+
+function startTbar() {
+  const node = $('tbar'), track = node.querySelector('.tbar-track');
+  const valueAt = x => {
+    const box = track.getBoundingClientRect();
+    return clamp((x - box.left) / box.width * 100, 0, 100);
+  };
+  const follow = event => {
+    const box = track.getBoundingClientRect();
+    // Beyond either end the value is exactly the end's, wherever the handle was taken.
+    moveTbar(event.clientX <= box.left ? 0 : event.clientX >= box.right ? 100 : valueAt(event.clientX - tbar.grab));
+  };
+  node.addEventListener('pointerdown', event => {
+    if (event.button !== 0) return;
+    node.setPointerCapture(event.pointerId);
+    tbar.drag = true;
+    tbar.done = false;
+    const onHandle = event.target.classList.contains('tbar-handle');
+    const handle = node.querySelector('.tbar-handle').getBoundingClientRect();
+    tbar.grab = onHandle ? event.clientX - (handle.left + handle.width / 2) : 0;
+    if (!onHandle) follow(event);
+  });
+  node.addEventListener('pointermove', event => { if (tbar.drag) follow(event); });
+  for (const end of ['pointerup', 'pointercancel']) {
+    node.addEventListener(end, () => {
+      tbar.drag = false;
+      if (tbar.value === 0) tbar.done = false;
+    });
+  }
+  node.addEventListener('transitionend', () => setClass(node, 'anim', false));
+  node.addEventListener('keydown', event => {
+    const steps = { ArrowRight: 5, ArrowUp: 5, ArrowLeft: -5, ArrowDown: -5, PageUp: 20, PageDown: -20, Home: -100, End: 100 };
+    if (!steps[event.key]) return;
+    event.preventDefault();
+    moveTbar(clamp(tbar.value + steps[event.key], 0, 100));
+  });
+}
+
+function startTransitions() {
+  $('btnCut').onclick = () => take('Cut');
+  $('btnFade').onclick = () => take('Fade');
+  buildEffects();
+  startTbar();
+}
