@@ -36,6 +36,8 @@ std::string adapter_name(const fs::path& device) {
   while (std::getline(names, line)) {
     if (maker_name.empty()) {
       if (!maker.empty() && line.starts_with(maker + "  ")) maker_name = line.substr(maker.size() + 2);
+    } else if (line.starts_with('#')) {
+      continue;
     } else if (!line.starts_with('\t')) {
       break;
     } else if (!model.empty() && line.starts_with("\t" + model + "  ")) {

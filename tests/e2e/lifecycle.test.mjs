@@ -1,0 +1,102 @@
+// Starting, ending and starting again: what the operator meets, and what must never be lost on the way.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, afterEach, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, data;
+const running = [];
+async function start(options) {
+  const zuno = await startZuno(desktop, {data, ...options});
+  running.push(zuno);
+  return zuno;
+}
+afterEach(async () => { while (running.length) await running.pop().stop(); });
+
+const flag = () => fs.existsSync(path.join(data, 'running.flag'));
+const window = (title) => execFileSync('xdotool', ['search', '--name', title], {env: desktop.env, encoding: 'utf8'}).trim();
+// The answer may not find its way back any more: the program is ending.
+const quit = (zuno) => zuno.evaluate('main', "invoke('quit_app')").catch(() => {});
+
+before(async () => {
+  desktop = await startDesktop();
+  data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-lifecycle-'));
+});
+after(async () => {
+  await desktop?.stop();
+  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('closing the console asks; confirming ends the program in order', async () => {
+  const zuno = await start();
+  assert.ok(flag());
+  await zuno.evaluate('main', "localStorage.setItem('kept', 'yes'); listen('confirm-exit', () => { window.asked = true; }); 0");
+  execFileSync('xdotool', ['windowactivate', '--sync', window('Presentation Control'), 'key', 'alt+F4'], {env: desktop.env});
+  await zuno.waitFor('main', 'window.asked');
+  assert.equal(zuno.child.exitCode, null);
+
+  await quit(zuno);
+  assert.equal(await zuno.exitCode(), 0);
+  assert.ok(!flag());
+  assert.match(zuno.log().at(-2), /\[INFO\] Exiting application$/);
+  assert.match(zuno.log().at(-1), /\[INFO\] Stopped in \d+ ms$/);
+});
+
+test('local storage and the language survive; the title follows the language', async () => {
+  let zuno = await start();
+  assert.equal(await zuno.evaluate('main', "localStorage.getItem('kept')"), 'yes');
+  const switched = zuno.evaluate('main', "new Promise((go) => { listen('lang', go); invoke('set_language', {lang: 'VI'}); })");
+  assert.equal(await switched, 'vi');
+  await until(() => window('Điều khiển trình chiếu'), 'the Vietnamese title');
+  await quit(zuno);
+  await zuno.exitCode();
+
+  zuno = await start();
+  assert.equal(await zuno.evaluate('main', "invoke('get_language')"), 'vi');
+  assert.equal(await zuno.evaluate('main', "invoke('set_language', {lang: 'fr'})"), 'en');
+});
+
+test('after a sudden death the next start says so, and what was on Program', async () => {
+  const zuno = await start();
+  await zuno.stop();  // kill -9
+  assert.ok(flag());
+  const cue = '6e62dcde-4c29-41d2-8796-66a67deff05e';
+  fs.writeFileSync(path.join(data, 'program.json'), JSON.stringify([{cueId: null, index: 1}, {cueId: cue, index: 3}]));
+  const next = await start();
+  assert.ok(next.log().some((line) => line.endsWith('[WARN] The previous run ended abnormally. Program at that time: [(2, None, 3)]')));
+});
+
+test('a second program in the same data directory says so and ends; the first goes on', async () => {
+  const first = await start();
+  const second = await start({ready: false});
+  assert.equal(await second.exitCode(), 1);
+  assert.match(second.output, /already running with the data directory/);
+  assert.ok(flag());
+  assert.equal(await first.evaluate('main', "invoke('get_language')"), 'en');
+
+  // A restart takes over from the running program instead.
+  const lines = first.log().length;
+  await first.evaluate('main', "invoke('restart_app')").catch(() => {});
+  assert.equal(await first.exitCode(), 0);
+  await until(() => first.log().slice(lines).some((line) => line.includes('starting =====')), 'the new program starts');
+  assert.ok(!first.log().slice(lines).some((line) => line.includes('ended abnormally')));
+  const successor = +execFileSync('pgrep', ['-f', `wait-pid ${first.child.pid}`], {encoding: 'utf8'});
+  process.kill(successor, 'SIGKILL');
+});
+
+test('commands answer with the exact texts', async () => {
+  const zuno = await start();
+  const refusal = (call) => zuno.evaluate('main', `${call}.then(() => 'answered', (text) => text)`);
+  assert.equal(await refusal("invoke('Get_language')"), 'Command Get_language not found');
+  assert.equal(await refusal("invoke('')"), 'Command  not found');
+  assert.equal(await refusal("invoke('ui_log')"), 'invalid args `msg` for command `ui_log`: command ui_log missing required key msg');
+  assert.match(await refusal("invoke('ui_log', {msg: 5})"), /^invalid args `msg` for command `ui_log`: invalid type/);
+  assert.equal(await refusal("invoke('ui_log', new Uint8Array(1))"),
+               'invalid args `msg` for command `ui_log`: command ui_log expected a value for key msg but the IPC call used a bytes payload');
+  const logged = zuno.evaluate('main', "new Promise((go) => { listen('log', go); invoke('ui_log', {msg: 'Chào', extra: 1}); })");
+  assert.deepEqual(Object.keys(await logged), ['time', 'level', 'msg']);
+  assert.ok(zuno.log().at(-1).endsWith('[WARN] UI: Chào'));
+});
