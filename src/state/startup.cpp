@@ -10,8 +10,30 @@
 #include "model/show_file.h"
 #include "state/data_dir.h"
 #include "state/program_state.h"
+#include "state/show_files.h"
 
 namespace zuno {
+
+namespace {
+
+ShowFile read_autosave() {
+  const std::filesystem::path path = data_dir() / "autosave.zushow";
+  auto show = load_show_file(path);
+  if (show) return std::move(*show);
+  std::error_code ignored;
+  if (!std::filesystem::exists(path, ignored)) return new_empty_show();
+  const std::string why = show.error().full();
+  if (auto backup = load_show_file(bak_path(path))) {
+    log_warn("zuno", "{}", trf("Autosave unreadable ({}) - restored the previous autosave",
+                               "Tệp tự lưu không đọc được ({}) - đã khôi phục bản tự lưu trước đó", why));
+    return std::move(*backup);
+  }
+  log_error("zuno", "{}", trf("Autosave unreadable ({}) - starting with an empty show",
+                              "Tệp tự lưu không đọc được ({}) - bắt đầu với show trống", why));
+  return new_empty_show();
+}
+
+}  // namespace
 
 AppSettings load_settings() {
   const std::filesystem::path path = data_dir() / "settings.json";
@@ -32,20 +54,9 @@ AppSettings load_settings() {
 }
 
 ShowFile restore_show() {
-  const std::filesystem::path path = data_dir() / "autosave.zushow";
-  auto show = load_show_file(path);
-  if (show) return std::move(*show);
-  std::error_code ignored;
-  if (!std::filesystem::exists(path, ignored)) return new_empty_show();
-  const std::string why = show.error().full();
-  if (auto backup = load_show_file(bak_path(path))) {
-    log_warn("zuno", "{}", trf("Autosave unreadable ({}) - restored the previous autosave",
-                               "Tệp tự lưu không đọc được ({}) - đã khôi phục bản tự lưu trước đó", why));
-    return std::move(*backup);
-  }
-  log_error("zuno", "{}", trf("Autosave unreadable ({}) - starting with an empty show",
-                              "Tệp tự lưu không đọc được ({}) - bắt đầu với show trống", why));
-  return new_empty_show();
+  ShowFile show = read_autosave();
+  allow_show_files(show);  // the first pages open before the first save
+  return show;
 }
 
 std::optional<std::vector<RecoveryItem>> recovery_offer(const ShowFile& show) {
