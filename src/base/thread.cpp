@@ -1,6 +1,7 @@
 #include "base/thread.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <exception>
@@ -18,6 +19,8 @@ const std::string& current_thread_name() {
   if (thread_name.empty()) thread_name = gettid() == getpid() ? "main" : "<unnamed>";
   return thread_name;
 }
+
+void prefer_this_thread() { setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), -10); }
 
 void guarded(std::string_view what, const std::function<void()>& body) {
   try {

@@ -19,6 +19,10 @@ bool start_detached(std::string name, std::function<void()> body);
 // The full name given to start_thread; "main" for the first thread, else "<unnamed>".
 const std::string& current_thread_name();
 
+// Asks the system to serve this thread, and those it starts, before others: outgoing pictures and sound must be in
+// time on a busy machine. Without the right to ask for that nothing changes.
+void prefer_this_thread();
+
 // Runs `body` and logs what it throws, naming `what`. For tasks and event handlers that are not threads.
 void guarded(std::string_view what, const std::function<void()>& body);
 

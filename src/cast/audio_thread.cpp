@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "cast/engine_run.h"
 #include "platform/audio_encoder.h"
 
@@ -140,6 +141,7 @@ class SoundWork {
 }  // namespace
 
 void run_audio_thread(EngineRun& run) {
+  prefer_this_thread();
   SoundWork work(run);
   while (!run.stop) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

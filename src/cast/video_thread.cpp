@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/thread.h"
 #include "cast/encoder_set.h"
 #include "cast/engine_run.h"
 
@@ -46,6 +47,7 @@ void work_off_tick(EngineRun& run, const PictureDemand& demand, SourcePictures& 
 // The clock of all outgoing pictures. Tick times follow from the number of the tick alone, so they never drift; a
 // late tick is made up for by running the next ones at once.
 void run_video_thread(EngineRun& run) {
+  prefer_this_thread();
   SourcePictures pictures(run.parts.resolver);
   EncoderSet encoders(run);
   Clock::time_point window = Clock::now();

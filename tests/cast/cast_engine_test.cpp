@@ -5,10 +5,10 @@
 
 #include <filesystem>
 
-#include "cast/recording_thread.h"
 #include "cast/video_thread.h"
 #include "support/media_probe.h"
 #include "support/own_display.h"
+#include "support/record_screen.h"
 #include "support/test_window.h"
 
 namespace zuno {
@@ -73,21 +73,7 @@ class CastEngineTest : public testing::Test {
   }
 
   fs::path record(const std::string& name, const VideoEncodeSettings& settings, SplitLimits split = {}) {
-    PipelineEntry entry;
-    entry.engine = engine_.start(30, AudioCaptureMode::App).value();
-    entry.encode = settings;
-    RecordingTarget target;
-    target.container = {.width = settings.width, .height = settings.height, .fps = settings.fps, .hevc = settings.hevc};
-    target.folders = {folder_};
-    target.name = name;
-    auto [sender, receiver] = make_channel<PipelineMessage>(recording_queue);
-    entry.packets = std::move(sender);
-    auto job = std::make_shared<RecordingJob>(
-        RecordingJob{std::move(receiver), RecordingWriter::open(target, 1).value(), target, split, entry.stop, entry.status});
-    fs::path path = job->writer->files().paths().front();
-    entry.thread = std::thread([job] { run_recording_thread(std::move(*job)); });
-    engine_.add_pipeline(name, std::move(entry));
-    return path;
+    return record_screen(engine_, name, settings, folder_, split);
   }
 
   template <class Condition>
