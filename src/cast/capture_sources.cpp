@@ -126,6 +126,7 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
       return fail(std::string(tr("Preview / Input sources need a display that can capture single windows",
                                  "Nguồn Preview / Input cần màn hình có thể chụp từng cửa sổ")));
     }
+    if (!app.engine) return fail("not ready");
     auto wanted = TRY(hidden_screen_request(app, source, key));
     ChannelPtr channel = TRY(make_hidden_screen(app, std::move(wanted), width, height));
     hidden_screens.lock()->emplace(key, HiddenScreen{channel, 0});

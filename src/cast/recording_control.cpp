@@ -88,6 +88,7 @@ void stop_recorders(App& app) {
 Result<Json> run_cast_record(App& app, bool on) {
   {
     std::lock_guard one_at_a_time(starting_or_stopping);
+    if (app.exiting) return fail("not ready");
     if (on) {
       // What started before a failure goes on; the operator reads why the other did not.
       if (auto started = start_recorders(app); !started) return fail(started.error().full());

@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "output/channels.h"
 #include "platform/desktop.h"
@@ -51,6 +52,7 @@ void exit_app(App& app, int code) {
   const auto start = Clock::now();
   log_info("zuno", "{}", tr("Exiting application", "Thoát ứng dụng"));
   hide_web_window("main");
+  if (app.cast) app.cast->stop_all();  // recordings get their index while Program still shows its last picture
   if (app.engine) app.engine->barrier();
   // Where the multiview windows stand is kept in memory until something else is saved.
   app.shared->save_settings();

@@ -3,6 +3,8 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "cast/cast_commands.h"
+#include "cast/cast_state.h"
 #include "engine/services.h"
 #include "media/media.h"
 #include "media/pdf_planning.h"
@@ -32,6 +34,7 @@ void add_commands(App& app) {
   add_shell_commands(app);
   add_output_page_commands(app);
   add_media_commands(app);
+  add_cast_commands(app);
 }
 
 // What the engine asks of the features, one line each.
@@ -48,6 +51,7 @@ void start_threads(App& app) {
   start_detached("zuno-online", connectivity_loop);
   start_media(app, [] { return false; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
+  start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
   start_cache_cleaner();
 }
 
@@ -88,6 +92,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   set_event_sink(send_page_event);
   set_web_window_events(make_window_events(app));
   make_outputs(app);
+  set_up_cast(app);
   add_commands(app);
   set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
   if (!has_compositing_manager()) {
