@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 
 namespace zuno {
 
@@ -26,6 +27,10 @@ Result<std::unique_ptr<VideoEncoder>> open_encoder(const VideoEncodeSettings& ke
   return open_video_encoder(wanted);
 }
 
+void close_elsewhere(std::unique_ptr<VideoEncoder> encoder) {
+  if (encoder) run_task([held = std::shared_ptr<VideoEncoder>(std::move(encoder))]() mutable { held.reset(); });
+}
+
 }  // namespace
 
 EncoderSet::Slot& EncoderSet::slot(const VideoEncodeSettings& key) {
@@ -38,8 +43,10 @@ EncoderSet::Slot& EncoderSet::slot(const VideoEncodeSettings& key) {
 }
 
 void EncoderSet::keep_only(const std::vector<VideoEncodeSettings>& wanted) {
-  std::erase_if(slots_, [&](const Slot& slot) {
-    return std::find(wanted.begin(), wanted.end(), slot.key) == wanted.end();
+  std::erase_if(slots_, [&](Slot& slot) {
+    bool unused = std::find(wanted.begin(), wanted.end(), slot.key) == wanted.end();
+    if (unused) close_elsewhere(std::move(slot.encoder));
+    return unused;
   });
 }
 
@@ -50,25 +57,40 @@ void EncoderSet::encode(const std::vector<VideoEncodeSettings>& due, const Sourc
   for (const VideoEncodeSettings& settings : due) {
     const std::vector<uint8_t>* picture = pictures.find(settings.picture());
     Slot& one = slot(settings);
-    if (!picture || (!one.encoder && std::chrono::steady_clock::now() < one.next_try)) continue;
+    if (!picture || !is_ready(one)) continue;
     busy.push_back(&one);
-    jobs.push_back([this, &one, picture, time, key] { work(one, *picture, time, key); });
+    jobs.push_back([&one, picture, time, key] { work(one, *picture, time, key); });
   }
   side_by_side_.run(jobs);
   for (Slot* one : busy) hand_out(*one);
 }
 
+bool EncoderSet::is_ready(Slot& one) {
+  if (one.encoder) return true;
+  if (!one.opening) {
+    if (std::chrono::steady_clock::now() < one.next_try) return false;
+    one.opening = std::make_shared<Guarded<Opened>>();
+    run_blocking([result = one.opening, key = one.key] {
+      auto encoder = open_encoder(key);
+      *result->lock() = std::move(encoder);
+    });
+    return false;
+  }
+  Opened opened = std::exchange(*one.opening->lock(), std::nullopt);
+  if (!opened) return false;
+  one.opening.reset();
+  if (*opened) {
+    one.encoder = std::move(**opened);
+    return true;
+  }
+  one.problem = opened->error();
+  one.next_try = std::chrono::steady_clock::now() + pause_after_failure;
+  hand_out(one);
+  return false;
+}
+
 // Runs beside the other encoders' work and touches nothing but its slot.
 void EncoderSet::work(Slot& one, const std::vector<uint8_t>& picture, int64_t time, bool key) {
-  if (!one.encoder) {
-    auto opened = open_encoder(one.key);
-    if (!opened) {
-      one.problem = opened.error();
-      one.next_try = std::chrono::steady_clock::now() + pause_after_failure;
-      return;
-    }
-    one.encoder = std::move(*opened);
-  }
   if (key) one.encoder->request_key();
   auto packets = one.encoder->encode(picture, time);
   if (packets) {
@@ -85,7 +107,7 @@ void EncoderSet::hand_out(Slot& one) {
   std::string reason = one.problem->full();
   one.problem.reset();
   if (one.encoder) {
-    one.encoder.reset();
+    close_elsewhere(std::move(one.encoder));
     log_message(LogLevel::Warn, log_target,
                 trf("H.264 encoder error, restarting it: {}", "Bộ mã hóa H.264 lỗi, khởi động lại: {}", reason));
   } else {

@@ -13,7 +13,8 @@
 namespace zuno {
 
 // One encoder for every distinct setting that the pipelines ask for. Those that are due at a tick work side by side,
-// so that the slowest alone decides how long the tick takes. For the video thread.
+// so that the slowest alone decides how long the tick takes; they are opened and closed on other threads, so that a
+// recording that starts or ends costs the others no picture. For the video thread.
 class EncoderSet {
  public:
   explicit EncoderSet(EngineRun& run) : run_(run) {}
@@ -32,16 +33,19 @@ class EncoderSet {
   bool all_hardware() const;
 
  private:
+  using Opened = std::optional<Result<std::unique_ptr<VideoEncoder>>>;
   struct Slot {
     VideoEncodeSettings key;
     std::unique_ptr<VideoEncoder> encoder;
+    std::shared_ptr<Guarded<Opened>> opening;
     std::chrono::steady_clock::time_point next_try{};
     std::vector<EncodedVideoPacket> packets;
     std::optional<Error> problem;
   };
 
   Slot& slot(const VideoEncodeSettings& key);
-  void work(Slot& slot, const std::vector<uint8_t>& picture, int64_t time, bool key);
+  bool is_ready(Slot& slot);
+  static void work(Slot& slot, const std::vector<uint8_t>& picture, int64_t time, bool key);
   void hand_out(Slot& slot);
 
   EngineRun& run_;
