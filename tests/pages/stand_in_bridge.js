@@ -16,5 +16,5 @@ function fileAddress(path) {
   return 'zuno://file' + path.replace(/^zupage:/, '').split('/').map(encodeURIComponent).join('/');
 }
 function emit(event, payload) {
-  for (const handler of standIn.listeners[event] || []) handler({ event, payload });
+  for (const handler of standIn.listeners[event] || []) handler(payload);
 }

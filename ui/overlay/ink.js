@@ -124,7 +124,7 @@ function pointer({ kind, x, y }) {
   redraw();
 }
 
-listen('ink', ({ payload }) => {
+listen('ink', (payload) => {
   switch (payload.op) {
     case 'state':
       Object.assign(ink, payload.state);

@@ -141,7 +141,7 @@ function update(slot, item) {
   video.volume = volumeOf(item);
 }
 
-listen('overlays', ({ payload }) => slots.forEach((slot, i) => {
+listen('overlays', (payload) => slots.forEach((slot, i) => {
   const item = payload[i] ?? null;
   const key = keyOf(item);
   if (key === slot.key) return item && update(slot, item);
@@ -154,7 +154,7 @@ listen('overlays', ({ payload }) => slots.forEach((slot, i) => {
   else leave(slot);
 }));
 
-listen('overlay-fx', ({ payload }) => slots.forEach((slot, i) => {
+listen('overlay-fx', (payload) => slots.forEach((slot, i) => {
   const { kind = 'fade', ms = 300 } = payload[i] ?? {};
   slot.layer.dataset.fx = kind;
   slot.layer.style.setProperty('--d', `${ms}ms`);
@@ -169,10 +169,10 @@ function tellTitle(slot, message) {
   }
 }
 
-listen('title-values', ({ payload: { src, values } }) => {
+listen('title-values', ({ src, values }) => {
   for (const slot of slots) if (slot.src === src) tellTitle(slot, { zunoTitle: values });
 });
-listen('video-time', ({ payload }) => slots.forEach((slot) => tellTitle(slot, { zunoVideo: payload ?? null })));
+listen('video-time', (payload) => slots.forEach((slot) => tellTitle(slot, { zunoVideo: payload ?? null })));
 
 // A title announces how long its way out takes.
 addEventListener('message', ({ source, data }) => {

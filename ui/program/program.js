@@ -242,7 +242,7 @@ function finishTbar(key, spec) {
 
 // --- events
 
-listen('render', ({ payload }) => {
+listen('render', (payload) => {
   settings = payload.settings;
   curLayout = payload.layout;
   layout();
@@ -250,8 +250,8 @@ listen('render', ({ payload }) => {
   stingerVideo(1);
   apply(payload.render, payload.id);
 });
-listen('tbar', ({ payload }) => moveTbar(payload));
-listen('released', ({ payload }) => {
+listen('tbar', (payload) => moveTbar(payload));
+listen('released', (payload) => {
   released = !!payload;
   for (const video of document.querySelectorAll('video')) video.muted = released || video.dataset.muted === '1';
 });
