@@ -5,8 +5,10 @@ let settings = null;
 let lut = null;
 let tone = null; // three tables of 256: lift, gain, gamma, temperature and tint (and posterize when no glow comes between)
 let shade = { width: 0, height: 0 }; // vignette factors of the current size
+let bytes = new Uint8Array(0); // kept from picture to picture, as is the image
+let image = new ImageData(1, 1);
 const canvas = new OffscreenCanvas(1, 1);
-const context = canvas.getContext('2d', { willReadFrequently: true });
+const context = canvas.getContext('2d');
 
 const clamp = (value) => (value < 0 ? 0 : value > 1 ? 1 : value);
 
@@ -95,10 +97,10 @@ function lookUp(r, g, b) {
   }
 }
 
-function compute(image, scale) {
-  const { width, height, data: out } = image;
+// input: RGBA bytes; out: the same as 32-bit words. One long loop, since calls per pixel would cost too much.
+function compute(input, out, width, height, scale) {
   const s = settings;
-  const input = new Uint8ClampedArray(out);
+  const { deinterlace, luma, lumaInvert, chroma, posterize } = s;
   const columns = places(width, scale);
   const rows = places(height, scale);
   const glow = s.glow > 0 ? blurred(input, width, height, scale) : null;
@@ -128,7 +130,7 @@ function compute(image, scale) {
       let g = input[at + 1];
       let b = input[at + 2];
       let a = input[at + 3];
-      if (s.deinterlace) {
+      if (deinterlace) {
         const below = rowBelow + columns[x] * 4;
         r = (r + input[below]) * 0.5;
         g = (g + input[below + 1]) * 0.5;
@@ -163,7 +165,7 @@ function compute(image, scale) {
         red = Math.min(255, red + Math.max(glow[i] - 127.5, 0) * glowGain);
         green = Math.min(255, green + Math.max(glow[i + 1] - 127.5, 0) * glowGain);
         blue = Math.min(255, blue + Math.max(glow[i + 2] - 127.5, 0) * glowGain);
-        if (s.posterize > 0) {
+        if (posterize > 0) {
           red = posterized(red / 255) * 255;
           green = posterized(green / 255) * 255;
           blue = posterized(blue / 255) * 255;
@@ -175,13 +177,13 @@ function compute(image, scale) {
         green *= factor;
         blue *= factor;
       }
-      if (s.luma) {
+      if (luma) {
         let t = (0.299 * r + 0.587 * g + 0.114 * b - lumaLow) / lumaSoft;
         t = t < 0 ? 0 : t > 1 ? 1 : t;
         const k = t * t * (3 - 2 * t);
-        a *= s.lumaInvert ? 1 - k : k;
+        a *= lumaInvert ? 1 - k : k;
       }
-      if (s.chroma) {
+      if (chroma) {
         const u = -0.169 * r - 0.331 * g + 0.5 * b - keyU;
         const v = 0.5 * r - 0.419 * g - 0.081 * b - keyV;
         const d = Math.sqrt(u * u + v * v);
@@ -196,15 +198,33 @@ function compute(image, scale) {
           blue += (grey - blue) * spill;
         }
       }
-      out[i] = red;
-      out[i + 1] = green;
-      out[i + 2] = blue;
-      out[i + 3] = a;
+      out[i >> 2] = ((a + 0.5) << 24) | ((blue + 0.5) << 16) | ((green + 0.5) << 8) | (red + 0.5);
     }
   }
 }
 
-onmessage = ({ data }) => {
+// The picture's bytes as RGBA with plain colours. Far quicker than drawing it on a canvas and reading that.
+async function bytesOf(bitmap) {
+  const frame = new VideoFrame(bitmap, { timestamp: 0 });
+  if (bytes.length !== frame.allocationSize()) bytes = new Uint8Array(frame.allocationSize());
+  await frame.copyTo(bytes);
+  const words = new Uint32Array(bytes.buffer);
+  const blueFirst = frame.format.startsWith('BGR');
+  frame.close();
+  for (let i = 0; i < words.length; i++) {
+    let word = words[i];
+    if (blueFirst) word = (word & 0xff00ff00) | ((word >>> 16) & 0xff) | ((word & 0xff) << 16);
+    const alpha = word >>> 24;
+    if (alpha > 0 && alpha < 255) {
+      const plain = (part) => Math.min(255, Math.round((part * 255) / alpha));
+      word = (alpha << 24) | (plain((word >>> 16) & 0xff) << 16) | (plain((word >>> 8) & 0xff) << 8) | plain(word & 0xff);
+    }
+    words[i] = word;
+  }
+  return bytes;
+}
+
+onmessage = async ({ data }) => {
   if (data.settings) {
     settings = data.settings;
     makeToneTables();
@@ -214,13 +234,16 @@ onmessage = ({ data }) => {
     lut = data.lut;
     return;
   }
-  const { frame, scale } = data;
-  canvas.width = frame.width;
-  canvas.height = frame.height;
-  context.drawImage(frame, 0, 0);
+  const { frame, width, height, scale } = data;
+  const isSized = frame instanceof ImageBitmap;
+  const bitmap = isSized ? frame : await createImageBitmap(frame, { resizeWidth: width, resizeHeight: height, resizeQuality: 'low' });
+  const input = await bytesOf(bitmap);
   frame.close();
-  const image = context.getImageData(0, 0, canvas.width, canvas.height);
-  compute(image, scale);
+  bitmap.close();
+  if (image.width !== width || image.height !== height) image = new ImageData(width, height);
+  compute(input, new Uint32Array(image.data.buffer), width, height, scale);
+  if (canvas.width !== width) canvas.width = width;
+  if (canvas.height !== height) canvas.height = height;
   context.putImageData(image, 0, 0);
   const result = canvas.transferToImageBitmap();
   postMessage(result, [result]);

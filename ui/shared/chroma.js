@@ -307,14 +307,15 @@ const ZunoKey = (() => {
         this.send({ settings: this.settings });
         this.send({ lut: this.lut });
       }
-      const frame = await createImageBitmap(picture, {
-        resizeWidth: size.width, resizeHeight: size.height, resizeQuality: 'medium', premultiplyAlpha: 'none',
-      });
+      // A video's frame goes over as it is: scaling and colours are the worker's time, not the page's.
+      const isVideo = picture.tagName === 'VIDEO';
+      const frame = isVideo ? new VideoFrame(picture) :
+        await createImageBitmap(picture, { resizeWidth: size.width, resizeHeight: size.height, resizeQuality: 'medium' });
       const answer = new Promise((resolve, reject) => {
         this.worker.onmessage = ({ data }) => resolve(data);
         this.worker.onerror = (event) => reject(new Error(event.message));
       });
-      this.worker.postMessage({ frame, scale: size.scale }, [frame]);
+      this.worker.postMessage({ frame, ...size }, [frame]);
       const result = await answer;
       this.show(result, size);
       result.close();
