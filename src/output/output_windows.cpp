@@ -42,7 +42,7 @@ Result<> create_missing(uint64_t number, std::initializer_list<WindowKind> kinds
     options.page = kind.page;
     options.title = fmt::format("{} {}", kind.title, number + 1);
     options.rect = Rect{-32000, -32000, 1280, 720};  // arranging brings it to its place
-    options.resizable = options.frame = options.focusable = false;
+    options.frame = options.focusable = false;
     options.always_on_top = kind.on_top;
     options.transparent = kind.transparent;
     TRY(create_web_window(options));
