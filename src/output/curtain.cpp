@@ -2,14 +2,18 @@
 
 #include <condition_variable>
 #include <map>
+#include <thread>
 
 #include "base/log.h"
 #include "base/text.h"
 #include "output/arrange.h"
 #include "output/geometry.h"
+#include "output/output_windows.h"
 #include "output/page_events.h"
 #include "output/status.h"
+#include "platform/file_scope.h"
 #include "platform/picture_files.h"
+#include "platform/screen_capture.h"
 #include "state/data_dir.h"
 #include "state/events.h"
 
@@ -39,6 +43,25 @@ DrawnCurtains& drawn_curtains() {
   return all;
 }
 
+// The page has handed over its picture a little before the window shows it.
+class PaintWatch {
+ public:
+  explicit PaintWatch(WindowId window) : window_(window), grabber_(open_pixel_grabber().value_or(nullptr)) {
+    if (grabber_) before_ = grabber_->version(window_);
+  }
+  void wait_until_painted(std::chrono::milliseconds limit) {
+    auto end = std::chrono::steady_clock::now() + limit;
+    while (grabber_ && grabber_->version(window_) == before_ && std::chrono::steady_clock::now() < end) {
+      std::this_thread::sleep_for(2ms);
+    }
+  }
+
+ private:
+  WindowId window_;
+  std::unique_ptr<PixelGrabber> grabber_;
+  uint64_t before_ = 0;
+};
+
 void emit_curtain(const OutputChannel& channel, CurtainEvent event) {
   emit_event(window_label("curtain", channel), "curtain", record_to_text(event));
 }
@@ -47,6 +70,7 @@ void emit_curtain(const OutputChannel& channel, CurtainEvent event) {
 // the audience never sees one without the other.
 void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std::string> image) {
   CurtainEvent event{std::string(curtain_mode_name(mode)), image, next_event_id()};
+  if (image) allow_file(*image);
   const bool raise = mode != CurtainMode::None;
   bool was_up = false;
   {
@@ -58,9 +82,12 @@ void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std:
     if (!raise) state->curtain_up = false;
   }
   if (raise) {
+    std::optional<PaintWatch> watch;
+    if (!was_up && event.image) watch.emplace(channel_window_handle(channel, "curtain"));
     emit_curtain(channel, event);
     if (!was_up) {
-      drawn_curtains().wait_for(channel.window_number, event.id, event.image ? 1000ms : 250ms);
+      drawn_curtains().wait_for(channel.window_number, event.id, watch ? 1000ms : 250ms);
+      if (watch) watch->wait_until_painted(100ms);
       auto state = channel.state.lock();
       if (state->curtain_number == event.id) state->curtain_up = true;
     }

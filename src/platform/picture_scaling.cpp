@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+// The sums below are worth vector instructions: they run for every picture of every tile.
+#pragma GCC optimize("O3")
+
 namespace zuno {
 
 // The first source line and the one past the last that new line `i` covers.
@@ -21,13 +24,14 @@ std::vector<uint8_t> scale_picture(const PixelView& picture, Size size) {
   }
 
   std::vector<uint32_t> sums(4 * from_w);  // of the rows that one new row covers
+  uint32_t* const sum = sums.data();
   for (size_t y = 0; y < h; ++y) {
     auto [top, bottom] = covered(y, from_h, h);
     const uint8_t* row = picture.pixels + picture.pitch * top;
     std::copy_n(row, 4 * from_w, sums.begin());
     for (size_t each = top + 1; each < bottom; ++each) {
       row += picture.pitch;
-      for (size_t i = 0; i < 4 * from_w; ++i) sums[i] += row[i];
+      for (size_t i = 0; i < 4 * from_w; ++i) sum[i] += row[i];
     }
     for (size_t x = 0; x < w; ++x) {
       auto [left, right] = covered(x, from_w, w);

@@ -1,0 +1,262 @@
+// rooms: shell
+// What an audience sees when Program changes: real pages in real windows, photographed as fast as the X server
+// gives pictures. Run it with ZUNO_UI_DIR=ui from the root of the project.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+#include "output/arrange.h"
+#include "output/curtain.h"
+#include "output/output_capture.h"
+#include "output/output_windows.h"
+#include "output/overlays.h"
+#include "output/page_commands.h"
+#include "output/program.h"
+#include "output/status.h"
+#include "output/web_pages.h"
+#include "platform/desktop.h"
+#include "platform/file_scope.h"
+#include "platform/page_bridge.h"
+#include "platform/picture_files.h"
+#include "platform/web_window.h"
+#include "shell/dispatch.h"
+#include "state/events.h"
+#include "../support/own_display.h"
+#include "../temporary_folder.h"
+
+using namespace zuno;
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr Rect place{100, 100, 1280, 720};
+double milliseconds(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
+
+struct Companion {  // a program that lives as long as this one
+  pid_t process;
+  explicit Companion(std::vector<const char*> command) : process(fork()) {
+    if (process != 0) return;
+    command.push_back(nullptr);
+    int null = open("/dev/null", O_WRONLY);
+    dup2(null, 1);
+    dup2(null, 2);
+    execvp(command[0], const_cast<char**>(command.data()));
+    _exit(127);
+  }
+  ~Companion() {
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+  }
+};
+
+uint32_t seen(Rect area = {place.x + 640, place.y + 360, 1, 1}) {
+  auto pixel = grab_screen_rect(area, 1, 1);
+  return pixel ? pixel->bytes[2] << 16 | pixel->bytes[1] << 8 | pixel->bytes[0] : 0xffffff;
+}
+bool near(uint32_t a, uint32_t b) {
+  for (int shift : {0, 8, 16}) {
+    if (std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 8) return false;
+  }
+  return true;
+}
+
+// Every colour that the middle of the output shows, with its time.
+struct Film {
+  struct Change {
+    Clock::time_point moment;
+    uint32_t color;
+  };
+  std::vector<Change> changes;
+  size_t pictures = 0;
+  std::atomic<bool> running{true};
+  std::thread camera{[this] {
+    while (running) {
+      uint32_t color = seen();
+      ++pictures;
+      if (changes.empty() || changes.back().color != color) changes.push_back({Clock::now(), color});
+    }
+  }};
+  void stop() {
+    running = false;
+    camera.join();
+  }
+};
+
+struct Screens {
+  App& app;
+  OutputChannel& channel;
+  TemporaryFolder folder{};
+
+  CuePtr cue(SourceKind kind, const std::string& source) {
+    auto made = std::make_shared<Cue>();
+    made->id = *new_uuid();
+    made->kind = kind;
+    made->source = source;
+    return made;
+  }
+  std::string picture(const std::string& name, uint32_t color) {
+    BgraImage image{std::vector<uint8_t>(4 * 1280 * 720), 1280, 720};
+    for (size_t i = 0; i < image.bytes.size(); i += 4) std::memcpy(&image.bytes[i], &color, 4);
+    std::string path = folder / name;
+    if (!write_png(path, image)) std::abort();
+    allow_file(path);
+    return path;
+  }
+  std::string page(const std::string& name, const std::string& color) {
+    std::ofstream(folder / name) << "<body style='margin:0;background:" << color << "'><h1>" << name << "</h1>";
+    return "file://" + (folder / name).string();
+  }
+  void show(const RenderSpec& render) {
+    if (auto done = set_program_render(channel, render, cue(SourceKind::Image, "")); !done) fmt::print("refused: {}\n", done.error().full());
+  }
+  // Takes `render` and measures until its colour is seen.
+  double take(const RenderSpec& render, uint32_t color) {
+    auto begin = Clock::now();
+    show(render);
+    while (!near(seen(), color)) {
+      if (Clock::now() - begin > 5s) return -1;
+    }
+    return milliseconds(Clock::now() - begin);
+  }
+
+  void report(const std::string& what, std::vector<double> times, const Film& film, std::initializer_list<uint32_t> expected) {
+    std::ranges::sort(times);
+    size_t wrong = 0;
+    std::string colors;
+    for (size_t i = 0; i < film.changes.size(); ++i) {
+      const auto& change = film.changes[i];
+      if (std::ranges::any_of(expected, [&](uint32_t color) { return near(color, change.color); })) continue;
+      ++wrong;
+      auto end = i + 1 < film.changes.size() ? film.changes[i + 1].moment : change.moment;
+      if (colors.size() < 60) colors += fmt::format(" {:06x} for {:.1f} ms", change.color, milliseconds(end - change.moment));
+    }
+    fmt::print("{:38} median {:6.1f} ms  worst {:6.1f} ms  {} pictures, {} unwanted{}\n", what, times[times.size() / 2], times.back(),
+               film.pictures, wrong, colors);
+  }
+
+  template <class Take>
+  void measure(const std::string& what, int count, std::initializer_list<uint32_t> expected, Take take_one) {
+    std::vector<double> times;
+    take_one(0);
+    std::this_thread::sleep_for(300ms);
+    Film film;
+    for (int i = 1; i <= count; ++i) {
+      times.push_back(take_one(i));
+      std::this_thread::sleep_for(120ms);
+    }
+    film.stop();
+    report(what, times, film, expected);
+  }
+
+  void run() {
+    constexpr uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, white = 0xffffff;
+    std::string pictures[] = {picture("red.png", red), picture("green.png", green)};
+    std::string pages[] = {page("blue.html", "#0000ff"), page("white.html", "#ffffff")};
+    while (take(RenderImage{pictures[0]}, red) < 0) fmt::print("the Program page does not draw\n");
+
+    measure("picture to picture", 50, {red, green}, [&](int i) { return take(RenderImage{pictures[i % 2]}, i % 2 ? green : red); });
+    measure("picture to web page (from Preview)", 10, {red, blue}, [&](int i) {
+      if (i % 2) return take(RenderBrowser{pages[0]}, blue);
+      double time = take(RenderImage{pictures[0]}, red);
+      set_preview_web_page(channel, RenderBrowser{pages[0]});
+      std::this_thread::sleep_for(500ms);
+      return time;
+    });
+    measure("web page to web page (not loaded)", 10, {white, blue}, [&](int i) {
+      return take(RenderBrowser{pages[i % 2]}, i % 2 ? white : blue);
+    });
+    take(RenderImage{pictures[0]}, red);
+    measure("curtain up and down", 20, {red, 0}, [&](int i) {
+      auto begin = Clock::now();
+      (void)set_curtain(channel, i % 2 ? CurtainMode::Black : CurtainMode::None);
+      double time = milliseconds(Clock::now() - begin);
+      if (!near(seen(), i % 2 ? 0 : red)) fmt::print("the curtain is not where it should be: {} {:06x}\n", i, seen());
+      return time;
+    });
+    measure("hold, change beneath, restore", 45, {red, green}, [&](int i) {
+      auto begin = Clock::now();
+      if (i % 3 == 1) (void)set_curtain(channel, CurtainMode::Hold);
+      if (i % 3 == 2) show(RenderImage{pictures[i % 2]});
+      if (i % 3 == 0) (void)set_curtain(channel, CurtainMode::None);
+      return milliseconds(Clock::now() - begin);
+    });
+
+    int wrong = 0;
+    for (int i = 0; i < 20; ++i) {
+      for (int which : {0, 1, 0}) {
+        show(RenderImage{pictures[which]});
+        std::this_thread::sleep_for(30ms);
+      }
+      std::this_thread::sleep_for(250ms);
+      wrong += !near(seen(), red);
+    }
+    fmt::print("A, B, A within 100 ms: {} of 20 ended wrong\n", wrong);
+
+    for (Size size : {Size{480, 270}, Size{640, 360}, Size{1280, 720}}) {
+      auto begin = Clock::now();
+      int taken = 0;
+      for (; Clock::now() - begin < 1s; ++taken) {
+        if (!capture_output_jpeg(channel, size.w, size.h)) fmt::print("no picture\n");
+      }
+      fmt::print("Program tile {}x{}: {} pictures a second\n", size.w, size.h, taken);
+    }
+    auto begin = Clock::now();
+    for (int i = 0; i < 200; ++i) {
+      arrange_output_windows(channel);
+      wait_until_arranged();
+    }
+    fmt::print("arranging one output: {:.2f} ms\n", milliseconds(Clock::now() - begin) / 200);
+  }
+};
+
+}  // namespace
+
+int main() {
+  OwnDisplay display("1920x1080x24");
+  TemporaryFolder data;
+  setenv("ZUNO_DATA_DIR", data.path().c_str(), 1);
+  setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 1);
+  Companion manager({"openbox"}), compositor({"picom", "--backend", "xrender", "--config", "/dev/null"});
+
+  App& app = *new App;
+  app.outputs = std::make_shared<OutputChannels>();
+  WebWindowEvents events;
+  events.navigation_ended = [&app](const NavigationEnd& end) {
+    if (!end.cancelled) web_page_loaded(app, end.label);
+  };
+  set_web_window_events(std::move(events));
+  set_event_sink(send_page_event);
+  add_output_page_commands(app);
+  for (const char* ignored : {"frame_shown", "video_stats", "ui_log", "ink_report"}) {
+    app.commands.add(ignored, Route::Worker, [](const CommandArgs&) { return Json(); });
+  }
+  set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
+
+  DesktopOptions desktop;
+  desktop.browser_data = data / "browser";
+  desktop.software_drawing = true;
+  desktop.browser_arguments = "--disable-gpu";
+  auto ended = run_desktop(desktop, [&app]() -> Result<> {
+    TRY(create_web_window({.label = "main", .page = "about:blank", .rect = Rect{0, 0, 1920, 1080}, .frame = false}));
+    OutputSettings settings;
+    std::tie(settings.window_x, settings.window_y, settings.window_w, settings.window_h) = std::tuple(place.x, place.y, place.w, place.h);
+    ChannelPtr channel = new_output_channel_state(app, 0, settings);
+    TRY(create_output_windows(app, channel->window_number));
+    app.outputs->append(channel);
+    set_initial_outputs_ready();
+    arrange_output_windows(*channel);
+    std::thread([&app, channel] {
+      create_extra_windows(*channel);
+      Screens{app, *channel}.run();
+      end_desktop(0);
+    }).detach();
+    return {};
+  });
+  if (!ended) fmt::print("{}\n", ended.error().full());
+  return ended.value_or(1);
+}
