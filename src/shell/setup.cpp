@@ -5,7 +5,7 @@
 #include "base/thread.h"
 #include "cast/cast_commands.h"
 #include "cast/cast_state.h"
-#include "engine/services.h"
+#include "engine/start.h"
 #include "media/media.h"
 #include "media/pdf_planning.h"
 #include "output/arrange.h"
@@ -101,7 +101,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
                 "Không có trình tổng hợp màn hình: lớp phủ sẽ che đen hình ảnh"));
   }
 
-  [[maybe_unused]] const EngineServices services = engine_services(app);
+  TRY(start_engine(app, engine_services(app), list_channels(app)));
   start_threads(app);
   TRY(open_console());
   using std::chrono::milliseconds;

@@ -1,6 +1,7 @@
 #include "shell/window_events.h"
 
 #include "output/arrange.h"
+#include "output/web_pages.h"
 #include "state/events.h"
 
 namespace zuno {
@@ -45,6 +46,9 @@ WebWindowEvents make_window_events(App& app) {
   };
   events.moved_or_resized = [&app](const std::string& label) {
     if (auto place = web_window_rect(label)) remember_multiview_place(*app.shared->settings.lock(), label, *place);
+  };
+  events.navigation_ended = [&app](const NavigationEnd& end) {
+    if (!end.cancelled) web_page_loaded(app, end.label);
   };
   return events;
 }
