@@ -18,7 +18,4 @@ Result<> start_program(const std::string& path, const std::vector<std::string>& 
 // Waits until a process has ended; false when it still runs after `limit`. One that cannot be found has ended.
 bool wait_for_process(int process, std::chrono::milliseconds limit);
 
-// Opens a folder in the desktop's file manager; a failure shows nowhere.
-void open_folder(const std::string& path);
-
 }  // namespace zuno

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "base/channel.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -26,6 +27,14 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 std::filesystem::path running_flag() { return data_dir() / "running.flag"; }
+
+// Runs a step that waits for others, but not for ever: the program must end.
+void run_within(std::chrono::milliseconds limit, const char* name, std::function<void()> step) {
+  auto [running, ended] = make_channel<int>();
+  start_detached(name, [step = std::move(step), running = std::move(running)] { step(); });
+  running.close();
+  if (ended.receive_for(limit).state == ReceiveState::TimedOut) log_warn("zuno", "{} did not end within {} s", name, limit.count() / 1000);
+}
 
 Result<> exit_on_thread(App& app, const char* name) {
   auto thread = TRY(start_thread(name, [&app] { exit_app(app, 0); }));
@@ -52,7 +61,8 @@ void exit_app(App& app, int code) {
   const auto start = Clock::now();
   log_info("zuno", "{}", tr("Exiting application", "Thoát ứng dụng"));
   hide_web_window("main");
-  if (app.cast) app.cast->stop_all();  // recordings get their index while Program still shows its last picture
+  // Recordings need the time to finish their files.
+  if (app.cast) run_within(std::chrono::seconds(30), "zuno-stop-cast", [&app] { app.cast->stop_all(); });
   if (app.engine) app.engine->barrier();
   // Where the multiview windows stand is kept in memory until something else is saved.
   app.shared->save_settings();

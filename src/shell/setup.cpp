@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "cast/cast_commands.h"
+#include "cast/cast_engine.h"
 #include "cast/cast_state.h"
 #include "engine/start.h"
 #include "media/media.h"
@@ -49,9 +50,9 @@ EngineServices engine_services(App& app) {
 // What runs as long as the program does, one line each, in this order. All commands are there; no window is.
 void start_threads(App& app) {
   start_detached("zuno-online", connectivity_loop);
-  start_media(app, [] { return false; });
+  if (!is_background_task_disabled("status")) start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
+  start_media(app, [&app] { return app.cast->status().running; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
-  start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
   start_cache_cleaner();
 }
 

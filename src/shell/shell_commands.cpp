@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "engine/requests.h"
 #include "output/channels.h"
-#include "platform/process.h"
+#include "platform/open_folder.h"
 #include "platform/web_window.h"
 #include "shell/gpu.h"
 #include "shell/language.h"

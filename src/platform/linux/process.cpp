@@ -54,6 +54,4 @@ bool wait_for_process(int process, std::chrono::milliseconds limit) {
   }
 }
 
-void open_folder(const std::string& path) { (void)start_program("xdg-open", {path}); }
-
 }  // namespace zuno
