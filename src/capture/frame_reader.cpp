@@ -13,17 +13,49 @@ bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
     return true;
   }
   auto* area = std::get_if<Rect>(&target);
-  WindowId window = area ? 0 : std::get<WindowId>(target);
-  uint64_t version = grabber.version(window);
+  auto* window = std::get_if<WindowPicture>(&target);
+  uint64_t version = grabber.version(area ? 0 : window->window);
+  if (window && window->overlay != 0) version += grabber.version(window->overlay);
   if (shown_ == target && version == version_) return true;
 
-  Result<PixelView> pixels = area ? grabber.grab_screen(*area) : grabber.grab_window(window);
-  if (!pixels) return false;
-  Size shape = area ? Size{area->w, area->h} : Size{pixels->width, pixels->height};
-  convert_to_nv12(*pixels, shape, picture_.data(), out_);
+  if (!(area ? read_screen(grabber, *area) : read_window(grabber, *window))) return false;
   shown_ = target;
   version_ = version;
   return true;
+}
+
+bool FrameReader::read_screen(PixelGrabber& grabber, Rect area) {
+  Result<PixelView> pixels = grabber.grab_screen(area);
+  if (pixels) convert_to_nv12(*pixels, {area.w, area.h}, picture_.data(), out_);
+  return pixels.has_value();
+}
+
+bool FrameReader::read_window(PixelGrabber& grabber, const WindowPicture& target) {
+  Result<PixelView> grabbed = grabber.grab_window(target.window);
+  if (!grabbed) return false;
+  PixelView pixels = target.overlay == 0 ? *grabbed : lay_over(grabber, *grabbed, target.overlay);
+  if (target.upright) {
+    Rect slice = upright_slice({0, 0, pixels.width, pixels.height}, *target.upright);
+    pixels.pixels += static_cast<size_t>(slice.x) * 4;
+    pixels.width = slice.w;
+  }
+  convert_to_nv12(pixels, {pixels.width, pixels.height}, picture_.data(), out_);
+  return true;
+}
+
+PixelView FrameReader::lay_over(PixelGrabber& grabber, const PixelView& window, WindowId overlay) {
+  below_.assign(window.pixels, window.pixels + window.pitch * static_cast<size_t>(window.height));
+  PixelView result = window;
+  result.pixels = below_.data();
+  Result<PixelView> top = grabber.grab_window(overlay);
+  if (!top || !top->has_opacity || top->width != window.width || top->height != window.height) return result;
+  for (size_t i = 0; i < below_.size(); i += 4) {
+    const uint8_t* over = top->pixels + i;
+    uint32_t rest = 255u - over[3];
+    if (rest == 255) continue;
+    for (size_t c = 0; c < 3; ++c) below_[i + c] = static_cast<uint8_t>(over[c] + (below_[i + c] * rest + 127) / 255);
+  }
+  return result;
 }
 
 }  // namespace zuno

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <variant>
 #include <vector>
@@ -11,8 +10,16 @@
 
 namespace zuno {
 
+// A window's own picture, whatever covers it, with that of a transparent one laid over it.
+struct WindowPicture {
+  WindowId window = 0;
+  WindowId overlay = 0;  // 0 = none; one that has no picture now is left out
+  std::optional<double> upright;  // only the 9:16 slice at this position, in percent
+  bool operator==(const WindowPicture&) const = default;
+};
+
 // What shows a source now: a part of the screen, a window, or nothing.
-using CaptureTarget = std::variant<std::monostate, Rect, WindowId>;
+using CaptureTarget = std::variant<std::monostate, Rect, WindowPicture>;
 
 // Turns screen areas and windows into NV12 pictures of one size, for one thread. The picture is kept from call to
 // call: nothing is done while the target has not changed, and what cannot be read leaves the picture as it was.
@@ -27,10 +34,16 @@ class FrameReader {
   const std::vector<uint8_t>& picture() const { return picture_; }
 
  private:
+  bool read_screen(PixelGrabber& grabber, Rect area);
+  bool read_window(PixelGrabber& grabber, const WindowPicture& target);
+  // The window's pixels with the overlay's on top.
+  PixelView lay_over(PixelGrabber& grabber, const PixelView& window, WindowId overlay);
+
   Size out_;
   std::vector<uint8_t> picture_;
   CaptureTarget shown_;
   uint64_t version_ = 0;
+  std::vector<uint8_t> below_;
 };
 
 }  // namespace zuno

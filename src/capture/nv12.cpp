@@ -1,6 +1,7 @@
 #include "capture/nv12.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -110,6 +111,13 @@ Rect fit_area(Size source, Size out) {
   }
   return {static_cast<int32_t>((out.w - fw) / 2 & ~1), static_cast<int32_t>((out.h - fh) / 2 & ~1),
           static_cast<int32_t>(fw), static_cast<int32_t>(fh)};
+}
+
+Rect upright_slice(Rect picture, double position) {
+  int32_t width = static_cast<int32_t>(std::lround(picture.h * 9.0 / 16.0));
+  width = std::min(std::max(width, 2), std::max(picture.w, 2)) & ~1;
+  auto offset = static_cast<int32_t>(std::lround(position * (picture.w - width) / 100.0));
+  return {picture.x + offset, picture.y, width, picture.h};
 }
 
 void convert_to_nv12(const PixelView& pixels, Size shape, uint8_t* picture, Size out) {

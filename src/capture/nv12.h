@@ -17,6 +17,9 @@ void fill_black(uint8_t* picture, Size size);
 // Where a source of that shape lies in a picture of `out`: as large as fits, centred, everything even.
 Rect fit_area(Size source, Size out);
 
+// The 9:16 slice of a picture; `position` in percent, 0 at the left edge.
+Rect upright_slice(Rect picture, double position);
+
 // Writes the pixels, stretched over the area that a source of the shape `shape` takes, and black around it. `shape`
 // differs from the size of `pixels` when a part of the source could not be read.
 void convert_to_nv12(const PixelView& pixels, Size shape, uint8_t* picture, Size out);

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "capture/nv12.h"
 #include "engine/requests.h"
 #include "output/arrange.h"
 #include "output/channels.h"
@@ -103,11 +104,27 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   return channel;
 }
 
-// The window with a channel's Program, for when its picture cannot be taken from the screen.
+// Program without its overlays.
 CaptureTarget program_window(OutputChannel& channel) {
   if (channel.released) return {};
   WindowId window = get_output_window_handle(channel);
-  return window == 0 ? CaptureTarget{} : CaptureTarget{window};
+  return window == 0 ? CaptureTarget{} : CaptureTarget{WindowPicture{window}};
+}
+
+// What the audience would see, taken from the windows because the screen does not show it: the output is covered, or
+// its monitor is gone.
+CaptureTarget program_windows(OutputChannel& channel, const CaptureSource& source) {
+  CaptureTarget target = program_window(channel);
+  auto* picture = std::get_if<WindowPicture>(&target);
+  if (!picture) return target;
+  WindowId curtain = get_curtain_mode(channel) == CurtainMode::None ? 0 : channel_window_handle(channel, "curtain");
+  if (curtain != 0) {
+    picture->window = curtain;
+  } else {
+    picture->overlay = channel_window_handle(channel, "overlay");
+  }
+  if (source.form == SourceForm::UprightSlice) picture->upright = source.position;
+  return target;
 }
 
 }  // namespace
@@ -146,7 +163,7 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
   if (source.form == SourceForm::Preview || source.form == SourceForm::Input) {
     ChannelPtr hidden = find_hidden_screen(normal_source(text));
     WindowId window = hidden ? get_output_window_handle(*hidden) : 0;
-    return window == 0 ? CaptureTarget{} : CaptureTarget{window};
+    return window == 0 ? CaptureTarget{} : CaptureTarget{WindowPicture{window}};
   }
   if (source.form == SourceForm::Multiview) return {};
 
@@ -154,7 +171,7 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
   if (!channel) return {};
   if (source.form == SourceForm::Clean) return program_window(*channel);
   std::optional<Rect> area = get_capturable_program_rect(*channel);
-  if (!area) return program_window(*channel);
+  if (!area) return program_windows(*channel, source);
   return source.form == SourceForm::UprightSlice ? upright_slice(*area, source.position) : *area;
 }
 

@@ -55,11 +55,4 @@ CaptureSource parse_capture_source(std::string_view text) {
   return {};
 }
 
-Rect upright_slice(Rect program, double position) {
-  int32_t width = static_cast<int32_t>(std::lround(program.h * 9.0 / 16.0));
-  width = std::min(std::max(width, 2), std::max(program.w, 2)) & ~1;
-  auto offset = static_cast<int32_t>(std::lround(position * (program.w - width) / 100.0));
-  return {program.x + offset, program.y, width, program.h};
-}
-
 }  // namespace zuno

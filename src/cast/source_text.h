@@ -5,8 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "base/geometry.h"
-
 namespace zuno {
 
 // What a recording, a stream or a send takes its picture from, as the settings store it:
@@ -33,8 +31,5 @@ struct CaptureSource {
 std::string normal_source(std::string_view text);
 // Anything unknown is Program of screen 0.
 CaptureSource parse_capture_source(std::string_view text);
-
-// The slice of an upright picture; `position` in percent.
-Rect upright_slice(Rect program, double position);
 
 }  // namespace zuno

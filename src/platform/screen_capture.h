@@ -10,11 +10,13 @@
 
 namespace zuno {
 
-// Rows of 32-bit pixels, bytes in the order blue, green, red, unused.
+// Rows of 32-bit pixels, bytes in the order blue, green, red, and then opacity (the colours already weighted with it)
+// or nothing.
 struct PixelView {
   const uint8_t* pixels = nullptr;
   size_t pitch = 0;  // bytes from row to row
   int32_t width = 0, height = 0;
+  bool has_opacity = false;
 };
 
 // Reads pictures from the X server over a connection of its own, through shared memory. One thread uses a grabber;

@@ -76,15 +76,28 @@ TEST_F(FrameReaderTest, EveryDrawingIsNoticedAndNothingElse) {
   }
 }
 
+TEST_F(FrameReaderTest, OverlayLiesOverTheWindowWhereItIsOpaque) {
+  TestWindow window({0, 0, 640, 360}, {.color = white});
+  TestWindow overlay({0, 0, 640, 360}, {.color = 0x80000000, .transparent = true});  // half black
+  overlay.fill({0, 0, 320, 360}, 0);
+  FrameReader reader({64, 36});
+  ASSERT_TRUE(reader.read(*grabber_, WindowPicture{window.id(), overlay.id()}));
+  EXPECT_EQ(reader.picture()[0], 235);
+  EXPECT_EQ(reader.picture()[63], 125);
+  overlay.unmap();
+  ASSERT_TRUE(reader.read(*grabber_, WindowPicture{window.id(), overlay.id()}));
+  EXPECT_EQ(reader.picture()[63], 235);
+}
+
 TEST_F(FrameReaderTest, PictureStaysWhenTheWindowCannotBeReadAndTurnsBlackWithoutATarget) {
   FrameReader reader({64, 36});
   EXPECT_EQ(reader.picture().front(), 16);
   {
     TestWindow window({0, 0, 640, 360}, {.color = white});
-    EXPECT_TRUE(reader.read(*grabber_, WindowId{window.id()}));
+    EXPECT_TRUE(reader.read(*grabber_, WindowPicture{window.id()}));
     EXPECT_EQ(reader.picture().front(), 235);
     window.unmap();
-    EXPECT_FALSE(reader.read(*grabber_, WindowId{window.id()}));
+    EXPECT_FALSE(reader.read(*grabber_, WindowPicture{window.id()}));
     EXPECT_EQ(reader.picture().front(), 235);
   }
   EXPECT_TRUE(reader.read(*grabber_, std::monostate{}));

@@ -64,6 +64,12 @@ TEST(Nv12, FitsWithEvenBars) {
   EXPECT_EQ(fit_area({0, 0}, {640, 480}), (Rect{80, 0, 480, 480}));
 }
 
+TEST(Nv12, UprightSlices) {
+  EXPECT_EQ(upright_slice({0, 30, 1920, 1080}, 0), (Rect{0, 30, 608, 1080}));
+  EXPECT_EQ(upright_slice({0, 30, 1920, 1080}, 100), (Rect{1312, 30, 608, 1080}));
+  EXPECT_EQ(upright_slice({0, 0, 100, 1080}, 50), (Rect{0, 0, 100, 1080}));
+}
+
 TEST(Nv12, StretchesIntoTheFittedAreaAndBlackensTheRest) {
   // Red above blue, in a picture with bars left and right.
   Picture picture = convert({0xff0000, 0xff0000, 0x0000ff, 0x0000ff}, {2, 2}, {2, 2}, {64, 32});

@@ -40,8 +40,8 @@ class MovingPicture {
     size_t different = 0, all = 0;
   };
   static Count count(const std::string& file) {
-    std::string command = "ffmpeg -v error -i '" + file + "' -vf 'crop=" + std::to_string(fields * field_size) + ":" +
-                          std::to_string(field_size) + ":0:0,scale=" + std::to_string(fields) +
+    std::string command = "ffmpeg -v error -i '" + file + "' -vf 'scale=1920:1080:flags=neighbor,crop=" +
+                          std::to_string(fields * field_size) + ":" + std::to_string(field_size) + ":0:0,scale=" + std::to_string(fields) +
                           ":1:flags=area' -fps_mode passthrough -f rawvideo -pix_fmt gray - 2>/dev/null";
     Count count;
     std::set<uint32_t> seen;

@@ -18,16 +18,27 @@ class TestWindow {
     std::string title, name;  // name: its class
     int process = getpid();
     bool managed = false;
+    bool transparent = false;  // the colour's top byte is its opacity
   };
 
   explicit TestWindow(Rect rect) : TestWindow(rect, Look()) {}
   TestWindow(Rect rect, const Look& look) : connection_(xcb_connect(nullptr, nullptr)) {
     const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data;
     window_ = xcb_generate_id(connection_);
-    const uint32_t values[] = {look.color, look.managed ? 0u : 1u};
-    xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window_, screen->root, static_cast<int16_t>(rect.x),
+    uint8_t depth = XCB_COPY_FROM_PARENT;
+    xcb_visualid_t visual = XCB_COPY_FROM_PARENT;
+    xcb_colormap_t colours = screen->default_colormap;
+    if (look.transparent) {
+      depth = 32;
+      visual = visual_with_opacity(screen);
+      colours = xcb_generate_id(connection_);
+      xcb_create_colormap(connection_, XCB_COLORMAP_ALLOC_NONE, colours, screen->root, visual);
+    }
+    const uint32_t values[] = {look.color, 0, look.managed ? 0u : 1u, colours};
+    xcb_create_window(connection_, depth, window_, screen->root, static_cast<int16_t>(rect.x),
                       static_cast<int16_t>(rect.y), static_cast<uint16_t>(rect.w), static_cast<uint16_t>(rect.h), 0,
-                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, visual,
+                      XCB_CW_BACK_PIXEL | XCB_CW_BORDER_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_COLORMAP, values);
     set(XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, look.title.size(), look.title.data());
     std::string both = look.name + '\0' + look.name + '\0';
     set(XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 8, both.size(), both.data());
@@ -71,6 +82,12 @@ class TestWindow {
     xcb_atom_t value = answer->atom;
     free(answer);
     return value;
+  }
+  static xcb_visualid_t visual_with_opacity(const xcb_screen_t* screen) {
+    for (auto depth = xcb_screen_allowed_depths_iterator(screen); depth.rem > 0; xcb_depth_next(&depth)) {
+      if (depth.data->depth == 32 && xcb_depth_visuals_length(depth.data) > 0) return xcb_depth_visuals(depth.data)->visual_id;
+    }
+    return XCB_COPY_FROM_PARENT;
   }
   void sync() { free(xcb_get_input_focus_reply(connection_, xcb_get_input_focus(connection_), nullptr)); }
 

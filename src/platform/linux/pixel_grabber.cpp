@@ -133,7 +133,7 @@ class XcbGrabber final : public PixelGrabber {
                           static_cast<uint16_t>(height), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, pixels_.segment(), 0));
     if (!image) return fail("the display refused the picture");
     if (image->depth < 24) return fail("the display has less than 24 bits a pixel");
-    return PixelView{pixels_.memory(), static_cast<size_t>(width) * 4, width, height};
+    return PixelView{pixels_.memory(), static_cast<size_t>(width) * 4, width, height, image->depth == 32};
   }
 
   // Asks for reports of what is drawn there, and gives a window a picture of its own.
