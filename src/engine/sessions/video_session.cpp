@@ -59,8 +59,10 @@ void VideoSession::opened(Result<Opened> result) {
     error_ = result.error().full();
     return;
   }
+  bool same_file = file_ == result->file;
   file_ = std::move(result->file);
-  if (state_ == SessionState::Ready) {  // another file of the list
+  if (state_ == SessionState::Ready) {
+    if (!is_list() && same_file) return;
     ++restart_;
     armed_ = false;
     seek_to_ = 0;
@@ -78,7 +80,11 @@ void VideoSession::opened(Result<Opened> result) {
 
 void VideoSession::open_entry(size_t index) {
   item_ = std::min(index, entries_.size() - 1);
-  opening_.start(*context_, [path = entries_[item_], services = context_->services]() -> Result<Opened> {
+  open_file(entries_[item_]);
+}
+
+void VideoSession::open_file(const std::string& path) {
+  opening_.start(*context_, [path, services = context_->services]() -> Result<Opened> {
     return Opened{{}, 0, services->playable_video(path)};
   });
 }
@@ -171,6 +177,7 @@ Result<> VideoSession::goto_item(uint32_t item) {
     open_entry(item > 0 ? item - 1 : 0);
   } else {
     back_to_start();
+    if (!is_live() && !is_list()) open_file(cue()->source);  // a converted copy may have been made since
   }
   return {};
 }

@@ -45,6 +45,7 @@ class VideoSession : public SourceSession {
   float rate() const;
   void opened(Result<Opened> result);
   void open_entry(size_t index);
+  void open_file(const std::string& path);
   void seek(double seconds);
   void back_to_start();
   void set_playing(bool playing);
