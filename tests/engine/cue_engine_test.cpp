@@ -17,25 +17,6 @@ struct Case {
   std::string error = {};  // in the last error, or in the warnings
 };
 
-void PrintTo(const Case& one, std::ostream* out) { *out << one.name; }
-
-class Switching : public testing::TestWithParam<Case> {};
-
-TEST_P(Switching, does_what_the_operator_expects) {
-  const Case& one = GetParam();
-  Stage stage;
-  if (one.before) one.before(stage);
-  stage.read();
-  stage.log.clear();
-  one.act(stage);
-  EXPECT_EQ(stage.read(), one.journal);
-  if (one.error.empty()) {
-    EXPECT_THAT(stage.log, IsEmpty());
-  } else {
-    EXPECT_THAT(stage.log, Contains(HasSubstr(one.error)));
-  }
-}
-
 void nothing(Stage&) {}
 void load_a(Stage& s) { s.load("A"); }
 void program_a(Stage& s) { s.on_program("A"); }
@@ -204,7 +185,7 @@ const std::vector<Case> cases{
        s.sources["A"].poll_error = "unplugged";
        EXPECT_TRUE(s.engine.poll_sessions());
        EXPECT_FALSE(s.engine.poll_sessions());
-       EXPECT_EQ(s.log.size(), 1u);
+       EXPECT_EQ(recorder().complaints().size(), 1u);
        EXPECT_EQ(s.engine.snapshot().last_error, "Program source error: unplugged");
      },
      {"screen: black"}, "Program source error: unplugged"},
@@ -257,8 +238,22 @@ const std::vector<Case> cases{
      {"A (fallback MP4)!: open at 1", "screen: A (fallback MP4)#1", "A (fallback MP4)!: on air", "A!: gone"}},
 };
 
-INSTANTIATE_TEST_SUITE_P(Rules, Switching, testing::ValuesIn(cases),
-                         [](const auto& info) { return std::string(info.param.name); });
+TEST(CueEngine, does_what_the_operator_expects) {
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    Stage stage;
+    one.before(stage);
+    stage.read();
+    recorder().clear();
+    one.act(stage);
+    EXPECT_EQ(stage.read(), one.journal);
+    if (one.error.empty()) {
+      EXPECT_THAT(recorder().complaints(), IsEmpty());
+    } else {
+      EXPECT_THAT(recorder().complaints(), Contains(HasSubstr(one.error)));
+    }
+  }
+}
 
 TEST(CueEngine, sends_a_refused_view_again) {
   Stage stage;

@@ -165,7 +165,7 @@ TEST_F(Engine, ends_for_good_and_leaves_what_was_on_air_on_record) {
     return kept.size() == 1 && kept[0].cue_id == a->id;
   }));
   send(request::Refresh{});
-  EXPECT_TRUE(logged("Engine thread has stopped"));
+  EXPECT_TRUE(recorder().logged("Engine thread has stopped"));
   EXPECT_EQ(app.engine->pending(), 0);
   EXPECT_FALSE(app.engine->query(0));
 }

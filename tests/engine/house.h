@@ -15,13 +15,12 @@
 #include <vector>
 
 #include "base/guarded.h"
-#include "base/log.h"
 #include "engine/requests.h"
 #include "engine/services.h"
 #include "engine/start.h"
 #include "engine/video_reports.h"
+#include "recorder.h"
 #include "state/app.h"
-#include "state/events.h"
 
 namespace zuno {
 
@@ -134,17 +133,13 @@ class House : public testing::Test {
     folder = std::filesystem::temp_directory_path() / fmt::format("zuno-engine-{}-{}", getpid(), counter++);
     std::filesystem::create_directories(folder);
     setenv("ZUNO_DATA_DIR", folder.c_str(), 1);
-    set_log_sink([this](LogLevel, std::string_view, std::string_view text) { log.lock()->emplace_back(text); });
-    set_event_sink([this](std::string window, std::string event, std::string json) {
-      events.lock()->push_back({window, event, json});
-    });
+    recorder().clear();
   }
   ~House() override {
     world.app.exiting = true;
     if (app.engine) app.engine->barrier();
-    set_event_sink({});
-    set_log_sink({});
-    std::filesystem::remove_all(folder);
+    std::error_code busy;  // program.json may still be on its way to the disk
+    eventually([&] { return std::filesystem::remove_all(folder, busy), !busy; });
   }
 
   void start(size_t channels) {
@@ -230,25 +225,17 @@ class House : public testing::Test {
   void report(uint64_t window, const std::string& path, double position, double duration = 60, bool playing = true) {
     store_video_report(fmt::format("program-{}", window), {"zuno://files" + path, duration, position, playing, 1});
   }
-  bool logged(std::string_view part) {
-    auto lines = log.lock();
-    return std::ranges::any_of(*lines, [&](const std::string& line) { return line.find(part) != line.npos; });
-  }
   size_t count_events(std::string_view event) {
-    auto list = events.lock();
-    return static_cast<size_t>(std::ranges::count(*list, event, [](const Event& one) { return one.event; }));
+    auto list = recorder().events.lock();
+    return static_cast<size_t>(std::ranges::count(*list, event, &Recorder::Event::event));
   }
   std::string last_event(std::string_view event) {
-    auto list = events.lock();
+    auto list = recorder().events.lock();
     for (auto one = list->rbegin(); one != list->rend(); ++one) {
       if (one->event == event) return one->json;
     }
     return {};
   }
-
-  struct Event {
-    std::string window, event, json;
-  };
 
   static World& new_world() {
     static auto* worlds = new std::vector<std::unique_ptr<World>>;
@@ -259,8 +246,6 @@ class House : public testing::Test {
   World& world = new_world();
   App& app = world.app;
   std::vector<std::shared_ptr<FakeScreen>> screens;
-  Guarded<std::vector<std::string>> log;
-  Guarded<std::vector<Event>> events;
   static inline int counter = 0;
 };
 

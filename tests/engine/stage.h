@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "base/log.h"
 #include "engine/cue_engine.h"
+#include "recorder.h"
 
 namespace zuno {
 
@@ -99,12 +99,7 @@ struct Stage {
     Stage& stage_;
   };
 
-  Stage() {
-    set_log_sink([this](LogLevel level, std::string_view, std::string_view message) {
-      if (level != LogLevel::Info) log.emplace_back(message);
-    });
-  }
-  ~Stage() { set_log_sink({}); }
+  Stage() { recorder().clear(); }
 
   static CuePtr cue(const std::string& name, const std::string& source = "file") {
     auto made = std::make_shared<Cue>();
@@ -125,7 +120,6 @@ struct Stage {
   // What has been written since the last call.
   Journal read() { return std::exchange(journal, {}); }
 
-  std::vector<std::string> log;  // warnings and errors
   CueEngine::Clock::time_point now = CueEngine::Clock::now();
   CueEngine engine{std::make_shared<Screen>(*this), std::make_unique<Factory>(*this)};
 };

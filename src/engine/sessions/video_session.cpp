@@ -67,6 +67,7 @@ void VideoSession::opened(Result<Opened> result) {
     armed_ = false;
     seek_to_ = 0;
     stand_at(0);
+    if (!is_list() && cue()->mark_in > 0) seek(cue()->mark_in);
     return;
   }
   entries_ = std::move(result->entries);
