@@ -26,6 +26,10 @@ class JsonSink {
   virtual void begin_array() = 0;
   virtual void end_array() = 0;
   virtual void value(const Json& value) = 0;
+
+  // Bytes of text so far, and room for more to come: growing by doubling costs as much as writing.
+  virtual size_t size() const { return 0; }
+  virtual void make_room(size_t) {}
 };
 
 class JsonTextSink final : public JsonSink {
@@ -46,6 +50,8 @@ class JsonTextSink final : public JsonSink {
   void begin_array() override { begin('['); }
   void end_array() override { end(']'); }
   void value(const Json& value) override;
+  size_t size() const override { return out_.size(); }
+  void make_room(size_t bytes) override { out_.reserve(out_.size() + bytes); }
 
  private:
   void before_value();

@@ -47,7 +47,11 @@ std::string JsonToken::description() const {
     case Kind::Unsigned: return fmt::format("integer `{}`", whole);
     case Kind::Negative: return fmt::format("integer `{}`", below_zero);
     case Kind::Float: return "floating point " + float_text(number);
-    case Kind::Text: return fmt::format("string \"{}\"", text);
+    case Kind::Text: {
+      std::string found = "string ";
+      append_json_string(found, text);  // on one line, whatever it holds
+      return found;
+    }
     case Kind::Array: return "sequence";
     case Kind::Object: return "map";
   }

@@ -402,8 +402,13 @@ void write_null(JsonSink& out) { out.null(); }
 
 void write_list(JsonSink& out, size_t size, const void* list, const void* (*element)(const void*, size_t),
                 const JsonShape& shape) {
+  constexpr size_t sample = 16;  // tells how long the text of a long list becomes
+  const size_t start = out.size();
   out.begin_array();
-  for (size_t i = 0; i < size; ++i) shape.write(element(list, i), out);
+  for (size_t i = 0; i < size; ++i) {
+    if (i == sample && size > 4 * sample) out.make_room((out.size() - start) * (size / sample) * 9 / 8);
+    shape.write(element(list, i), out);
+  }
   out.end_array();
 }
 

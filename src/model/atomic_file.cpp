@@ -71,7 +71,12 @@ fs::path bak_path(const fs::path& path) {
 
 Result<> write_file_atomic(const fs::path& path, std::string_view bytes, bool keep_backup, mode_t mode) {
   Temporary temporary = TRY(open_temporary(path, mode));
-  if (auto written = write_all(temporary.file.get(), bytes); !written) return written;
+  if (auto written = write_all(temporary.file.get(), bytes); !written) {
+    // What was written goes: a recording on the same disk may need the room.
+    std::error_code ignored;
+    fs::resize_file(temporary.path, 0, ignored);
+    return written;
+  }
   if (fsync(temporary.file.get()) != 0) return std::unexpected(system_error(errno));
   if (keep_backup) keep_copy(path);
   // The lock goes only after the rename: until then the name is ours.

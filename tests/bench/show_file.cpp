@@ -3,11 +3,9 @@
 // bytes cost to look at once (a sum over them), which no reader can beat.
 #include <fmt/format.h>
 #include <malloc.h>
-#include <sys/resource.h>
+#include <time.h>
 
 #include <algorithm>
-#include <chrono>
-#include <fstream>
 #include <numeric>
 
 #include "base/record.h"
@@ -18,7 +16,6 @@
 namespace {
 
 using namespace zuno;
-using Clock = std::chrono::steady_clock;
 
 ShowFile show_with(int count) {
   ShowFile show = new_empty_show();
@@ -31,14 +28,20 @@ ShowFile show_with(int count) {
   return show;
 }
 
-// The best of several runs, in milliseconds: others share the machine.
+double processor_ms() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+}
+
+// The best of several runs, in milliseconds of processor time: others share the machine.
 template <class Work>
 double best_of(int runs, Work work) {
   double best = 1e9;
   for (int i = 0; i < runs; ++i) {
-    const auto start = Clock::now();
+    const double start = processor_ms();
     work();
-    best = std::min(best, std::chrono::duration<double, std::milli>(Clock::now() - start).count());
+    best = std::min(best, processor_ms() - start);
   }
   return best;
 }

@@ -222,6 +222,9 @@ TEST(SafeWrite, AFullDiskLeavesTheOldFileWhole) {
   EXPECT_EQ(written.error().full(), "File too large");
   EXPECT_EQ(read(path), "old");
   EXPECT_EQ(read(bak_path(path)), "(none)");
+  for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+    EXPECT_TRUE(entry.path() == path || entry.file_size() == 0) << "what did not fit takes no room";
+  }
 }
 
 // A writer is killed in the middle of its saves, again and again: the file always holds a whole show, the last
