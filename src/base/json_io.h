@@ -101,9 +101,10 @@ struct JsonToken {
   uint64_t whole = 0;
   int64_t below_zero = 0;
   double number = 0;
-  std::string_view digits;  // of a number read from text, so that a 32-bit float is rounded only once
+  std::string_view digits;  // of a number read from text: a 32-bit float is to be rounded only once
   std::string text;
 
+  double as_double() const;  // of a Float
   // As the reasons of failures name it: "integer `5`", "map".
   std::string description() const;
 };

@@ -40,13 +40,15 @@ void append_code_point(std::string& out, uint32_t c) {
 
 }  // namespace
 
+double JsonToken::as_double() const { return digits.empty() ? number : json_number<double>(digits); }
+
 std::string JsonToken::description() const {
   switch (kind) {
     case Kind::Null: return "null";
     case Kind::Boolean: return flag ? "boolean `true`" : "boolean `false`";
     case Kind::Unsigned: return fmt::format("integer `{}`", whole);
     case Kind::Negative: return fmt::format("integer `{}`", below_zero);
-    case Kind::Float: return "floating point " + float_text(number);
+    case Kind::Float: return "floating point " + float_text(as_double());
     case Kind::Text: {
       std::string found = "string ";
       append_json_string(found, text);  // on one line, whatever it holds
@@ -174,7 +176,6 @@ bool JsonTextSource::take_number(JsonToken& token) {
     }
   }
   token.kind = JsonToken::Kind::Float;
-  token.number = json_number<double>(token.digits);
   return true;
 }
 
@@ -310,7 +311,7 @@ bool JsonTextSource::take_value(Json& value) {
     case JsonToken::Kind::Boolean: value = token.flag; return true;
     case JsonToken::Kind::Unsigned: value = token.whole; return true;
     case JsonToken::Kind::Negative: value = token.below_zero; return true;
-    case JsonToken::Kind::Float: value = token.number; return true;
+    case JsonToken::Kind::Float: value = token.as_double(); return true;
     case JsonToken::Kind::Text: value = std::move(token.text); return true;
     case JsonToken::Kind::Array: {
       Json::Array array;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <bitset>
 #include <limits>
 #include <utility>
 
@@ -228,7 +229,7 @@ bool RecordShape::read(void* record, JsonSource& in) const {
 }
 
 bool RecordShape::read_object(void* record, JsonSource& in) const {
-  std::vector<bool> seen(read_.size());
+  std::bitset<64> seen;  // test() and set() throw beyond
   size_t expected = 0;  // most objects have their keys in declared order
   for (;;) {
     std::string_view key;
@@ -243,13 +244,13 @@ bool RecordShape::read_object(void* record, JsonSource& in) const {
       if (!in.skip()) return false;
       continue;
     }
-    if (seen[at]) return in.fail(fmt::format("duplicate field `{}`", key));
-    seen[at] = true;
+    if (seen.test(at)) return in.fail(fmt::format("duplicate field `{}`", key));
+    seen.set(at);
     expected = at + 1;
     if (!read_[at].shape().read(read_[at].member(record), in)) return false;
   }
   for (size_t i = 0; i < read_.size(); ++i) {
-    if (read_[i].use == FieldUse::Required && !seen[i]) return in.fail(fmt::format("missing field `{}`", read_[i].name));
+    if (read_[i].use == FieldUse::Required && !seen.test(i)) return in.fail(fmt::format("missing field `{}`", read_[i].name));
   }
   return true;
 }

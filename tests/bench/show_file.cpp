@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <vector>
 
 #include "base/record.h"
 #include "model/cue_new.h"
@@ -34,11 +35,14 @@ double processor_ms() {
   return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
 }
 
-// The best of several runs, in milliseconds of processor time: others share the machine.
+// The best of several runs, in milliseconds of processor time: others share the machine. Nothing is in the
+// processor's caches at the beginning, as when an operator opens a file.
 template <class Work>
 double best_of(int runs, Work work) {
+  static std::vector<char> other_work(64 << 20);
   double best = 1e9;
   for (int i = 0; i < runs; ++i) {
+    for (size_t at = 0; at < other_work.size(); at += 64) ++other_work[at];
     const double start = processor_ms();
     work();
     best = std::min(best, processor_ms() - start);
