@@ -1,0 +1,180 @@
+#include "output/channels.h"
+
+#include "engine/requests.h"
+#include "output/channel_management.h"
+#include "output/monitor_watch.h"
+#include "output/output_fixture.h"
+#include "output/overlays.h"
+#include "output/page_commands.h"
+#include "output/status.h"
+
+namespace zuno {
+namespace {
+
+struct Channels : OutputTest {
+  std::vector<uint64_t> windows() {
+    std::vector<uint64_t> numbers;
+    for (const ChannelPtr& channel : list_channels(app)) numbers.push_back(channel->window_number);
+    return numbers;
+  }
+};
+
+TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
+  std::vector<OutputSettings> outputs(3);
+  for (size_t i = 0; i < outputs.size(); ++i) outputs[i].name = "Screen " + std::to_string(i + 1);
+  app.shared->show.lock()->outputs = outputs;
+  ASSERT_TRUE(add_output_channel(app, outputs));
+  EXPECT_THAT(windows(), testing::ElementsAre(0, 1, 2));
+  refresh_all_outputs(app, 2);
+  EXPECT_TRUE(get_channel(app, 2)->active);
+  EXPECT_FALSE(get_channel(app, 0)->active);
+
+  ASSERT_TRUE(remove_output_channel(app, 1));
+  EXPECT_THAT(windows(), testing::ElementsAre(0, 2));
+  EXPECT_FALSE(has_web_window("program-1"));
+  EXPECT_TRUE(has_web_window("program-2"));
+  EXPECT_EQ(app.active_channel, 1u);  // the same screen as before
+  EXPECT_TRUE(get_channel(app, 1)->active);
+  EXPECT_EQ(build_output_status(*get_channel(app, 1)).ch, 1u);
+  EXPECT_EQ(build_output_status(*get_channel(app, 1)).label, "program-2");
+  EXPECT_EQ(app.shared->show.lock()->outputs[1].name, "Screen 3");
+  EXPECT_EQ(get_channel(app, 9), get_channel(app, 0));
+
+  EXPECT_EQ(remove_output_channel(app, 2).error().text, "no such screen");
+  ASSERT_TRUE(remove_output_channel(app, 1));
+  EXPECT_EQ(remove_output_channel(app, 0).error().text, "At least 1 screen is required");
+  ASSERT_TRUE(add_output_channel(app, outputs));
+  EXPECT_THAT(windows(), testing::ElementsAre(0, 3, 4));
+  ASSERT_TRUE(add_output_channel(app, {}));
+  EXPECT_THAT(windows(), testing::ElementsAre(0));
+  EXPECT_EQ(get_output_settings(*get_channel(app, 0)), OutputSettings());
+}
+
+TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
+  ASSERT_TRUE(add_output_channel(app, std::vector<OutputSettings>(2)));
+  OutputStatus active = build_output_status(*get_channel(app, 0)), other = build_output_status(*get_channel(app, 1));
+  EXPECT_FALSE(active.hidden);
+  EXPECT_TRUE(other.hidden);
+  EXPECT_THAT(*other.warning, testing::StartsWith("Single-screen test mode: "));
+
+  OutputSettings settings;
+  settings.monitor = list_monitors().at(0).device;
+  apply_output_settings(*get_channel(app, 0), settings);
+  OutputStatus same = build_output_status(*get_channel(app, 0));
+  EXPECT_TRUE(same.same_screen);
+  EXPECT_EQ(same.warning, "The control screen is the same as the output screen!");
+  Json sent = last_event("main", "output-status");
+  EXPECT_EQ(sent["mode"].text_or(""), "monitor");
+  EXPECT_EQ(sent["rect"].dump(), "[0,0,1600,900]");
+  EXPECT_EQ(sent["overlays"].as_array()->size(), 8u);
+  EXPECT_EQ(sent["monitors"].dump(), R"([{"device":")" + settings.monitor + R"(","h":900,"primary":true,"w":1600,"x":0,"y":0}])");
+}
+
+TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {
+  add_output_page_commands(app);
+  OutputChannel& screen = add_screen({100, 100, 640, 360});
+  CuePtr cue = make_cue(SourceKind::Image);
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, cue));
+  *screen.take_transition.lock() = {Transition::Wipe, std::chrono::steady_clock::now()};
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/b.png"}, cue));
+  EXPECT_EQ(last_event("program-0", "render")["settings"]["transition"].text_or(""), "Wipe");
+  forget_events();
+  const auto* ready = app.commands.find("program_ready");
+  ASSERT_TRUE(ready);
+  EXPECT_TRUE(ready->body(CommandArgs("program_ready", {}, "main")));
+  EXPECT_EQ(count_events("program-0", "render"), 0u);
+  EXPECT_TRUE(ready->body(CommandArgs("program_ready", {}, "program-0")));
+  EXPECT_EQ(last_event("program-0", "render")["render"]["path"].text_or(""), "/b.png");
+  EXPECT_EQ(last_event("program-0", "render")["settings"]["transition"].text_or(""), "Cut");
+  EXPECT_EQ(count_events("program-0", "released"), 1u);
+}
+
+TEST_F(Channels, ListenersHearOfEachChangeOfCueOnce) {
+  OutputChannel& screen = add_screen({100, 100, 640, 360});
+  std::mutex heard_lock;
+  std::vector<std::pair<std::optional<Uuid>, std::optional<Uuid>>> heard;
+  on_program_change([&](App&, std::optional<Uuid> left, std::optional<Uuid> came) {
+    std::lock_guard held(heard_lock);
+    heard.emplace_back(left, came);
+  });
+  CuePtr cue = make_cue(SourceKind::Video);
+  ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
+  ASSERT_TRUE(set_program_render(screen, RenderVideo{"/a.mp4"}, cue));
+  ASSERT_TRUE(set_program_render(screen, RenderVideo{"/a.mp4", true}, cue));
+  EXPECT_TRUE(eventually([&] { std::lock_guard held(heard_lock); return heard.size() == 1; }));
+  ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
+  EXPECT_TRUE(eventually([&] { std::lock_guard held(heard_lock); return heard.size() == 2; }));
+  EXPECT_EQ(heard[1], (std::pair{std::optional(cue->id), std::optional<Uuid>()}));
+}
+
+TEST_F(Channels, ARecordedPictureMakesNoSound) {
+  ChannelPtr channel = new_virtual_channel_state(app, 640, 360);
+  register_virtual_channel(channel);
+  ASSERT_TRUE(create_output_windows(app, channel->window_number));
+  RenderMulti layers{{{RenderVideo{"/a.mp4"}, {}}, {RenderStream{"http://localhost/"}, {}}}};
+  ASSERT_TRUE(set_program_render(*channel, layers, nullptr));
+  Json items = last_event("program-1000", "render")["render"]["items"];
+  for (const Json& item : *items.as_array()) EXPECT_TRUE(item["render"]["muted"].bool_or(false));
+  ASSERT_TRUE(set_program_render(*channel, RenderStream{"http://localhost/"}, nullptr));
+  EXPECT_FALSE(last_event("program-1000", "render")["render"]["muted"].bool_or(true));
+  emit_output_status(*channel);
+  EXPECT_EQ(count_events("main", "output-status"), 0u);
+}
+
+TEST_F(Channels, WhichCuesCanBeOverlays) {
+  set_live_input_starter([](const Cue&) -> Result<std::string> { return fail("no receiver"); });
+  struct Case {
+    SourceKind kind;
+    std::string source, answer;
+  };
+  for (const Case& each : {Case{SourceKind::Image, "/a.png", "image"}, {SourceKind::Image, "/a.TIF", "TIFF images cannot be overlays - use PNG"},
+                           {SourceKind::Video, "/a.mp4", "video"}, {SourceKind::Canva, "https://example.org", "web"},
+                           {SourceKind::Canva, "https://www.CANVA.com/x", "Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)"},
+                           {SourceKind::Stream, "rtmp://x", "no receiver"}, {SourceKind::Camera, "Cam", "camera"}}) {
+    auto item = build_overlay_item(app, *make_cue(each.kind, each.source));
+    EXPECT_EQ(item ? item->kind : item.error().text, each.answer);
+    if (item && each.kind == SourceKind::Video) {
+      EXPECT_TRUE(item->loop);
+    }
+  }
+  // Layers over a picture: the picture is the lowest, with its own layout.
+  CuePtr logo = make_cue(SourceKind::Image, "/logo.png");
+  app.shared->show.lock()->cues = {logo};
+  Cue cue = *make_cue(SourceKind::Image, "/a.png");
+  cue.layout = InputLayout{.zoom = 3};
+  cue.input_layers = {{logo->id, {.zoom = 0.2f}}};
+  auto item = build_overlay_item(app, cue);
+  ASSERT_TRUE(item);
+  ASSERT_EQ(item->subs.size(), 2u);
+  EXPECT_EQ(item->subs[0].layout->zoom, 3);
+  EXPECT_EQ(item->subs[1].layout->zoom, 0.2f);
+  EXPECT_FALSE(item->layout);
+
+  // An edited layout reaches the picture, wherever it stands.
+  OutputChannel& screen = add_screen({100, 100, 640, 360});
+  set_overlay_slot(screen, 2, false, *item);
+  cue.layout->zoom = 4;
+  refresh_output_for_cue(screen, cue);
+  EXPECT_EQ(get_overlay_slots(screen, false)[2]->subs[0].layout->zoom, 4);
+  EXPECT_FALSE(get_overlay_slots(screen, false)[2]->layout);
+
+  // This output may hide an overlay that the console still sees.
+  OutputSettings settings = get_output_settings(screen);
+  settings.hide_overlays = 4;
+  apply_output_settings(screen, settings);
+  EXPECT_TRUE((*last_event("overlay-0", "overlays").as_array())[2].is_null());
+  EXPECT_FALSE((*last_event("main", "output-status")["overlays"].as_array())[2].is_null());
+  EXPECT_EQ(last_event("overlay-0", "overlay-fx").as_array()->size(), 8u);
+}
+
+TEST(BackgroundTasks, AreSwitchedOffByName) {
+  for (auto [value, zorder] : {std::pair{"all", true}, {"1", true}, {" zorder , mixer ", true}, {"status", false}, {"ALL", false}}) {
+    setenv("ZUNO_NO_BG", value, 1);
+    EXPECT_EQ(is_background_task_disabled("zorder"), zorder) << value;
+  }
+  unsetenv("ZUNO_NO_BG");
+  EXPECT_FALSE(is_background_task_disabled("zorder"));
+}
+
+}  // namespace
+}  // namespace zuno
