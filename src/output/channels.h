@@ -49,6 +49,7 @@ struct ChannelState {
   uint64_t render_number = 0;  // of the event that showed it
   std::chrono::steady_clock::time_point render_moment;  // when it came
   std::chrono::steady_clock::time_point slide_show_from;  // it has had time to draw itself: it may be seen
+  RenderSpec preview_render;
   WebPair web;
   uint64_t web_watch = 0;  // the render whose web page is being watched for its first picture
   std::optional<LeavingWindow> leaving;

@@ -141,8 +141,11 @@ void resend_program_render(OutputChannel& channel) {
 }
 
 void resend_program_state(OutputChannel& channel) {
-  emit_event(window_label("program", channel), "released", channel.released ? "true" : "false");
+  const std::string window = window_label("program", channel);
+  emit_event(window, "released", channel.released ? "true" : "false");
   resend_program_render(channel);
+  const RenderSpec preview = channel.state.lock()->preview_render;
+  emit_event(window, "preview-render", record_to_text(preview));
 }
 
 void program_page_shown(OutputChannel& channel, uint64_t id) {

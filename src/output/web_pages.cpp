@@ -73,10 +73,12 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
   bool came_back = false;
   {
     auto state = channel.state.lock();
+    state->preview_render = render;
     state->web.wanted = page && check_web_address(page->url) ? page->url : "";
     // A window that is still leaving the air keeps its page; the placing thread comes back to it.
     if (!state->leaving) came_back = state->web.update_preview();
   }
+  emit_event(window_label("program", channel), "preview-render", record_to_text(render));
   if (came_back) {
     log_info("zuno::output", "{}", tr("Web / Canva: back in Preview on the same page (not reloaded)",
                                       "Web / Canva: lùi về Preview đúng trang đang chiếu (không tải lại)"));

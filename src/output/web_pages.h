@@ -13,7 +13,8 @@ namespace zuno {
 // Web pages of a channel, on Program and in Preview. The channel's state says which page belongs in which window;
 // the placing thread loads, mutes and shows them.
 
-// Preview shows the page of a `browser` view; any other view empties its web window.
+// Preview shows this view: its web window the page of a `browser` view, nothing for any other. The Program page is
+// told, so that it can load ahead what will be taken.
 void set_preview_web_page(OutputChannel& channel, const RenderSpec& render);
 // Puts the Preview web window over the console's Preview tile, or hides it.
 void place_preview_web_window(OutputChannel& channel);
