@@ -1,0 +1,100 @@
+#include "commands/cue_edit.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/strings.h"
+#include "base/text.h"
+#include "commands/commands.h"
+#include "engine/requests.h"
+#include "output/channels.h"
+#include "output/status.h"
+#include "state/input_check.h"
+
+namespace zuno {
+
+namespace {
+
+// The stored cue with the edit's settings; `reload` tells that its camera is another one now.
+Cue merged(const Cue& stored, const Cue& edit, bool& reload) {
+  Cue cue = stored;
+  cue.display_name = edit.display_name;
+  cue.fallback_video = edit.fallback_video && !is_blank(*edit.fallback_video) ? edit.fallback_video : std::nullopt;
+  cue.auto_play = edit.auto_play;
+  cue.loop_video = edit.loop_video;
+  cue.start_index = std::max(1u, edit.start_index);
+  cue.muted = edit.muted;
+  cue.transition = edit.transition;
+  cue.layout = edit.layout;
+  cue.triggers = edit.triggers;
+  std::erase_if(cue.triggers, [](const Trigger& trigger) { return is_blank(trigger.function); });
+  cue.mark_in = std::isfinite(edit.mark_in) ? std::max(0.0, edit.mark_in) : 0;
+  cue.mark_out = std::isfinite(edit.mark_out) && edit.mark_out > cue.mark_in ? edit.mark_out : 0;
+  cue.audio_fx = edit.audio_fx;
+  cue.opts = edit.opts;
+  cue.speed = std::isfinite(edit.speed) ? std::clamp(edit.speed, 0.1f, 4.0f) : 1.0f;
+
+  if (stored.kind == SourceKind::Camera && edit.camera && !is_blank(edit.source)) {
+    const auto& before = stored.camera;
+    reload = !before || before->device_id != edit.camera->device_id || before->width != edit.camera->width ||
+             before->height != edit.camera->height || before->fps != edit.camera->fps || stored.source != edit.source;
+    cue.source = trimmed(edit.source);
+    cue.camera = edit.camera;
+  }
+  return cue;
+}
+
+}  // namespace
+
+Error cue_not_found() { return Error(std::string(tr("cue not found", "không tìm thấy cue"))); }
+
+void append_cues(App& app, std::vector<CuePtr> cues) {
+  {
+    auto show = app.shared->show.lock();
+    show->cues.insert(show->cues.end(), cues.begin(), cues.end());
+  }
+  app.shared->autosave_and_emit_show();
+  spawn_input_check(app, std::move(cues));
+}
+
+void reload_cue_in_previews(App& app, const CuePtr& cue) {
+  const uint64_t channels = list_channels(app).size();
+  for (uint64_t ch = 0; ch < channels; ++ch) {
+    auto state = app.engine->query(ch);
+    if (state && state->preview && state->preview->cue->id == cue->id) {
+      app.engine->send(request::LoadPreview{cue, {}, ch});
+    }
+  }
+}
+
+Result<> replace_cue(App& app, const Cue& edit) {
+  bool reload = false;
+  {
+    auto show = app.shared->show.lock();
+    auto stored = std::ranges::find(show->cues, edit.id, &Cue::id);
+    if (stored == show->cues.end()) {
+      show.release();
+      return std::unexpected(cue_not_found());
+    }
+    *stored = std::make_shared<const Cue>(merged(**stored, edit, reload));
+  }
+  // Another command may change or remove the cue meanwhile: each step works on what it finds then.
+  if (CuePtr cue = reload ? app.shared->find_cue(edit.id) : nullptr) reload_cue_in_previews(app, cue);
+  CuePtr cue = app.shared->find_cue(edit.id);
+  if (cue) app.engine->send(request::CueUpdated{cue});
+  if (!cue) cue = std::make_shared<const Cue>(edit);
+  for (const auto& channel : list_channels(app)) refresh_output_for_cue(*channel, *cue);
+  app.shared->autosave_and_emit_show();
+  if (CuePtr current = app.shared->find_cue(edit.id)) spawn_input_check(app, {current});
+  return {};
+}
+
+void add_cue_edit_commands(App& app) {
+  app.commands.add("update_cue", Route::Worker, [&app](const CommandArgs& args) -> Result<CommandAnswer> {
+    Cue edit = TRY(args.get<Cue>("cue"));
+    TRY(replace_cue(app, edit));
+    return Json();
+  });
+}
+
+}  // namespace zuno

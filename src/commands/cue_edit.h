@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "state/app.h"
+
+namespace zuno {
+
+// Edits of the show's inputs that the console, the remote controls and scripts share. Any thread but the UI
+// thread: some of these ask the engine and wait for its answer.
+
+Error cue_not_found();
+
+// Adds the cues at the end of the show, saves and announces it, and starts the input check.
+void append_cues(App& app, std::vector<CuePtr> cues);
+
+// Takes over from `edit` what an editor may change (never the kind, the files, the volume or the layers),
+// repairs values out of range, and brings engine, screens, autosave and input check up to date.
+Result<> replace_cue(App& app, const Cue& edit);
+
+// Loads the cue again in every channel whose Preview holds it. Program stays as it is.
+void reload_cue_in_previews(App& app, const CuePtr& cue);
+
+// Makes or changes a multi view of the layers that can be shown in one; answers its identifier. With `proxy`,
+// videos drawn at half size or smaller get 1080p playback copies.
+Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> id, std::string_view name,
+                                 const std::vector<LayerCfg>& layers, bool proxy);
+
+}  // namespace zuno

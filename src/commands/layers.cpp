@@ -1,0 +1,242 @@
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "commands/commands.h"
+#include "commands/cue_edit.h"
+#include "containers/probe_mp4.h"
+#include "engine/requests.h"
+#include "media/file_lists.h"
+#include "media/image_file.h"
+#include "media/video_copies.h"
+#include "model/layers.h"
+#include "state/input_check.h"
+
+// Inputs made of other inputs or of several files: multi views, layers over an input, virtual copies, lists.
+
+namespace zuno {
+
+namespace {
+
+Error no_such_input() { return Error("no such input"); }
+
+// The layers that may be shown in or over the cue `owner`, in their order, ten at the most.
+std::vector<LayerCfg> usable_layers(const ShowFile& show, const Uuid& owner, const std::vector<LayerCfg>& layers) {
+  std::vector<LayerCfg> kept;
+  for (const LayerCfg& layer : layers) {
+    if (kept.size() == max_layers) break;
+    const bool usable = std::ranges::any_of(
+        show.cues, [&](const CuePtr& cue) { return cue->id == layer.cue && is_eligible_layer_cue(*cue, owner); });
+    if (usable) kept.push_back(layer);
+  }
+  return kept;
+}
+
+// Changes the show's cue with that id, or adds `fresh` under it. Answers what stands in the show then.
+template <class Change>
+CuePtr change_or_add(ShowFile& show, const Uuid& id, Cue fresh, Change change, bool& added) {
+  auto stored = std::ranges::find(show.cues, id, &Cue::id);
+  added = stored == show.cues.end();
+  fresh.id = id;
+  auto cue = std::make_shared<Cue>(added ? std::move(fresh) : **stored);
+  change(*cue);
+  if (added) {
+    show.cues.push_back(cue);
+  } else {
+    *stored = cue;
+  }
+  return cue;
+}
+
+Result<CommandAnswer> save_multi_view(App& app, const CommandArgs& args) {
+  const auto given = TRY(args.get<std::optional<Uuid>>("id"));
+  const auto name = TRY(args.get<std::string>("name"));
+  const auto layers = TRY(args.get<std::vector<LayerCfg>>("layers"));
+  const auto proxy = TRY(args.get<std::optional<bool>>("proxy")).value_or(true);
+  return Json(TRY(save_multi_view_cue(app, given, name, layers, proxy)).text());
+}
+
+Result<CommandAnswer> save_input_layers(App& app, const CommandArgs& args) {
+  const auto id = TRY(args.get<Uuid>("id"));
+  const auto layers = TRY(args.get<std::vector<LayerCfg>>("layers"));
+  CuePtr edited;
+  bool set_changed = false;
+  {
+    auto show = app.shared->show.lock();
+    auto stored = std::ranges::find(show->cues, id, &Cue::id);
+    if (stored != show->cues.end()) {
+      auto cue = std::make_shared<Cue>(**stored);
+      auto kept = usable_layers(*show, id, layers);
+      set_changed = !std::ranges::equal(kept, cue->input_layers, {}, &LayerCfg::cue, &LayerCfg::cue);
+      cue->input_layers = std::move(kept);
+      *stored = edited = std::move(cue);
+    }
+  }
+  if (!edited) return std::unexpected(no_such_input());
+  app.shared->autosave_and_emit_show();
+  app.engine->send(request::CueUpdated{edited});
+  if (set_changed) reload_cue_in_previews(app, edited);
+  return Json();
+}
+
+Result<CommandAnswer> make_virtual_input(App& app, const CommandArgs& args) {
+  const auto id = TRY(args.get<Uuid>("id"));
+  const Uuid new_id = TRY(new_uuid());
+  std::shared_ptr<Cue> copy;
+  bool refused = false;
+  {
+    auto show = app.shared->show.lock();
+    auto original = std::ranges::find(show->cues, id, &Cue::id);
+    if (original != show->cues.end()) {
+      refused = (*original)->kind == SourceKind::PowerPoint || (*original)->kind == SourceKind::Canva;
+      copy = std::make_shared<Cue>(**original);
+      copy->id = new_id;
+      copy->display_name += " - Virtual";
+      if (!copy->opts.virtual_of) copy->opts.virtual_of = id;
+      copy->triggers.clear();
+      if (!refused) show->cues.insert(original + 1, copy);
+    }
+  }
+  if (!copy) return std::unexpected(no_such_input());
+  if (refused) {
+    return fail(std::string(tr("PowerPoint and web inputs cannot have virtual inputs",
+                               "Input PowerPoint và web không tạo Virtual Input được")));
+  }
+  log_message(LogLevel::Info, "zuno::multi",
+              trf("Virtual input \"{}\"", "Virtual Input \"{}\"", copy->display_name));
+  app.shared->autosave_and_emit_show();
+  return Json(new_id.text());
+}
+
+Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
+  const auto given = TRY(args.get<std::optional<Uuid>>("id"));
+  const auto name = TRY(args.get<std::string>("name"));
+  const bool media_list = TRY(args.get<std::string>("kind")) != "photos";
+  ListCfg list;
+  list.files = TRY(args.get<std::vector<std::string>>("files"));
+  list.interval_s = std::min(TRY(args.get<uint32_t>("intervalS")), 3600u);
+  list.shuffle = TRY(args.get<bool>("shuffle"));
+  const auto looped = TRY(args.get<bool>("looped"));
+
+  std::erase_if(list.files, [&](const std::string& file) { return !is_list_media(media_list, file); });
+  if (list.files.empty()) {
+    return fail(std::string(tr("Add at least one file to the list", "Hãy thêm ít nhất một tệp vào danh sách")));
+  }
+  const Uuid id = given ? *given : TRY(new_uuid());
+  const std::string shown_name(is_blank(name) ? (media_list ? "List" : "Photos") : trimmed(name));
+  Cue fresh;
+  fresh.kind = media_list ? SourceKind::Video : SourceKind::Image;
+  bool added = false;
+  CuePtr cue;
+  {
+    auto show = app.shared->show.lock();
+    cue = change_or_add(
+        *show, id, std::move(fresh),
+        [&](Cue& changed) {
+          changed.source = list.files.front();
+          changed.display_name = shown_name;
+          changed.loop_video = looped;
+          changed.list = list;
+        },
+        added);
+  }
+  if (added) {
+    log_message(LogLevel::Info, "zuno::lists",
+                trf("Added list \"{}\" ({} files)", "Đã thêm danh sách \"{}\" ({} tệp)", shown_name, list.files.size()));
+  }
+  app.shared->autosave_and_emit_show();
+  reload_cue_in_previews(app, cue);
+  spawn_input_check(app, {cue});
+  return Json(id.text());
+}
+
+// What is known about a cue's source, for one line of the console. Nothing known is an empty object.
+Json source_info(const Cue& cue) {
+  switch (cue.kind) {
+    case SourceKind::Image:
+      if (auto size = read_image_size(cue.source)) return Json::Object{{"width", size->w}, {"height", size->h}};
+      break;
+    case SourceKind::Video:
+      if (auto info = probe_mp4(cue.source)) {
+        return Json::Object{{"width", info->width},
+                            {"height", info->height},
+                            {"codec", info->codec ? Json(*info->codec) : Json()},
+                            {"duration", info->duration_secs}};
+      }
+      break;
+    case SourceKind::Camera:
+      if (cue.camera) {
+        return Json::Object{{"width", cue.camera->width}, {"height", cue.camera->height}, {"fps", cue.camera->fps}};
+      }
+      break;
+    default:
+      break;
+  }
+  return Json::Object{};
+}
+
+}  // namespace
+
+Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::string_view name,
+                                 const std::vector<LayerCfg>& layers, bool proxy) {
+  const Uuid id = given ? *given : TRY(new_uuid());
+  const std::string shown_name(is_blank(name) ? "Multi View" : trimmed(name));
+  std::vector<LayerCfg> kept;
+  std::vector<std::string> small_videos;
+  bool added = false;
+  CuePtr cue;
+  {
+    auto show = app.shared->show.lock();
+    kept = usable_layers(*show, id, layers);
+    for (const LayerCfg& layer : kept) {
+      auto source = std::ranges::find(show->cues, layer.cue, &Cue::id);
+      if ((*source)->kind == SourceKind::Video && layer.layout.zoom > 0 && layer.layout.zoom <= 0.5f) {
+        small_videos.push_back((*source)->source);
+      }
+    }
+    if (!kept.empty()) {
+      cue = change_or_add(
+          *show, id, Cue{},
+          [&](Cue& changed) {
+            changed.display_name = shown_name;
+            changed.layers = kept;
+            changed.opts.no_proxy = !proxy;
+          },
+          added);
+    }
+  }
+  if (!cue) {
+    return fail(std::string(tr("Add at least one layer (image, PDF, video, camera or network input)",
+                               "Hãy thêm ít nhất một lớp (ảnh, PDF, video, camera hoặc input mạng)")));
+  }
+  if (proxy) {
+    for (const std::string& video : small_videos) queue_video_conversion(video);
+  }
+  if (added) {
+    log_message(LogLevel::Info, "zuno::multi",
+                trf("Added multi-layer input \"{}\"", "Đã thêm input nhiều lớp \"{}\"", shown_name));
+  }
+  app.shared->autosave_and_emit_show();
+  app.engine->send(request::CueUpdated{cue});
+  reload_cue_in_previews(app, cue);
+  spawn_input_check(app, {cue});
+  return id;
+}
+
+void add_layer_commands(App& app) {
+  auto add = [&app](std::string name, Route route, auto body) {
+    app.commands.add(std::move(name), route, [&app, body](const CommandArgs& args) { return body(app, args); });
+  };
+  add("multi_save", Route::Worker, save_multi_view);
+  add("cue_layers_save", Route::Worker, save_input_layers);
+  add("cue_virtual", Route::Worker, make_virtual_input);
+  add("list_save", Route::Worker, save_list);
+  add("cue_source_info", Route::Blocking, [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    CuePtr cue = app.shared->find_cue(TRY(args.get<Uuid>("id")));
+    if (!cue) return std::unexpected(no_such_input());
+    return source_info(*cue);
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,276 @@
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "commands/commands.h"
+#include "commands/cue_edit.h"
+#include "engine/requests.h"
+#include "media/pdf_planning.h"
+#include "output/arrange.h"
+#include "output/channel_management.h"
+#include "output/geometry.h"
+#include "output/output_capture.h"
+#include "output/status.h"
+#include "output/web_pages.h"
+#include "platform/monitors.h"
+#include "platform/web_window.h"
+
+// The screens: what each shows, where it lies, and the console's small live picture of it.
+
+namespace zuno {
+
+namespace {
+
+Result<CommandAnswer> set_screen_source(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto source = TRY(args.get<ScreenSource>("source"));
+  const auto id = TRY(args.get<std::optional<Uuid>>("cueId"));
+  const auto index = TRY(args.get<std::optional<uint32_t>>("index"));
+  CuePtr cue;
+  if (source == ScreenSource::Input) {
+    if (!id) return fail(std::string(tr("choose an input", "chọn một input")));
+    cue = app.shared->find_cue(*id);
+    if (!cue) return std::unexpected(cue_not_found());
+  }
+  app.engine->send(request::SetScreenSource{cue, ch, index.value_or(cue ? cue->start_index : 1), source});
+  return Json();
+}
+
+Result<CommandAnswer> program_frame(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto width = TRY(args.get<std::optional<uint32_t>>("w"));
+  const auto height = TRY(args.get<std::optional<uint32_t>>("h"));
+  const auto channels = list_channels(app);
+  if (std::getenv("ZUNO_NO_PANE_CAPTURE") || ch >= channels.size()) return Bytes();
+  auto picture = capture_output_jpeg(*channels[ch], static_cast<int32_t>(std::clamp(width.value_or(480), 64u, 1280u)),
+                                     static_cast<int32_t>(std::clamp(height.value_or(270), 36u, 720u)));
+  return picture ? std::move(*picture) : Bytes();
+}
+
+Result<Rect> rect_argument(const CommandArgs& args) {
+  Rect rect;
+  rect.x = TRY(args.get<int32_t>("x"));
+  rect.y = TRY(args.get<int32_t>("y"));
+  rect.w = TRY(args.get<int32_t>("w"));
+  rect.h = TRY(args.get<int32_t>("h"));
+  return rect;
+}
+
+// Stores a tile's place in the channel; false when it lies there already.
+bool store_tile(OutputChannel& channel, std::optional<Rect> ChannelState::*tile, Rect rect) {
+  auto state = channel.state.lock();
+  return std::exchange((*state).*tile, rect) != rect;
+}
+
+// Without a monitor and a window of its own, the output stands inside the console's Program tile.
+bool lies_in_console_tile(OutputChannel& channel) {
+  const OutputSettings settings = get_output_settings(channel);
+  return settings.monitor.empty() && (settings.window_w < 1 || settings.window_h < 1);
+}
+
+Result<CommandAnswer> set_preview_anchor(App& app, const CommandArgs& args) {
+  const Rect tile = TRY(rect_argument(args));
+  for (const auto& channel : list_channels(app)) {
+    if (store_tile(*channel, &ChannelState::preview_tile, tile)) place_preview_web_window(*channel);
+  }
+  return Json();
+}
+
+// The console sends its tile's place at every move; calls may overtake each other on the worker pool, so an
+// older one that arrives late changes nothing.
+std::atomic<uint64_t> latest_anchor{0};
+
+bool is_latest_anchor(uint64_t sequence) {
+  uint64_t latest = latest_anchor.load();
+  while (latest < sequence && !latest_anchor.compare_exchange_weak(latest, sequence)) {
+  }
+  return sequence >= latest;
+}
+
+Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
+  const Rect tile = TRY(rect_argument(args));
+  const auto sequence = TRY(args.get<std::optional<uint64_t>>("seq"));
+  if (sequence && !is_latest_anchor(*sequence)) return Json();
+
+  const auto channels = list_channels(app);
+  std::vector<Size> before;
+  for (const auto& channel : channels) before.push_back(compute_output_size(*channel));
+  for (const auto& channel : channels) {
+    if (store_tile(*channel, &ChannelState::program_tile, tile) && lies_in_console_tile(*channel)) {
+      arrange_output_windows(*channel);
+      emit_output_status(*channel);
+    }
+  }
+  // Out of sight (a dialog is open) is no new size to draw pages for.
+  if (tile.x < -29999) return Json();
+  std::vector<uint64_t> resized;
+  for (uint64_t ch = 0; ch < channels.size(); ++ch) {
+    if (compute_output_size(*channels[ch]) != before[ch]) resized.push_back(ch);
+  }
+  if (!resized.empty()) replan_pdf_prerender(app);
+  for (uint64_t ch : resized) app.engine->send(request::RefreshProgram{ch});
+  return Json();
+}
+
+Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto id = TRY(args.get<Uuid>("cue"));
+  std::string url(trimmed(TRY(args.get<std::string>("url"))));
+  std::error_code ignored;
+  const bool is_file = std::filesystem::is_regular_file(std::filesystem::path(url), ignored);
+  if (!url.contains("://") && !is_file) url.insert(0, "https://");
+  CuePtr edited;
+  {
+    auto show = app.shared->show.lock();
+    auto stored = std::ranges::find_if(
+        show->cues, [&](const CuePtr& cue) { return cue->id == id && cue->kind == SourceKind::Canva; });
+    if (stored != show->cues.end()) {
+      auto cue = std::make_shared<Cue>(**stored);
+      cue->source = url;
+      *stored = edited = std::move(cue);
+    }
+  }
+  if (!edited) return std::unexpected(cue_not_found());
+  app.shared->autosave_and_emit_show();
+  app.engine->send(request::LoadPreview{edited, {}, ch});
+  return Json();
+}
+
+// What the console gets of the screens after every change of them.
+JsonText statuses(App& app) { return JsonText{output_statuses_text(app)}; }
+
+Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto settings = TRY(args.get<OutputSettings>("settings"));
+  const auto channels = list_channels(app);
+  if (ch >= channels.size()) return fail(std::string(tr("no such screen", "không có màn chiếu này")));
+  const auto& channel = channels[ch];
+  const Size before = compute_output_size(*channel);
+  {
+    auto show = app.shared->show.lock();
+    if (ch < show->outputs.size()) show->outputs[ch] = settings;
+  }
+  apply_output_settings(*channel, settings);
+  app.shared->autosave_and_emit_show();
+  if (compute_output_size(*channel) != before) {
+    replan_pdf_prerender(app);
+    app.engine->send(request::RefreshProgram{ch});
+  }
+  return statuses(app);
+}
+
+Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
+  std::vector<OutputSettings> outputs;
+  {
+    auto show = app.shared->show.lock();
+    OutputSettings added;
+    added.name = trf("Screen {}", "Màn {}", show->outputs.size() + 1);
+    show->outputs.push_back(std::move(added));
+    outputs = show->outputs;
+  }
+  TRY(add_output_channel(app, outputs));
+  app.shared->autosave_and_emit_show();
+  return statuses(app);
+}
+
+Result<CommandAnswer> release_outputs(App& app, const CommandArgs& args) {
+  const auto on = TRY(args.get<bool>("on"));
+  for (const auto& channel : list_channels(app)) set_output_released(*channel, on);
+  log_message(LogLevel::Info, "zuno",
+              on ? tr("Fullscreen OFF: output windows removed from the screens",
+                      "Tắt Fullscreen: gỡ cửa sổ đầu ra khỏi màn hình")
+                 : tr("Fullscreen ON: output back on the screens", "Bật Fullscreen: đầu ra hiện lại trên màn chiếu"));
+  emit_outputs(app);
+  return Json(on);
+}
+
+// What a screen-capture input can capture: the other screens, the monitors, the windows of other programs.
+Json list_screen_sources(App& app) {
+  Json::Array sources;
+  auto add = [&](std::string url, std::string name) {
+    sources.push_back(Json::Object{{"url", std::move(url)}, {"name", std::move(name)}});
+  };
+  size_t number = 0;
+  for (const auto& channel : list_channels(app)) {
+    std::string name = get_output_settings(*channel).name;
+    ++number;
+    if (is_blank(name)) name = fmt::format("Screen {}", number);
+    add(fmt::format("desk://output/{}", number), fmt::format("Mix · {} (Program)", name));
+  }
+  number = 0;
+  for (const MonitorInfo& monitor : list_monitors()) {
+    ++number;
+    add(fmt::format("desk://monitor/{}", number), fmt::format("Screen {} · {}×{}{}", number, monitor.rect.w,
+                                                              monitor.rect.h, monitor.primary ? " · primary" : ""));
+  }
+  std::set<std::string> seen;
+  for (const CapturableWindow& window : list_capturable_windows()) {
+    if (seen.insert(window.title).second) add("desk://window/" + window.title, window.title);
+  }
+  return sources;
+}
+
+// An ordinary window in which the operator signs in; its sign-in serves the pages on the outputs.
+Result<CommandAnswer> open_canva_preview(const CommandArgs& args) {
+  const auto url = TRY(args.get<std::string>("url"));
+  if (!is_absolute_url(url)) return fail("relative URL without a base");
+  if (has_web_window("canva-preview")) {
+    navigate("canva-preview", url);
+    bring_to_front(native_window("canva-preview"));
+    return Json();
+  }
+  TRY(create_web_window({.label = "canva-preview",
+                         .page = url,
+                         .title = std::string(tr("Canva - preview / sign in (not an output)",
+                                                 "Canva - xem trước / đăng nhập (không phải đầu ra)")),
+                         .rect = Rect{120, 80, 1100, 700}}));
+  return Json();
+}
+
+}  // namespace
+
+void add_screen_commands(App& app) {
+  auto add = [&app](std::string name, auto body) {
+    app.commands.add(std::move(name), Route::Worker, [&app, body](const CommandArgs& args) { return body(app, args); });
+  };
+  add("set_screen_source", set_screen_source);
+  add("program_frame", program_frame);
+  add("set_preview_anchor", set_preview_anchor);
+  add("set_program_anchor", set_program_anchor);
+  add("set_web_url", set_web_url);
+  add("set_output", set_output);
+  add("add_output", add_output);
+  add("set_outputs_released", release_outputs);
+  add("screen_sources", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return list_screen_sources(app); });
+  add("open_canva_preview",
+      [](App&, const CommandArgs& args) -> Result<CommandAnswer> { return open_canva_preview(args); });
+  add("remove_output", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    TRY(remove_output_channel(app, TRY(args.get<uint64_t>("ch"))));
+    return statuses(app);
+  });
+  add("set_active_channel", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    const uint64_t count = list_channels(app).size();
+    refresh_all_outputs(app, std::min(ch, std::max<uint64_t>(count, 1) - 1));
+    return Json();
+  });
+  add("set_swap", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto on = TRY(args.get<bool>("on"));
+    app.shared->settings.lock()->swap_on_take = on;
+    app.shared->save_settings();
+    return Json();
+  });
+  add("web_nav", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    auto channel = get_channel(app, TRY(args.get<uint64_t>("ch")));
+    const auto preview = TRY(args.get<bool>("preview"));
+    TRY(navigate_web_page(*channel, preview, TRY(args.get<std::string>("action"))));
+    return Json();
+  });
+}
+
+}  // namespace zuno

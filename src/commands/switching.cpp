@@ -1,0 +1,145 @@
+#include <algorithm>
+#include <chrono>
+
+#include "commands/commands.h"
+#include "commands/cue_edit.h"
+#include "engine/requests.h"
+#include "output/channels.h"
+#include "output/curtain.h"
+#include "state/events.h"
+
+// Loading Preview, taking it to Program, stepping, the curtain keys and the transport of videos. The engine does
+// the work; the console learns the outcome from the event `engine`.
+
+namespace zuno {
+
+namespace {
+
+// Each of these keys puts its curtain down, and up again when it hangs already.
+CurtainMode curtain_after(Action key, CurtainMode now) {
+  CurtainMode wanted = key == Action::Black  ? CurtainMode::Black
+                       : key == Action::Hold ? CurtainMode::Hold
+                       : key == Action::Still ? CurtainMode::Still
+                                              : CurtainMode::None;
+  return wanted == now ? CurtainMode::None : wanted;
+}
+
+Result<CommandAnswer> run_command(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto action = TRY(args.get<Action>("cmd"));
+  auto transition = TRY(args.get<std::optional<Transition>>("transition"));
+
+  if (action == Action::Black || action == Action::Hold || action == Action::Still || action == Action::Restore) {
+    auto channel = get_channel(app, ch);
+    TRY(set_curtain(*channel, curtain_after(action, get_curtain_mode(*channel))));
+    return Json();
+  }
+  if (action == Action::Take) {
+    if (!transition) {
+      if (auto state = app.engine->query(ch); state && state->preview) transition = state->preview->cue->transition;
+    }
+    if (transition) {
+      *get_channel(app, ch)->take_transition.lock() = {*transition, std::chrono::steady_clock::now()};
+    }
+  }
+  app.engine->send(request::ProgramCommand{ch, action});
+  return Json();
+}
+
+// Relays the T-bar to the Program page, which draws Preview over Program with the bar's position as opacity.
+Result<CommandAnswer> move_tbar(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto phase = TRY(args.get<std::string>("phase"));
+  const auto pos = TRY(args.get<double>("pos"));
+  Json payload = Json::Object{{"phase", phase}};
+  if (phase == "begin") {
+    auto state = app.engine->query(ch);
+    payload["render"] = state && state->preview ? render_spec_to_value(state->preview->render) : Json();
+  } else {
+    payload["pos"] = pos;
+  }
+  emit_event(format_program_label(get_channel(app, ch)->window_number), "tbar", payload.dump());
+  return Json();
+}
+
+// Loop, mute and volume chosen on the air stay with the cue; position and speed do not. True when the cue changed.
+bool keep_in_cue(Cue& cue, const VideoOp& op) {
+  if (auto* loop = std::get_if<VideoLoop>(&op)) {
+    cue.loop_video = loop->on;
+  } else if (auto* mute = std::get_if<VideoMute>(&op)) {
+    cue.muted = mute->on;
+  } else if (auto* volume = std::get_if<VideoVolume>(&op)) {
+    cue.volume = static_cast<uint8_t>(std::clamp(volume->v, 0.0f, 100.0f));
+  } else {
+    return false;
+  }
+  return true;
+}
+
+Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto program = TRY(args.get<bool>("program"));
+  const auto op = TRY(args.get<VideoOp>("op"));
+  const auto id = TRY(args.get<std::optional<Uuid>>("cue"));
+  app.engine->send(request::VideoControl{op, ch, program});
+  if (!id) return Json();
+  bool changed = false;
+  {
+    auto show = app.shared->show.lock();
+    auto stored = std::ranges::find(show->cues, *id, &Cue::id);
+    if (stored != show->cues.end()) {
+      auto cue = std::make_shared<Cue>(**stored);
+      changed = keep_in_cue(*cue, op);
+      if (changed) *stored = std::move(cue);
+    }
+  }
+  if (changed) app.shared->autosave_and_emit_show();
+  return Json();
+}
+
+}  // namespace
+
+void add_switching_commands(App& app) {
+  auto add = [&app](std::string name, auto body) {
+    app.commands.add(std::move(name), Route::Worker, [&app, body](const CommandArgs& args) { return body(app, args); });
+  };
+  add("command", run_command);
+  add("tbar", move_tbar);
+  add("video_ctl", control_video);
+
+  add("select_preview", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    const auto id = TRY(args.get<Uuid>("id"));
+    const auto index = TRY(args.get<std::optional<uint32_t>>("index"));
+    CuePtr cue = app.shared->find_cue(id);
+    if (!cue) return std::unexpected(cue_not_found());
+    app.engine->send(request::LoadPreview{cue, index, ch});
+    return Json();
+  });
+  add("preview_goto", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    app.engine->send(request::PreviewGoto{ch, TRY(args.get<uint32_t>("index"))});
+    return Json();
+  });
+  add("preview_step", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    app.engine->send(request::PreviewStep{ch, TRY(args.get<bool>("forward"))});
+    return Json();
+  });
+  add("program_goto", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    app.engine->send(request::ProgramGoto{ch, TRY(args.get<uint32_t>("index"))});
+    return Json();
+  });
+  add("end_program", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    app.engine->send(request::EndProgram{TRY(args.get<uint64_t>("ch"))});
+    return Json();
+  });
+  add("aux_step", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    app.engine->send(request::AuxStep{ch, TRY(args.get<bool>("forward"))});
+    return Json();
+  });
+}
+
+}  // namespace zuno

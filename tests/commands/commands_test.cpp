@@ -1,0 +1,284 @@
+#include "commands/commands.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "commands/generated_picture.h"
+#include "engine/requests.h"
+#include "model/settings_file.h"
+#include "model/show_file.h"
+#include "output/channels.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace fs = std::filesystem;
+
+// The commands on two screens without windows, with an engine that only writes down what it is asked.
+class Commands : public testing::Test {
+ protected:
+  void SetUp() override {
+    folder_ = fs::temp_directory_path() / ("zuno-commands-" + new_uuid()->text());
+    fs::create_directories(folder_ / "data");
+    setenv("ZUNO_DATA_DIR", (folder_ / "data").c_str(), 1);
+    // The program keeps its App for life; threads that a command started may still use it.
+    app_ = new App;
+    *app_->shared->show.lock() = new_empty_show();
+    app_->shared->show.lock()->outputs.resize(2);
+    *app_->shared->settings.lock() = default_app_settings();
+    auto requests = make_channel<EngineRequest>();
+    requests_ = std::move(requests.receiver);
+    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender));
+    app_->outputs = std::make_shared<OutputChannels>();
+    for (uint64_t ch = 0; ch < 2; ++ch) {
+      app_->outputs->append(std::make_shared<OutputChannel>(*app_, 10 + ch, ch, false));
+    }
+    engine_ = std::thread([this] { answer_queries(); });
+    add_operator_commands(*app_);
+  }
+  void TearDown() override {
+    app_->engine = nullptr;
+    engine_.join();
+    set_event_sink({});
+    fs::remove_all(folder_);
+  }
+
+  // Answers what the engine would, with Preview as the test set it; keeps every other request.
+  void answer_queries() {
+    while (auto got = requests_.receive()) {
+      if (auto* query = std::get_if<request::Query>(&*got)) {
+        ChannelSnapshot snapshot;
+        snapshot.ch = query->ch;
+        if (CuePtr cue = preview_.copy()) snapshot.preview = BusState{cue, {}, {}};
+        query->reply.send(snapshot);
+      } else {
+        sent_.lock()->push_back(std::move(*got));
+      }
+    }
+  }
+
+  template <class Request>
+  std::vector<Request> sent() {
+    app_->engine->query(0);  // everything sent before has arrived then
+    std::vector<Request> found;
+    for (const EngineRequest& request : *sent_.lock()) {
+      if (auto* wanted = std::get_if<Request>(&request)) found.push_back(*wanted);
+    }
+    return found;
+  }
+
+  Result<CommandAnswer> run(std::string_view name, std::string_view arguments) {
+    return app_->commands.run(name, *parse_json(arguments));
+  }
+  std::string error(std::string_view name, std::string_view arguments) {
+    auto answer = run(name, arguments);
+    return answer ? "no error" : answer.error().text;
+  }
+  CuePtr add_cue(Cue cue) {
+    cue.id = *new_uuid();
+    auto held = std::make_shared<const Cue>(std::move(cue));
+    app_->shared->show.lock()->cues.push_back(held);
+    return held;
+  }
+  std::vector<std::string> names() {
+    std::vector<std::string> found;
+    for (const CuePtr& cue : app_->shared->cues()) found.push_back(cue->display_name);
+    return found;
+  }
+  fs::path touch(const std::string& name) {
+    const fs::path path = folder_ / name;
+    fs::create_directories(path.parent_path());
+    std::ofstream(path) << "x";
+    return path;
+  }
+
+  App* app_ = nullptr;
+  fs::path folder_;
+  Receiver<EngineRequest> requests_;
+  Guarded<std::vector<EngineRequest>> sent_;
+  Guarded<CuePtr> preview_;
+  std::thread engine_;
+};
+
+TEST_F(Commands, AFolderIsAddedFileByFileOneLevelDeep) {
+  touch("media/b.jpg");
+  touch("media/a.pdf");
+  touch("media/notes.txt");
+  touch("media/deeper/c.jpg");
+  auto added = run("add_sources", R"({"paths":[")" + (folder_ / "media").string() + R"("]})");
+  EXPECT_EQ(std::get<Json>(*added), Json(2));
+  EXPECT_EQ(names(), (std::vector<std::string>{"a", "b"}));
+}
+
+TEST_F(Commands, WhatIsSavedOpensAgainAndADamagedFileOpensFromItsBackup) {
+  add_cue({.kind = SourceKind::Image, .source = "/x/one.png", .display_name = "One"});
+  const std::string path = (folder_ / "gala").string();
+  const std::string call = R"({"path":")" + path + R"("})";
+  EXPECT_EQ(error("save_show", R"({"path":null})"), "no file path yet");
+  EXPECT_EQ(std::get<Json>(*run("save_show", call)), Json(path + ".zushow"));
+  add_cue({.kind = SourceKind::Image, .source = "/x/two.png", .display_name = "Two"});
+  run("save_show", R"({"path":null})");
+  run("new_show", "{}");
+  EXPECT_TRUE(names().empty());
+  EXPECT_EQ(app_->shared->show.lock()->outputs.size(), 2u);
+
+  std::ofstream(path + ".zushow") << "{ torn";
+  EXPECT_EQ(std::get<Json>(*run("open_show", R"({"path":")" + path + R"(.zushow"})")), Json("opened"));
+  EXPECT_EQ(names(), std::vector<std::string>{"One"});
+  EXPECT_EQ(app_->shared->show.lock()->name, "gala");
+  // The next save must not put the damaged file over the good copy.
+  run("save_show", R"({"path":null})");
+  EXPECT_TRUE(load_show_file(path + ".zushow"));
+  EXPECT_TRUE(load_show_file(path + ".zushow.bak"));
+}
+
+TEST_F(Commands, AnEditTakesOverWhatAnEditorMayChangeAndRepairsTheRest) {
+  CuePtr cue = add_cue({.kind = SourceKind::Video, .source = "/x/film.mp4", .display_name = "Film", .volume = 40});
+  Cue edit = *cue;
+  edit.display_name = "Opening";
+  edit.source = "/etc/passwd";
+  edit.volume = 99;
+  edit.start_index = 0;
+  edit.speed = 10;
+  edit.mark_in = 4;
+  edit.mark_out = 3;
+  edit.triggers = {{.function = "Cut"}, {.function = " "}, {.function = "Fade"}};
+  run("update_cue", R"({"cue":)" + record_to_text(edit) + "}");
+  CuePtr stored = app_->shared->find_cue(cue->id);
+  EXPECT_EQ(stored->display_name, "Opening");
+  EXPECT_EQ(stored->source, "/x/film.mp4");
+  EXPECT_EQ(stored->volume, 40);
+  EXPECT_EQ(stored->start_index, 1u);
+  EXPECT_EQ(stored->speed, 4.0f);
+  EXPECT_EQ(stored->mark_out, 0);
+  EXPECT_EQ(stored->triggers.size(), 2u);
+  EXPECT_EQ(sent<request::CueUpdated>().size(), 1u);
+}
+
+TEST_F(Commands, AnotherCameraIsLoadedAgainIntoThePreviewsThatShowIt) {
+  CuePtr cue = add_cue({.kind = SourceKind::Camera, .source = "Cam", .camera = CameraCfg{.device_id = "a"}});
+  *preview_.lock() = cue;
+  Cue edit = *cue;
+  edit.camera->audio = "Mic";
+  run("update_cue", R"({"cue":)" + record_to_text(edit) + "}");
+  EXPECT_TRUE(sent<request::LoadPreview>().empty());
+  edit.camera->fps = 50;
+  run("update_cue", R"({"cue":)" + record_to_text(edit) + "}");
+  auto loads = sent<request::LoadPreview>();
+  ASSERT_EQ(loads.size(), 2u);  // one for each screen
+  EXPECT_EQ(loads[0].cue->camera->fps, 50u);
+}
+
+TEST_F(Commands, ATakeUsesTheCuesOwnTransitionWhenNoneIsNamed) {
+  *preview_.lock() = add_cue({.display_name = "Logo", .transition = Transition::Wipe});
+  run("command", R"({"ch":1,"cmd":"Take"})");
+  EXPECT_EQ(get_channel(*app_, 1)->take_transition.lock()->value().first, Transition::Wipe);
+  run("command", R"({"ch":0,"cmd":"NextStep","transition":"Fade"})");
+  EXPECT_FALSE(get_channel(*app_, 0)->take_transition.lock()->has_value());
+  EXPECT_EQ(sent<request::ProgramCommand>().size(), 2u);
+}
+
+TEST_F(Commands, TheTBarGoesToTheProgramPageOfItsScreen) {
+  std::vector<std::string> events;
+  set_event_sink([&](std::string window, std::string event, std::string json) {
+    if (event == "tbar") events.push_back(window + " " + json);
+  });
+  run("tbar", R"({"ch":1,"phase":"begin","pos":0})");
+  run("tbar", R"({"ch":1,"phase":"pos","pos":1.7})");
+  EXPECT_EQ(events, (std::vector<std::string>{R"(program-11 {"phase":"begin","render":null})",
+                                              R"(program-11 {"phase":"pos","pos":1.7})"}));
+}
+
+TEST_F(Commands, LoopMuteAndVolumeStayWithTheCue) {
+  CuePtr cue = add_cue({.kind = SourceKind::Video});
+  const std::string id = cue->id.text();
+  run("video_ctl", R"({"ch":0,"program":true,"op":{"op":"volume","v":150},"cue":")" + id + "\"}");
+  run("video_ctl", R"({"ch":0,"program":true,"op":{"op":"loop","on":true},"cue":")" + id + "\"}");
+  run("video_ctl", R"({"ch":0,"program":true,"op":{"op":"seek","t":9},"cue":null})");
+  CuePtr stored = app_->shared->find_cue(cue->id);
+  EXPECT_EQ(stored->volume, 100);
+  EXPECT_TRUE(stored->loop_video);
+  EXPECT_EQ(sent<request::VideoControl>().size(), 3u);
+}
+
+TEST_F(Commands, InputsMoveAndGoAndTheConsoleHearsTheReason) {
+  for (const char* name : {"A", "B", "C", "D"}) add_cue({.display_name = name});
+  const auto id = [&](size_t at) { return app_->shared->cues()[at]->id.text(); };
+  run("move_cue", R"({"id":")" + id(3) + R"(","to":0})");
+  run("move_cue", R"({"id":")" + id(1) + R"(","to":10})");
+  EXPECT_EQ(names(), (std::vector<std::string>{"D", "B", "C", "A"}));
+  run("remove_cue", R"({"id":")" + id(1) + R"("})");
+  EXPECT_EQ(names(), (std::vector<std::string>{"D", "C", "A"}));
+  const std::string unknown = R"({"id":"00000000-0000-4000-8000-000000000001","to":0})";
+  EXPECT_EQ(error("move_cue", unknown), "cue not found");
+  EXPECT_EQ(error("select_preview", R"({"id":")" + id(0) + R"("})"),
+            "invalid args `ch` for command `select_preview`: command select_preview missing required key ch");
+}
+
+TEST_F(Commands, OnlyWhatALayerCanShowIsKept) {
+  CuePtr photo = add_cue({.kind = SourceKind::Image, .display_name = "Photo"});
+  CuePtr deck = add_cue({.kind = SourceKind::PowerPoint, .display_name = "Deck"});
+  auto layer = [](const CuePtr& cue) { return R"({"cue":")" + cue->id.text() + R"("})"; };
+  EXPECT_EQ(error("multi_save", R"({"id":null,"name":"","layers":[)" + layer(deck) + "]}"),
+            "Add at least one layer (image, PDF, video, camera or network input)");
+  auto saved = run("multi_save", R"({"id":null,"name":" ","layers":[)" + layer(deck) + "," + layer(photo) + "]}");
+  CuePtr view = app_->shared->find_cue(*parse_uuid(*std::get<Json>(*saved).as_text()));
+  EXPECT_EQ(view->display_name, "Multi View");
+  ASSERT_EQ(view->layers->size(), 1u);
+
+  auto copy = run("cue_virtual", R"({"id":")" + photo->id.text() + R"("})");
+  EXPECT_EQ(names()[1], "Photo - Virtual");
+  EXPECT_EQ(app_->shared->cues()[1]->opts.virtual_of, photo->id);
+}
+
+TEST_F(Commands, AListKeepsTheFilesOfItsKind) {
+  auto saved = run("list_save", R"({"id":null,"name":"","kind":"photos","files":["/a.jpg","/b.txt","/c.PNG"],)"
+                                R"("intervalS":5000,"shuffle":false,"looped":true})");
+  CuePtr list = app_->shared->find_cue(*parse_uuid(*std::get<Json>(*saved).as_text()));
+  EXPECT_EQ(list->list->files, (std::vector<std::string>{"/a.jpg", "/c.PNG"}));
+  EXPECT_EQ(list->list->interval_s, 3600u);
+  EXPECT_EQ(list->display_name, "Photos");
+  EXPECT_EQ(error("list_save", R"({"id":null,"name":"","kind":"photos","files":["/x.mp4"],)"
+                               R"("intervalS":0,"shuffle":false,"looped":false})"),
+            "Add at least one file to the list");
+}
+
+TEST_F(Commands, NoStoredSecretReachesAPage) {
+  {
+    auto settings = app_->shared->settings.lock();
+    settings->remote.password = "dpapi:aa11";
+    settings->cast.streams.at(0).key = "dpapi:bb22";
+    settings->cast.streams.at(0).passphrase = "plain-secret";
+    settings->call_turn_pass = "dpapi:cc33";
+    settings->social.youtube_key = "dpapi:dd44";
+  }
+  for (const char* command : {"get_state", "reset_hotkeys"}) {
+    const auto answer = run(command, "{}");
+    const Json* json = std::get_if<Json>(&*answer);
+    const std::string text = json ? json->dump() : std::get<JsonText>(*answer).text;
+    EXPECT_TRUE(text.contains("\"passwordSet\":true")) << command;
+    for (const char* secret : {"aa11", "bb22", "cc33", "dd44", "plain-secret"}) EXPECT_FALSE(text.contains(secret));
+  }
+}
+
+TEST(GeneratedPicture, DrawsColoursGradientsAndBars) {
+  const Colour blue{29, 78, 216};
+  for (const char* text : {"#1d4ed8", "1d4ed8", "##1D4ED8", "  #1d4ed8 "}) EXPECT_EQ(parse_hex_colour(text, {}), blue);
+  for (const char* text : {"#fff", "xyzxyz", "", "-12345", "1d4ed8f"}) EXPECT_EQ(parse_hex_colour(text, blue), blue);
+
+  const RgbPicture gradient = draw_generated_picture("gradient", {0, 0, 0}, {255, 255, 255});
+  EXPECT_EQ(gradient.at(0, 0), (Colour{0, 0, 0}));
+  EXPECT_EQ(gradient.at(5, 540), (Colour{128, 128, 128}));
+  EXPECT_EQ(gradient.at(1919, 1079), (Colour{255, 255, 255}));
+
+  const RgbPicture bars = draw_generated_picture("bars", {}, {});
+  EXPECT_EQ(bars.at(274, 0), (Colour{191, 191, 191}));
+  EXPECT_EQ(bars.at(275, 722), (Colour{191, 191, 0}));
+  EXPECT_EQ(bars.at(0, 723), (Colour{0, 0, 191}));
+  EXPECT_EQ(bars.at(0, 810), (Colour{0, 33, 76}));
+}
+
+}  // namespace zuno
