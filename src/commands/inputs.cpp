@@ -12,7 +12,7 @@
 #include "media/pdf_planning.h"
 #include "media/video_copies.h"
 #include "model/cue_new.h"
-#include "platform/web_window.h"
+#include "platform/file_scope.h"
 #include "state/data_dir.h"
 #include "state/input_check.h"
 

@@ -155,7 +155,7 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
 Json source_info(const Cue& cue) {
   switch (cue.kind) {
     case SourceKind::Image:
-      if (auto size = read_image_size(cue.source)) return Json::Object{{"width", size->w}, {"height", size->h}};
+      if (auto size = read_image_size(cue.source)) return Json::Object{{"width", size->width}, {"height", size->height}};
       break;
     case SourceKind::Video:
       if (auto info = probe_mp4(cue.source)) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <set>
@@ -213,6 +214,13 @@ Json list_screen_sources(App& app) {
     if (seen.insert(window.title).second) add("desk://window/" + window.title, window.title);
   }
   return sources;
+}
+
+// Begins with a scheme: a letter, then letters, digits, "+", "-" or ".", then a colon.
+bool is_absolute_url(std::string_view url) {
+  const std::string_view scheme = url.substr(0, url.find(':'));
+  return scheme.size() < url.size() && !scheme.empty() && std::isalpha(static_cast<unsigned char>(scheme.front())) &&
+         std::ranges::all_of(scheme, [](unsigned char c) { return std::isalnum(c) || c == '+' || c == '-' || c == '.'; });
 }
 
 // An ordinary window in which the operator signs in; its sign-in serves the pages on the outputs.
