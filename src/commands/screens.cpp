@@ -143,7 +143,7 @@ Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
 }
 
 // What the console gets of the screens after every change of them.
-JsonText statuses(App& app) { return JsonText{output_statuses_text(app)}; }
+JsonText statuses(App& app) { return JsonText{record_to_text(collect_output_statuses(app))}; }
 
 Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
   const auto ch = TRY(args.get<uint64_t>("ch"));

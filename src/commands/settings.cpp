@@ -12,7 +12,7 @@ namespace zuno {
 
 void add_settings_commands(App& app) {
   app.commands.add("get_state", Route::Worker, [&app](const CommandArgs&) -> Result<CommandAnswer> {
-    Json state = build_app_state(app, TRY(parse_json(output_statuses_text(app))));
+    Json state = build_app_state(app, record_to_json(collect_output_statuses(app)));
     // What a page that has just loaded shows must also hold what the engine sent before.
     app.engine->send(request::Refresh{});
     return state;
