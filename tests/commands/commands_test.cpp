@@ -8,10 +8,13 @@
 
 #include "commands/generated_picture.h"
 #include "engine/requests.h"
+#include "engine/services.h"
+#include "media/media.h"
 #include "model/settings_file.h"
 #include "model/show_file.h"
 #include "output/channels.h"
 #include "state/events.h"
+#include "state/save_queue.h"
 
 namespace zuno {
 
@@ -29,33 +32,39 @@ class Commands : public testing::Test {
     *app_->shared->show.lock() = new_empty_show();
     app_->shared->show.lock()->outputs.resize(2);
     *app_->shared->settings.lock() = default_app_settings();
-    auto requests = make_channel<EngineRequest>();
+    auto requests = make_channel<PostedRequest>();
     requests_ = std::move(requests.receiver);
-    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender));
+    app_->engine = std::make_shared<EngineHandle>(
+        std::move(requests.sender), [](uint64_t ch) { return 10 + ch; }, std::make_shared<EngineBoard>());
     app_->outputs = std::make_shared<OutputChannels>();
     for (uint64_t ch = 0; ch < 2; ++ch) {
       app_->outputs->append(std::make_shared<OutputChannel>(*app_, 10 + ch, ch, false));
     }
     engine_ = std::thread([this] { answer_queries(); });
+    EngineServices services;
+    add_media_services(*app_, services);
     add_operator_commands(*app_);
   }
   void TearDown() override {
     app_->engine = nullptr;
     engine_.join();
     set_event_sink({});
-    fs::remove_all(folder_);
+    // The input check may still save once more.
+    std::error_code ignored;
+    wait_until_saved();
+    fs::remove_all(folder_, ignored);
   }
 
   // Answers what the engine would, with Preview as the test set it; keeps every other request.
   void answer_queries() {
     while (auto got = requests_.receive()) {
-      if (auto* query = std::get_if<request::Query>(&*got)) {
+      if (auto* query = std::get_if<request::Query>(&got->request)) {
         ChannelSnapshot snapshot;
         snapshot.ch = query->ch;
         if (CuePtr cue = preview_.copy()) snapshot.preview = BusState{cue, {}, {}};
         query->reply.send(snapshot);
       } else {
-        sent_.lock()->push_back(std::move(*got));
+        sent_.lock()->push_back(std::move(got->request));
       }
     }
   }
@@ -97,7 +106,7 @@ class Commands : public testing::Test {
 
   App* app_ = nullptr;
   fs::path folder_;
-  Receiver<EngineRequest> requests_;
+  Receiver<PostedRequest> requests_;
   Guarded<std::vector<EngineRequest>> sent_;
   Guarded<CuePtr> preview_;
   std::thread engine_;
