@@ -6,6 +6,7 @@
 #include "cast/cast_commands.h"
 #include "cast/cast_engine.h"
 #include "cast/cast_state.h"
+#include "commands/commands.h"
 #include "engine/start.h"
 #include "media/media.h"
 #include "media/pdf_planning.h"
@@ -36,6 +37,7 @@ void add_commands(App& app) {
   add_output_page_commands(app);
   add_media_commands(app);
   add_cast_commands(app);
+  add_operator_commands(app);
 }
 
 // What the engine asks of the features, one line each.
