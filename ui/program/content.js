@@ -23,6 +23,8 @@ function contentKey(spec) {
 // --- images that are likely to follow
 
 const preloaded = new Map(); // address -> image element
+let following = []; // pages after the one on air
+let inPreview = []; // images of the content that is likely to be taken next
 
 function makeImage(path) {
   const image = new Image();
@@ -33,7 +35,19 @@ function makeImage(path) {
 }
 
 function preload(paths = []) {
-  const wanted = new Map(paths.map((path) => [fileAddress(path), path]));
+  following = paths;
+  loadAhead();
+}
+
+function preloadPreview(spec) {
+  const imagesOf = ({ type, path, items }) =>
+    (type === 'image' ? [path] : type === 'multi' ? items.flatMap((item) => imagesOf(item.render)) : []);
+  inPreview = imagesOf(spec);
+  loadAhead();
+}
+
+function loadAhead() {
+  const wanted = new Map([...following, ...inPreview].map((path) => [fileAddress(path), path]));
   for (const [address, image] of preloaded) {
     if (wanted.has(address)) continue;
     image.removeAttribute('src');
@@ -110,16 +124,17 @@ function build(spec) {
   return layer;
 }
 
+// Decoded is not enough: a video that takes the screen before its frame has reached the compositor flashes black.
 function firstPicture(video) {
-  const there = () => video.error || video.dataset.camError || (video.readyState >= 2 && !video.seeking);
   return new Promise((resolve) => {
-    const events = ['loadeddata', 'seeked', 'canplay', 'error'];
-    const check = () => {
-      if (!there()) return;
-      for (const event of events) video.removeEventListener(event, check);
-      resolve();
+    const isSilentPicture = () => video.readyState >= 2 && !video.videoWidth; // sound only
+    const check = () => (video.error || video.dataset.camError || isSilentPicture()) && resolve();
+    for (const event of ['loadeddata', 'error']) video.addEventListener(event, check, { once: true });
+    const onFrame = () => {
+      if (video.seeking) video.requestVideoFrameCallback(onFrame);
+      else requestAnimationFrame(resolve);
     };
-    for (const event of events) video.addEventListener(event, check);
+    video.requestVideoFrameCallback(onFrame);
     check();
   });
 }

@@ -55,15 +55,13 @@ function prepMerge(fresh, old, oldSpec, newSpec) {
     const [toX, toY] = middle(to);
     const x = fromX - originX - sx * (toX - originX);
     const y = fromY - originY - sy * (toY - originY);
-    // Put before the picture's own transform, which places it within its layout.
-    merge.moved.push({ picture, own: picture.style.transform, start: `translate(${x}px, ${y}px) scale(${sx}, ${sy})` });
+    // The box moves, not the picture, whose own transform places it and may be edited meanwhile.
+    merge.moved.push({ box: part.box, start: `translate(${x}px, ${y}px) scale(${sx}, ${sy})` });
     hidden.push(match.box === old ? oldPicture : match.box);
   }
   if (!merge.moved.length) return null;
   alignVideos(fresh, old, oldSpec, newSpec);
-  for (const { picture, own, start } of merge.moved) {
-    Object.assign(picture.style, { transition: 'none', transform: `${start} ${own}` });
-  }
+  for (const { box, start } of merge.moved) Object.assign(box.style, { transition: 'none', transform: start });
   for (const box of merge.faded) Object.assign(box.style, { transition: 'none', opacity: '0' });
   for (const element of hidden) element.style.opacity = '0'; // only one copy moves
   fresh.style.background = 'transparent'; // the old content fades beneath
@@ -73,21 +71,15 @@ function prepMerge(fresh, old, oldSpec, newSpec) {
 }
 
 function runMerge(merge, old, ms) {
-  for (const { picture, own } of merge.moved) {
-    Object.assign(picture.style, {
-      transition: `transform ${ms}ms ${EASED}`,
-      transform: `translate(0px, 0px) scale(1, 1) ${own}`,
-    });
+  for (const { box } of merge.moved) {
+    Object.assign(box.style, { transition: `transform ${ms}ms ${EASED}`, transform: 'translate(0px, 0px) scale(1, 1)' });
   }
   for (const box of merge.faded) Object.assign(box.style, { transition: `opacity ${ms}ms linear`, opacity: '' });
   Object.assign(old.style, { transition: `opacity ${ms}ms linear`, opacity: '0' });
 }
 
 function endMerge(merge) {
-  for (const { picture, own } of merge.moved) {
-    picture.style.transition = '';
-    if (picture.style.transform.startsWith('translate(0px, 0px) scale(1, 1)')) picture.style.transform = own; // else edited
-  }
+  for (const { box } of merge.moved) Object.assign(box.style, { transition: '', transform: '' });
   for (const box of merge.faded) Object.assign(box.style, { transition: '', opacity: '' });
   merge.fresh.style.background = '';
 }

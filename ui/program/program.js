@@ -138,6 +138,7 @@ function show(next, prepared) {
   current = { key, layer, spec };
   covered = false;
   if (stinger < 0) putOnTop(layer);
+  sync(layer, spec, prepared);
 
   if (stinger >= 0) {
     runStinger(stinger, () => {
@@ -150,7 +151,6 @@ function show(next, prepared) {
   } else {
     discardBeneath(layer);
   }
-  sync(layer, spec, prepared);
 
   if (spec.type === 'image') {
     requestAnimationFrame(() => invoke('frame_shown', { key: spec.path }).catch(() => {}));
@@ -162,10 +162,10 @@ function show(next, prepared) {
 
 function animate({ layer, spec, effect, ms }, old) {
   const merge = effect === 'Merge' ? prepMerge(layer, old.layer, old.spec, spec) : null;
-  if (!merge) prepEffect(layer, old.layer, effect, ms);
+  if (!merge) prepEffect(layer, old.layer, effect);
   requestAnimationFrame(() => requestAnimationFrame(() => {
     if (merge) runMerge(merge, old.layer, ms);
-    else runEffect(layer, old.layer, effect);
+    else runEffect(layer, old.layer, effect, ms);
     setTimeout(() => {
       if (merge) endMerge(merge);
       if (!layer.isConnected) return;
@@ -250,7 +250,8 @@ listen('render', (payload) => {
   stingerVideo(1);
   apply(payload.render, payload.id);
 });
-listen('tbar', (payload) => moveTbar(payload));
+listen('preview-render', preloadPreview);
+listen('tbar', moveTbar);
 listen('released', (payload) => {
   released = !!payload;
   for (const video of document.querySelectorAll('video')) video.muted = released || video.dataset.muted === '1';

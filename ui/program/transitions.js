@@ -46,17 +46,18 @@ function runningStyles(styles, ms, opacityTime = 1) {
   }).join(', ');
 }
 
-function prepEffect(fresh, old, name, ms) {
+// The start state stands still; it must have been drawn before the movement begins.
+function prepEffect(fresh, old, name) {
   const effect = effectOf(name);
-  Object.assign(fresh.style, effect.from, { transition: runningStyles(effect.to, ms, effect.opacityTime) });
-  if (effect.old) Object.assign(old.style, effect.oldFrom, { transition: runningStyles(effect.old, ms) });
+  Object.assign(fresh.style, { transition: 'none' }, effect.from);
+  Object.assign(old.style, effect.oldFrom);
   if (effect.perspective) stage.style.perspective = effect.perspective;
 }
 
-function runEffect(fresh, old, name) {
+function runEffect(fresh, old, name, ms) {
   const effect = effectOf(name);
-  Object.assign(fresh.style, effect.to);
-  if (effect.old) Object.assign(old.style, effect.old);
+  Object.assign(fresh.style, { transition: runningStyles(effect.to, ms, effect.opacityTime) }, effect.to);
+  if (effect.old) Object.assign(old.style, { transition: runningStyles(effect.old, ms) }, effect.old);
 }
 
 function clearEffect(layer) {

@@ -1,0 +1,181 @@
+// The Program page: what the audience sees while contents change, and what edits on air do.
+import assert from 'node:assert/strict';
+import {after, before, test} from 'node:test';
+import {COLOURS, startOutput, watchMonitor} from './output.mjs';
+
+let output, image, video;
+before(async () => {
+  output = await startOutput();
+  ({image, video} = output);
+});
+after(() => output?.stop());
+
+const sleep = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+const key = () => output.program('current.key');
+
+test('a run of changes shows the old or the new picture and nothing else', async () => {
+  await output.show(image('red'));
+  await sleep(300);
+  const watch = watchMonitor(output.desktop);
+  await watch.begun;
+  const names = ['yellow', 'blue', 'magenta', 'cyan', 'white', 'red'];
+  const spec = (name) => (['yellow', 'magenta', 'cyan'].includes(name) ? video(name) : image(name));
+  for (let i = 0; i < 50; i++) {
+    const name = names[i % names.length];
+    const layered = {type: 'multi', items: [{render: spec(name), layout: {}}, {render: spec(name), layout: {zoom: 0.5}}]};
+    await output.show(i % 5 === 4 ? layered : spec(name));
+    await sleep(60);
+  }
+  await sleep(300);
+  await watch.stop();
+
+  const seen = [];
+  for (const picture of watch.pictures) {
+    const points = new Set();
+    for (let i = 0; i < picture.length; i += 3) {
+      const near = Object.keys(COLOURS).find((name) => COLOURS[name].every((part, c) => Math.abs(part - picture[i + c]) < 40));
+      points.add(near ?? `${picture[i]},${picture[i + 1]},${picture[i + 2]}`);
+    }
+    const name = [...points].join('+');
+    if (seen.at(-1) !== name) seen.push(name);
+  }
+  assert.deepEqual(seen.filter((name) => !COLOURS[name]), [], `the monitor showed ${seen.join(' ')}`);
+  assert.ok(seen.length > 40, `only ${seen.length} changes were seen`);
+});
+
+test('the newest description wins, whatever was still loading', async () => {
+  await output.show(image('red'));
+  await output.send(video('yellow'));
+  await output.isShown(await output.send(image('red')));
+  await sleep(1700);  // longer than new content may take
+  assert.match(await key(), /red/);
+
+  await output.send(video('yellow'));
+  await output.send({type: 'browser', url: 'https://example.org'});
+  await sleep(1700);
+  assert.match(await key(), /red/);
+  assert.equal(await output.program("document.querySelectorAll('video').length"), 0);
+});
+
+test('edits on air change the picture in place', async () => {
+  await output.show(video('cyan', {volume: 40}));
+  await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");
+  await output.show(video('cyan', {volume: 80, rate: 0.5, looped: false}), {layout: {zoom: 0.5, x: 0.5}, settings: {transition: 'Fade'}});
+  const now = await output.program(`({same: document.querySelector('video') === before, volume: before.volume, rate: before.playbackRate,
+    transform: before.style.transform, time: before.currentTime})`);
+  assert.deepEqual([now.same, now.volume, now.rate], [true, 0.8, 0.5]);
+  assert.match(now.transform, /translate\(25%, 0%\).*scale\(0.5/);
+  assert.ok(now.time >= 3);
+
+  // An ended video starts again when asked, not when its volume changes.
+  await output.program('before.currentTime = before.duration; 0');
+  await output.waitFor('before.ended');
+  await output.show(video('cyan', {volume: 10, looped: false}));
+  assert.ok(await output.program('before.ended'));
+  await output.show(video('cyan', {volume: 10, looped: false, seek: 1, seekTo: 2}));
+  await output.waitFor('!before.paused && !before.ended && before.currentTime >= 2 && before.currentTime < 7');
+});
+
+test('a video with a start mark appears at its mark', async () => {
+  await output.show(image('blue'));
+  await output.show(video('magenta', {seek: 4, seekTo: 5}));
+  assert.ok(await output.program("document.querySelector('video').currentTime >= 5"));
+});
+
+test('every transition ends with the new picture alone and no traces', async () => {
+  const transitions = ['Fade', 'Wipe', 'Slide', 'Zoom', 'WipeDown', 'SlideUp', 'Fly', 'CrossZoom', 'Cube', 'Merge', 'Stinger'];
+  const settings = {fadeMs: 120, stinger: `${output.media}/magenta.mp4`, stingerCutMs: 50};
+  for (const [i, transition] of transitions.entries()) {
+    await output.show(i % 2 ? image('red') : video('yellow'), {settings: {...settings, transition}});
+    await output.waitFor("stage.querySelectorAll('.layer').length === 1");
+    await output.waitFor("!stage.style.perspective && !/opacity|transform|clip|filter|transition/.test(current.layer.getAttribute('style'))");
+  }
+  await output.show(image('white'));  // without a stinger its videos go
+  assert.equal(await output.program("document.querySelectorAll('video').length"), 0);
+});
+
+test('Merge moves the shared picture from its old place', async () => {
+  const layers = (behind, layout) => ({type: 'multi', items: [{render: image(behind), layout: {}}, {render: image('key'), layout}]});
+  await output.show(layers('blue', {zoom: 0.5, x: -0.5, y: -0.5}));
+  await output.send(layers('red', {zoom: 0.25, x: 0.5, y: 0.5}), {settings: {transition: 'Merge', fadeMs: 1500}});
+  await output.waitFor("current.layer.style.background === 'transparent'");
+  const place = () => output.program("(({x, width}) => ({x, width}))(current.layer.querySelectorAll('img')[1].getBoundingClientRect())");
+  const first = await place();
+  assert.ok(first.width > 160 && first.width <= 320 && first.x < 400, JSON.stringify(first));
+  await output.waitFor("current.layer.style.background === ''");
+  const last = await place();
+  assert.equal(last.width, 160);
+  assert.equal(last.x, 400);
+});
+
+test('T-bar: an edit keeps it, its end needs no reload, cancel leaves Program alone', async () => {
+  const tbar = (phase, more) => output.emit('program-0', 'tbar', {phase, ...more});
+  await output.show(image('red'));
+  await tbar('begin', {render: video('cyan', {muted: false}), pos: 0});
+  await tbar('pos', {pos: 0.5});
+  await output.waitFor("tbar?.layer.style.opacity === '0.5'");
+  assert.ok(await output.program("tbar.layer.querySelector('video').muted"));
+  await output.show(image('red'), {layout: {brightness: 0.9}});
+  assert.equal(await output.program('tbar?.layer.style.opacity'), '0.5');
+  await tbar('pos', {pos: 1});
+  await output.waitFor("tbar.layer.style.opacity === '1'");
+  await output.program("window.before = tbar.layer.querySelector('video'); 0");
+  await output.show(video('cyan', {muted: false}));
+  const same = "document.querySelector('video') === before && !before.muted && stage.querySelectorAll('.layer').length === 1";
+  assert.ok(await output.program(same));
+
+  await tbar('begin', {render: image('blue'), pos: 0});
+  await tbar('cancel');
+  await output.waitFor('!tbar');
+  assert.match(await key(), /cyan/);
+});
+
+test('released outputs are silent and get their own muting back', async () => {
+  await output.show({type: 'multi', items: [{render: video('yellow', {muted: false}), layout: {}}, {render: video('cyan'), layout: {}}]});
+  const muted = "[...document.querySelectorAll('video')].map((video) => video.muted).join()";
+  await output.emit('program-0', 'released', true);
+  await output.waitFor(`${muted} === 'true,true'`);
+  await output.emit('program-0', 'released', false);
+  await output.waitFor(`${muted} === 'false,true'`);
+});
+
+test('picture effects work without a graphics card', async () => {
+  // Points in the green, red and grey third.
+  const points = () => output.program(`(() => {
+    const canvas = document.querySelector('canvas.key');
+    const copy = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d');
+    copy.drawImage(canvas, 0, 0);
+    return [1, 3, 5].map((sixth) => [...copy.getImageData(canvas.width * sixth / 6, canvas.height / 2, 1, 1).data]);
+  })()`);
+  await output.show(image('key'), {layout: {chroma: true}});
+  let [green, red, grey] = await points();
+  assert.equal(green[3], 0);
+  assert.deepEqual(red, [255, 0, 0, 255]);
+  assert.ok(grey[3] === 255 && Math.abs(grey[0] - 128) < 3 && Math.abs(grey[0] - grey[1]) < 3, String(grey));
+
+  await output.show(image('red'));
+  await output.show(image('key'), {layout: {luma: true, lumaThreshold: 0.4, lumaSoft: 0.05}});
+  [green, red, grey] = await points();
+  assert.deepEqual([green[3], red[3], grey[3]], [255, 0, 255]);
+
+  await output.show(image('key'));
+  assert.equal(await output.program("document.querySelectorAll('canvas').length"), 0);
+});
+
+test('a delayed video shows frames of the right age', async () => {
+  await output.show(video('yellow'), {layout: {delay: 700}});
+  await output.waitFor("document.querySelector('canvas.key')?._shownAt");
+  const age = await output.program("performance.now() - document.querySelector('canvas.key')._shownAt");
+  assert.ok(age >= 700 && age < 1500, `${age} ms`);
+  await output.show(video('yellow'), {layout: {deinterlace: true}});
+  assert.equal(await output.program("typeof document.querySelector('canvas.key')._shownAt"), 'undefined');
+});
+
+test("a video's sound goes through the cue's effects", async () => {
+  const fx = {eqLow: 6, gate: true, gateDb: -60, comp: true, compRatio: 8, pan: 0.3, channels: 'mono'};
+  await output.show(video('magenta', {fx}));
+  await output.waitFor("document.querySelector('video')._fx");
+  const chain = await output.program(`(({low, comp, gate, pan, l2}) =>
+    [actx.state, low.gain.value, comp.ratio.value, !!gate, +pan.pan.value.toFixed(2), l2.gain.value])(document.querySelector('video')._fx)`);
+  assert.deepEqual(chain, ['running', 6, 8, true, 0.3, 0.5]);
+});
