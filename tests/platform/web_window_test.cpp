@@ -12,6 +12,7 @@
 #include "platform/file_scope.h"
 #include "platform/page_bridge.h"
 #include "platform/web_window.h"
+#include "support/media_probe.h"
 #include "support/own_display.h"
 #include "temporary_folder.h"
 
@@ -220,6 +221,18 @@ TEST_F(WebWindow, AnOwnPageThatFailsIsTriedAgain) {
     while (failures == 0) std::this_thread::sleep_for(5ms);
     write("late.html", "<!doctype html><script src='/shared/bridge.js'></script>");
     EXPECT_TRUE(wait_for("one", "location.pathname === '/late.html' && window.invoke"));
+  });
+}
+
+TEST_F(WebWindow, APageWhoseProcessDiesComesBack) {
+  run([] {
+    open("one");
+    ask("one", "window.before = true");
+    // Pages run in processes that the engine's starter process made.
+    const std::string starters = run_and_read("pgrep -d, -P " + std::to_string(getpid()));
+    std::istringstream pages(run_and_read("pgrep -P " + starters));
+    for (int page; pages >> page;) kill(page, SIGKILL);
+    EXPECT_TRUE(wait_for("one", "window.invoke && !window.before"));
   });
 }
 

@@ -7,8 +7,9 @@
 #include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
-#include <atomic>
+#include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <sstream>
 #include <thread>
 
@@ -24,9 +25,15 @@ namespace zuno {
 
 namespace {
 
-std::atomic<bool> loop_open{false};  // tasks for the UI thread still find it
+std::shared_mutex loop_lock;  // held while a task is handed over, so that the application does not end under it
+bool loop_open = false;
 std::thread::id ui_thread;           // set before other threads start
 QWebEngineProfile* browser_profile = nullptr;
+
+void open_loop(bool open) {
+  std::unique_lock held(loop_lock);
+  loop_open = open;
+}
 
 void make_profile(const std::filesystem::path& folder) {
   // A name makes the profile one that is kept on disk.
@@ -38,7 +45,6 @@ void make_profile(const std::filesystem::path& folder) {
   settings->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
   settings->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
   settings->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
-  settings->setAttribute(QWebEngineSettings::JavascriptCanPaste, true);
   settings->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
   settings->setAttribute(QWebEngineSettings::ShowScrollBars, true);
   settings->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
@@ -107,14 +113,14 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   make_profile(options.browser_data);
   if (!web::start_bridge()) return fail("no local port for the pages could be opened");
 
-  loop_open = true;
+  open_loop(true);
   Result<> ready;
   QTimer::singleShot(0, [&] {
     ready = set_up();
     if (!ready) QApplication::exit(1);
   });
   const int code = QApplication::exec();
-  loop_open = false;
+  open_loop(false);
 
   // Pages first, then the profile: this is what writes their local storage to the disk.
   web::close_all_windows();
@@ -144,6 +150,7 @@ void end_desktop(int exit_code) {
 }
 
 bool run_on_ui(std::function<void()> task) {
+  std::shared_lock held(loop_lock);
   if (!loop_open) return false;
   return QMetaObject::invokeMethod(qApp, [task = std::move(task)] { guarded("task of the UI thread", task); }, Qt::QueuedConnection);
 }

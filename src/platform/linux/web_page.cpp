@@ -41,6 +41,11 @@ class Page : public QWebEnginePage {
     connect(this, &QWebEnginePage::newWindowRequested, this, &Page::open_window);
     connect(this, &QWebEnginePage::urlChanged, this, [this] { note_page_address(window_); });
     connect(this, &QWebEnginePage::loadingChanged, this, &Page::loading_changed);
+    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this](RenderProcessTerminationStatus status, int code) {
+      if (status == NormalTerminationStatus) return;
+      log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
+      QTimer::singleShot(0, this, [this] { load(url()); });
+    });
   }
 
  protected:
@@ -101,10 +106,7 @@ class Page : public QWebEnginePage {
   void loading_changed(const QWebEngineLoadingInfo& info) {
     using Status = QWebEngineLoadingInfo::LoadStatus;
     const QString address = info.url().toString(QUrl::FullyEncoded);
-    if (info.status() == Status::LoadStartedStatus) {
-      ++load_;
-      return;
-    }
+    if (info.status() == Status::LoadStartedStatus) return;
     note_page_address(window_);
     const bool cancelled = info.status() == Status::LoadStoppedStatus;
     const bool ok = info.status() == Status::LoadSucceededStatus;
@@ -128,7 +130,6 @@ class Page : public QWebEnginePage {
 
   Window& window_;
   const bool of_operator_;
-  uint64_t load_ = 0;
 };
 
 }  // namespace

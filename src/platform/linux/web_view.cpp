@@ -2,6 +2,7 @@
 
 #include <QCloseEvent>
 #include <QMimeData>
+#include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
 #include <QWindow>
 
@@ -78,6 +79,12 @@ void Window::changeEvent(QEvent* event) {
   QWebEngineView::changeEvent(event);
   const auto& gained = window_events().focus_gained;
   if (event->type() == QEvent::ActivationChange && isActiveWindow() && gained) gained(label_);
+}
+
+// The browser's menu (back, reload, save) has no place in a live show; text fields keep theirs for cut and paste.
+void Window::contextMenuEvent(QContextMenuEvent* event) {
+  const QWebEngineContextMenuRequest* request = lastContextMenuRequest();
+  if (request && request->isContentEditable()) QWebEngineView::contextMenuEvent(event);
 }
 
 // A page sees dropped files without their paths, so files go to it as events; everything else that can be

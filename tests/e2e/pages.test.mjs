@@ -1,0 +1,81 @@
+// What the program's pages can rely on: files of the show, cameras, the operator's file dialogs, the keyboard.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, zuno, data;
+const xdotool = (...args) => execFileSync('xdotool', args, {env: desktop.env, encoding: 'utf8'}).trim();
+
+before(async () => {
+  data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-pages-'));
+  desktop = await startDesktop();
+  zuno = await startZuno(desktop, {data, args: ['--eval-nothing'], env: {ZUNO_FAKE_CAM: '1'}});
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('a video of the show plays, seeks, and its pixels can be read', async () => {
+  const file = path.join(data, 'cache', 'red then blue.mp4');
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=red:s=320x180:d=20:r=25', '-f', 'lavfi', '-i', 'color=blue:s=320x180:d=20:r=25',
+                          '-filter_complex', 'concat=n=2', '-pix_fmt', 'yuv420p', '-g', '25', file]);
+  const seen = await zuno.evaluate('main', `(async () => {
+    const video = document.createElement('video');
+    const event = (name) => new Promise((go, fail) => { video.addEventListener(name, go, {once: true}); video.onerror = () => fail(video.error.message); });
+    video.crossOrigin = 'anonymous';
+    video.src = fileAddress(${JSON.stringify(file)});
+    await event('loadeddata');
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+    const colour = async () => {
+      for (;; await new Promise(requestAnimationFrame)) {  // until a picture is there
+        canvas.drawImage(video, 0, 0, 1, 1);
+        const [red, , blue] = canvas.getImageData(0, 0, 1, 1).data;
+        if (red + blue > 100) return red > blue ? 'red' : 'blue';
+      }
+    };
+    video.currentTime = 5;
+    await event('seeked');
+    const first = await colour();
+    const sought = event('seeked');
+    video.currentTime = 35;
+    await sought;
+    const second = await colour();
+    await video.play();  // without a gesture
+    return [first, second, Math.round(video.duration), video.currentSrc === fileAddress(${JSON.stringify(file)})];
+  })()`);
+  assert.deepEqual(seen, ['red', 'blue', 40, true]);
+});
+
+test('cameras are given to our pages without a question', async () => {
+  const kinds = await zuno.evaluate('main', `(async () => {
+    const stream = await navigator.mediaDevices.getUserMedia({video: true, audio: true});
+    const kinds = stream.getTracks().map((track) => track.kind).sort();
+    stream.getTracks().forEach((track) => track.stop());
+    return kinds;
+  })()`);
+  assert.deepEqual(kinds, ['audio', 'video']);
+});
+
+test('the operator chooses a file', async () => {
+  const file = path.join(data, 'cache', 'a picture.png');
+  fs.writeFileSync(file, '');
+  const pick = () => zuno.evaluate('main',
+    `window.picked = undefined; pickFiles({title: 'Choose', defaultPath: ${JSON.stringify(path.dirname(file))}, filters: [{name: 'Pictures', extensions: ['png']}]})` +
+    '.then((paths) => { window.picked = paths; }); 0');
+  const focused = () => { try { return xdotool('getwindowfocus', 'getwindowname'); } catch { return ''; } };
+  await pick();
+  await until(() => focused() === 'Choose', 'the dialog');
+  xdotool('key', 'Escape');
+  assert.deepEqual(await zuno.waitFor('main', 'window.picked'), []);
+  await pick();
+  await until(() => focused() === 'Choose', 'the dialog');
+  xdotool('type', path.basename(file));
+  xdotool('key', 'Return');
+  assert.deepEqual(await zuno.waitFor('main', 'window.picked'), [file]);
+});
