@@ -1,8 +1,5 @@
 #include "engine/sessions/web_page_session.h"
 
-#include <algorithm>
-#include <array>
-
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -11,12 +8,6 @@
 
 namespace zuno {
 namespace {
-
-bool names_canva(std::string_view source) {
-  constexpr std::array<std::string_view, 3> hosts{"canva.com", "canva.link", "canva.site"};
-  std::string address = lower_ascii(source);
-  return std::ranges::any_of(hosts, [&](std::string_view host) { return address.find(host) != std::string::npos; });
-}
 
 std::string file_url(std::string_view path) {
   std::string url = "file://";
@@ -35,7 +26,7 @@ std::string file_url(std::string_view path) {
 }  // namespace
 
 WebPageSession::WebPageSession(CuePtr played, bool live, ContextPtr context)
-    : SourceSession(std::move(played), live), context_(std::move(context)), is_canva_(names_canva(cue()->source)) {}
+    : SourceSession(std::move(played), live), context_(std::move(context)), is_canva_(is_canva_address(cue()->source)) {}
 
 Result<> WebPageSession::prepare(uint32_t) {
   std::string source(trimmed(cue()->source));

@@ -1,0 +1,331 @@
+#include <cmath>
+
+#include "house.h"
+
+namespace zuno {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using namespace std::chrono_literals;
+
+class Sessions : public House {
+ protected:
+  void control(VideoOp op, bool program = true) { send(request::VideoControl{op, 0, program}); }
+  void command(Action action) {
+    // Sent as by an operator who takes his time.
+    std::this_thread::sleep_for(160ms);
+    send(request::ProgramCommand{0, action});
+  }
+  SessionInfo program() { return query().program->info; }
+  SessionInfo preview() { return query().preview->info; }
+  // Reports right after a command are about the time before it.
+  void settle() { std::this_thread::sleep_for(160ms); }
+  std::shared_ptr<Cue> list(SourceKind kind, std::vector<std::string> names) {
+    auto made = cue(kind, "");
+    made->list = ListCfg{};
+    for (const std::string& name : names) {
+      made->list->files.push_back(name.starts_with("no") ? (folder / name).string() : file(name));
+    }
+    return made;
+  }
+};
+
+TEST_F(Sessions, video_does_what_the_page_is_told) {
+  start(1);
+  auto clip = video("a.mp4");
+  clip->volume = 250;
+  clip->speed = std::numeric_limits<float>::quiet_NaN();
+  clip->audio_fx = AudioFx{};
+  load(clip);
+  control(VideoSeek{12.5}, false);
+  auto in_preview = std::get<RenderVideo>(query().preview->render);
+  EXPECT_TRUE(in_preview.muted && !in_preview.playing && !in_preview.fx);
+
+  take();
+  EXPECT_TRUE(eventually([&] { return video_on().playing; }));
+  RenderVideo first = video_on();
+  EXPECT_TRUE(first.playing && !first.muted && first.fx);
+  EXPECT_EQ(first.seek_to, 12.5);  // where Preview stood
+  EXPECT_EQ(first.volume, 100);
+  EXPECT_EQ(first.rate, 1);
+
+  control(VideoSeek{-3});
+  EXPECT_EQ(video_on().seek_to, 0);
+  EXPECT_NE(video_on().seek, first.seek);
+  control(VideoSeek{std::nan("")});
+  EXPECT_EQ(video_on().seek_to, 0);
+  control(VideoVolume{40});
+  control(VideoMute{true});
+  control(VideoLoop{true});
+  control(VideoSpeed{10});
+  control(VideoSpeed{std::numeric_limits<float>::infinity()});
+  RenderVideo changed = video_on();
+  EXPECT_EQ(changed.volume, 40);
+  EXPECT_TRUE(changed.muted && changed.looped);
+  EXPECT_EQ(changed.rate, 4);
+
+  command(Action::PrevStep);
+  EXPECT_EQ(video_on().restart, first.restart + 1);
+  EXPECT_FALSE(video_on().playing);
+  command(Action::NextStep);
+  EXPECT_TRUE(video_on().playing);
+  command(Action::PlayPause);
+  EXPECT_FALSE(video_on().playing);
+
+  // What was changed on air goes along when the next TAKE puts the clip back into Preview, with its position.
+  app.shared->settings.lock()->swap_on_take = true;
+  settle();
+  report(1, clip->source, 21.5, 60, false);
+  put_on_air(picture("b.png"));
+  EXPECT_EQ(query().preview->cue->id, clip->id);
+  auto back = std::get<RenderVideo>(query().preview->render);
+  EXPECT_TRUE(back.looped);
+  EXPECT_EQ(back.seek_to, 21.5);
+}
+
+TEST_F(Sessions, video_obeys_its_marks) {
+  start(1);
+  auto clip = video("a.mp4");
+  clip->mark_in = 2;
+  clip->mark_out = 4;
+  clip->loop_video = true;
+  put_on_air(clip);
+  RenderVideo first = video_on();
+  EXPECT_EQ(first.seek_to, 2);
+
+  settle();
+  report(1, file("other.mp4"), 5);  // the page still plays what was there before
+  settle();
+  EXPECT_EQ(video_on().seek, first.seek);
+  report(1, clip->source, 3.9);  // the time until the next report is worked out
+  EXPECT_TRUE(eventually([&] { return video_on().seek != first.seek; }));
+  EXPECT_TRUE(video_on().playing);
+  EXPECT_EQ(video_on().seek_to, 2);
+
+  control(VideoLoop{false});
+  std::this_thread::sleep_for(1500ms);  // a mark-out is obeyed once, however long the page takes
+  report(1, clip->source, 4.1);
+  EXPECT_TRUE(eventually([&] { return !video_on().playing; }));
+  EXPECT_EQ(video_on().seek_to, 4);
+
+  // Moving the mark-in shows its picture while the clip stands still.
+  auto edited = std::make_shared<Cue>(*clip);
+  edited->mark_in = 3;
+  send(request::CueUpdated{edited});
+  EXPECT_EQ(video_on().seek_to, 3);
+}
+
+TEST_F(Sessions, video_list_goes_from_file_to_file) {
+  start(1);
+  auto clips = list(SourceKind::Video, {"one.mp4", "no.mp4", "two.mp4", "jingle.mp4"});
+  put_on_air(clips);
+  EXPECT_EQ(program().item_count, 3u);
+  auto playing = [&] { return file_of(video_on()); };
+  auto path = [&](const std::string& name) { return (folder / name).string(); };
+
+  settle();
+  report(1, path("one.mp4"), 5, 10);
+  std::this_thread::sleep_for(300ms);  // a tick sees it well before its end
+  report(1, path("one.mp4"), 10, 10, false);
+  EXPECT_TRUE(eventually([&] { return playing() == "two.mp4"; }));
+  settle();
+  report(1, path("two.mp4"), 5, 10);
+  std::this_thread::sleep_for(300ms);
+  report(1, path("two.mp4"), 10, 10, false);
+  EXPECT_TRUE(eventually([&] { return playing() == "jingle.mp4"; }));
+  EXPECT_EQ(program().item_index, 3u);
+  settle();
+  report(1, path("jingle.mp4"), 0.4, 0.4, false);  // too short to be seen before its end
+  EXPECT_TRUE(eventually([&] { return !video_on().playing; }));
+
+  for (auto [step, file] : std::vector<std::pair<Action, std::string>>{
+           {Action::NextItem, "one.mp4"}, {Action::PrevItem, "one.mp4"}, {Action::NextItem, "two.mp4"}}) {
+    uint32_t before = video_on().restart;
+    command(step);
+    EXPECT_TRUE(eventually([&] { return video_on().restart == before + 1; }));
+    EXPECT_EQ(playing(), file);
+  }
+  send(request::ProgramGoto{0, 99});
+  EXPECT_TRUE(eventually([&] { return playing() == "jingle.mp4"; }));
+
+  load(list(SourceKind::Video, {"no1.mp4", "no2.mp4"}));
+  EXPECT_EQ(preview().error, "no file of the list was found");
+}
+
+TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
+  start(1);
+  auto photos = list(SourceKind::Image, {"1.png", "broken.png", "2.png"});
+  photos->list->interval_s = 1;
+  load(photos);
+  EXPECT_EQ(preview().warning, "1 photos skipped (missing / unreadable)");
+  EXPECT_FALSE(preview().playing);
+  take();
+  EXPECT_TRUE(eventually([&] { return !query().program->info.playing; }));
+  EXPECT_THAT(screens[0]->files(), ElementsAre("1.png", "2.png"));
+  command(Action::NextItem);
+  EXPECT_EQ(program().item_index, 2u);
+  command(Action::PrevItem);
+  auto view = std::get<RenderImage>(query().program->render);
+  EXPECT_THAT(view.preload, ElementsAre(HasSubstr("2.png")));
+
+  load(list(SourceKind::Image, {"broken.png"}));
+  EXPECT_EQ(preview().error, "no usable photo in the list");
+}
+
+TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
+  start(1);
+  auto make = [&](uint32_t page, PdfPageState state = PdfPageState::Ready) {
+    world.renderer.lock()->made[page] = {state, "damaged page"};
+    app.engine->poll();
+  };
+  auto on_air = [&] {
+    RenderSpec view = query().program->render;
+    return std::holds_alternative<RenderImage>(view) ? std::get<RenderImage>(view).path : std::string();
+  };
+  put_on_air(picture("a.png"));
+  auto document = cue(SourceKind::Pdf, file("a.pdf"));
+  document->start_index = 99;
+  load(document);
+  EXPECT_TRUE(eventually([&] { return preview().item_index == 20; }));
+  send(request::PreviewGoto{0, 2});
+  EXPECT_EQ(file_of(query().preview->render), "thumb2.png");
+
+  // Program waits for the page, and the engine for nobody.
+  take();
+  EXPECT_EQ(query().program->cue->display_name, "a.png");
+  make(2);
+  EXPECT_TRUE(eventually([&] { return on_air() == "zupage:doc-p2-1280x720"; }));
+  EXPECT_THAT(screens[0]->files(), Not(Contains("black")));
+  EXPECT_EQ(world.renderer.lock()->kept, 2u);
+
+  make(3);
+  EXPECT_TRUE(eventually([&] {
+    return std::get<RenderImage>(query().program->render).preload == std::vector<std::string>{"zupage:doc-p3-1280x720"};
+  }));
+  command(Action::NextItem);
+  EXPECT_EQ(on_air(), "zupage:doc-p3-1280x720");
+  send(request::ProgramGoto{0, 15});
+  EXPECT_EQ(program().item_index, 15u);
+  EXPECT_EQ(on_air(), "zupage:doc-p3-1280x720");
+  world.renderer.lock()->made[15].state = PdfPageState::Missing;  // withdrawn by somebody
+  world.renderer.lock()->wishes.clear();
+  EXPECT_TRUE(eventually([&] { return world.renderer.lock()->made[15].state == PdfPageState::Queued; }));
+  make(15, PdfPageState::Failed);
+  EXPECT_TRUE(eventually([&] { return program().warning == "damaged page"; }));
+  EXPECT_EQ(on_air(), "zupage:doc-p3-1280x720");
+
+  // The page is drawn anew for an output of another size.
+  screens[0]->size = {1920, 1080};
+  make(15);
+  send(request::RefreshProgram{0});
+  EXPECT_TRUE(eventually([&] { return on_air() == "zupage:doc-p15-1920x1080"; }));
+
+  put_on_air(picture("b.png"));  // the document goes back into Preview
+  load(picture("c.png"));
+  EXPECT_TRUE(eventually([&] { return world.renderer.lock()->views == 0; }));
+}
+
+TEST_F(Sessions, layers_make_one_picture) {
+  start(1);
+  auto logo = picture("logo.png"), clip = video("clip.mp4"), gone = picture("gone.png"), broken = picture("broken.png");
+  app.shared->show.lock()->cues = {logo, clip, broken};
+  auto layer = [](const CuePtr& cue, float zoom) {
+    LayerCfg made{cue->id, {}};
+    made.layout.zoom = zoom;
+    return made;
+  };
+  auto view = cue(SourceKind::Image, "");
+  view->layers = {layer(clip, 0.5f), layer(logo, 1), layer(gone, 1), layer(broken, 1)};
+  put_on_air(view);
+  EXPECT_EQ(program().warning, "broken.png: no picture; 1 layers refer to inputs that no longer exist");
+  auto items = [&] { return std::get<RenderMulti>(query().program->render).items; };
+  ASSERT_EQ(items().size(), 2u);
+  EXPECT_EQ(file_of(items()[0].render), "clip.mp4.small");
+  EXPECT_EQ(file_of(items()[1].render), "logo.png");
+
+  // A moved layer moves; the video in it goes on.
+  auto moved = std::make_shared<Cue>(*view);
+  moved->layers = {layer(clip, 0.5f), layer(logo, 1), layer(broken, 1)};
+  (*moved->layers)[0].layout.x = 0.25f;
+  auto before = std::get<RenderVideo>(items()[0].render);
+  send(request::CueUpdated{moved});
+  EXPECT_EQ(items()[0].layout.x, 0.25f);
+  EXPECT_EQ(std::get<RenderVideo>(items()[0].render), before);
+  command(Action::PlayPause);
+  EXPECT_FALSE(program().playing);
+
+  view = cue(SourceKind::Image, "");
+  view->layers = {layer(gone, 1)};
+  load(view);
+  EXPECT_EQ(preview().error, "no layer can be shown");
+}
+
+TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
+  start(1);
+  auto logo = picture("logo.png");
+  app.shared->show.lock()->cues = {logo};
+  auto clip = video("clip.mp4");
+  clip->input_layers = {LayerCfg{logo->id, {}}};
+  load(clip);
+  control(VideoSeek{7}, false);
+  take();
+  EXPECT_TRUE(eventually([&] { return query().program.has_value(); }));
+  auto video = [&] { return std::get<RenderVideo>(std::get<RenderMulti>(query().program->render).items[0].render); };
+  EXPECT_EQ(video().seek_to, 7);
+  control(VideoSeek{9});
+  EXPECT_EQ(video().seek_to, 9);
+
+  // A document goes on air at the page that Preview shows.
+  auto document = cue(SourceKind::Pdf, file("a.pdf"));
+  document->input_layers = clip->input_layers;
+  for (uint32_t page = 1; page <= 20; ++page) world.renderer.lock()->made[page].state = PdfPageState::Ready;
+  load(document);
+  send(request::PreviewGoto{0, 5});
+  take();
+  EXPECT_TRUE(eventually([&] { return query().program->cue->id == document->id; }));
+  EXPECT_EQ(program().item_index, 5u);
+}
+
+TEST_F(Sessions, web_pages_say_what_to_expect) {
+  start(1);
+  auto page = cue(SourceKind::Canva, "  HTTPS://example.org/a b  ");
+  load(page);
+  EXPECT_EQ(query().preview->render, RenderSpec(RenderBrowser{"HTTPS://example.org/a b"}));
+  EXPECT_THAT(*preview().warning, HasSubstr("CUT puts it on air instantly"));
+  take();
+  EXPECT_TRUE(eventually([&] { return query().program.has_value(); }));
+  command(Action::NextStep);
+  send(request::PreviewStep{0, false});
+  query();
+  EXPECT_THAT(*screens[0]->steps.lock(), ElementsAre("program forward", "preview back"));
+
+  load(cue(SourceKind::Canva, "https://www.canva.com/design/DAF/x/edit"));
+  EXPECT_THAT(*preview().warning, HasSubstr("Canva is opening"));
+  screens[0]->canva_ready = true;
+  EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("Canva ready in Preview"); }));
+  world.online = false;
+  EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("NETWORK LOST"); }));
+  EXPECT_TRUE(eventually([&] { return recorder().logged("Network connection lost while Canva is on air"); }));
+
+  load(cue(SourceKind::Canva, file("menu #1?.html")));
+  EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
+  auto url = std::get<RenderBrowser>(query().preview->render).url;
+  EXPECT_TRUE(url.starts_with("file:///") && url.ends_with("/menu%20%231%3F.html")) << url;
+}
+
+TEST_F(Sessions, cameras_get_usual_sizes) {
+  start(1);
+  auto camera = cue(SourceKind::Camera, "Front");
+  load(camera);
+  EXPECT_EQ(query().preview->render, RenderSpec(RenderCamera{"Front", "", 1920, 1080, 30}));
+  auto smaller = std::make_shared<Cue>(*camera);
+  smaller->camera = CameraCfg{.device_id = "cam1", .width = 1280};
+  load(smaller);  // another camera setting needs another session
+  EXPECT_EQ(query().preview->render, RenderSpec(RenderCamera{"Front", "cam1", 1280, 1080, 30}));
+}
+
+}  // namespace
+}  // namespace zuno
