@@ -6,19 +6,31 @@ namespace zuno {
 
 FrameReader::FrameReader(Size out) : out_(out), picture_(nv12_size(out)) { fill_black(picture_.data(), out_); }
 
-bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
-  if (std::holds_alternative<std::monostate>(target)) {
-    if (shown_ != target) fill_black(picture_.data(), out_);
-    shown_ = target;
-    return true;
-  }
-  auto* area = std::get_if<Rect>(&target);
-  auto* window = std::get_if<WindowPicture>(&target);
-  uint64_t version = grabber.version(area ? 0 : window->window);
-  if (window && window->overlay != 0) version += grabber.version(window->overlay);
-  if (shown_ == target && version == version_) return true;
+namespace {
 
-  if (!(area ? read_screen(grabber, *area) : read_window(grabber, *window))) return false;
+uint64_t target_version(PixelGrabber& grabber, const CaptureTarget& target) {
+  if (auto* area = std::get_if<Rect>(&target)) return grabber.version(*area);
+  auto* window = std::get_if<WindowPicture>(&target);
+  if (!window) return 0;
+  return grabber.version(window->window) + (window->overlay != 0 ? grabber.version(window->overlay) : 0);
+}
+
+}  // namespace
+
+bool FrameReader::is_current(PixelGrabber& grabber, const CaptureTarget& target) const {
+  return shown_ == target && target_version(grabber, target) == version_;
+}
+
+bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
+  uint64_t version = target_version(grabber, target);
+  if (shown_ == target && version == version_) return true;
+  if (auto* area = std::get_if<Rect>(&target)) {
+    if (!read_screen(grabber, *area)) return false;
+  } else if (auto* window = std::get_if<WindowPicture>(&target)) {
+    if (!read_window(grabber, *window)) return false;
+  } else {
+    fill_black(picture_.data(), out_);
+  }
   shown_ = target;
   version_ = version;
   return true;

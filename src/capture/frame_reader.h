@@ -27,6 +27,8 @@ class FrameReader {
  public:
   explicit FrameReader(Size out);
 
+  // Nothing was drawn there since the last read().
+  bool is_current(PixelGrabber& grabber, const CaptureTarget& target) const;
   // False when the target could not be read just now.
   bool read(PixelGrabber& grabber, const CaptureTarget& target);
 

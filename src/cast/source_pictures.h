@@ -21,7 +21,10 @@ class SourcePictures {
   // Forgets the pictures that none of `wanted` uses.
   void keep_only(const std::vector<PictureRequest>& wanted);
   // Brings these up to date. What cannot be read keeps its last picture; a source that shows nothing turns black.
-  void capture(const std::vector<PictureRequest>& due);
+  // Sources where nothing was drawn since the last time are given until `patience` to do so: a video whose pictures
+  // come about when ours are taken would else be caught now before, now after its change, one picture twice and the
+  // next never.
+  void capture(const std::vector<PictureRequest>& due, std::chrono::steady_clock::time_point patience);
   // Null before the first capture.
   const std::vector<uint8_t>* find(const PictureRequest& request) const;
 

@@ -22,7 +22,8 @@ void send_raw_pictures(EngineRun& run, const std::vector<PictureRequest>& reques
   }
 }
 
-void work_off_tick(EngineRun& run, const PictureDemand& demand, SourcePictures& pictures, EncoderSet& encoders, uint64_t n) {
+void work_off_tick(EngineRun& run, const PictureDemand& demand, SourcePictures& pictures, EncoderSet& encoders, uint64_t n,
+                   Clock::time_point deadline) {
   int64_t time = static_cast<int64_t>(n * 10'000'000 / run.fps);
   std::vector<VideoEncodeSettings> due;
   std::vector<PictureRequest> used = demand.raw, captured = demand.raw;
@@ -36,7 +37,7 @@ void work_off_tick(EngineRun& run, const PictureDemand& demand, SourcePictures& 
   captured.erase(std::unique(captured.begin(), captured.end()), captured.end());
 
   pictures.keep_only(used);
-  pictures.capture(captured);
+  pictures.capture(captured, deadline + std::chrono::nanoseconds(1'000'000'000 / run.fps / 3));
   send_raw_pictures(run, demand.raw, pictures, time);
   encoders.keep_only(demand.encodings);
   encoders.encode(due, pictures, time, run.key_requested.exchange(false));
@@ -61,7 +62,7 @@ void run_video_thread(EngineRun& run) {
       continue;
     }
     PictureDemand demand = run.parts.registry->picture_demand(run);
-    work_off_tick(run, demand, pictures, encoders, n);
+    work_off_tick(run, demand, pictures, encoders, n, deadline);
     ++worked_off;
     ++n;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -30,10 +31,13 @@ class PixelGrabber {
   // The whole window, also while others cover it or it lies outside the screen. Windows that are not mapped have no
   // picture.
   virtual Result<PixelView> grab_window(WindowId window) = 0;
-  // A number that grows whenever something was drawn in the window (0 = on the screen), so that a picture that did
-  // not change need not be taken again. Ask first, then take the picture: what is drawn in between is in it. It grows
-  // at every call where the server cannot tell.
+  // Numbers that grow whenever something was drawn in the window, or in that part of the screen, so that a picture that
+  // did not change need not be taken again. Ask first, then take the picture: what is drawn in between is in it. They
+  // grow at every call where the server cannot tell.
   virtual uint64_t version(WindowId window) = 0;
+  virtual uint64_t version(Rect area) = 0;
+  // Waits until something may have been drawn in what was asked about before, or until that time.
+  virtual void wait_for_drawing(std::chrono::steady_clock::time_point until) = 0;
 };
 
 // An error when there is no display or it offers no shared memory.

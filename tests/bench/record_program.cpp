@@ -1,6 +1,6 @@
 // rooms: cast
 // Records a moving 1080p30 picture with sound, then lets FFmpeg's x11grab do the same with the same encoder settings.
-// Brings its own display. Arguments: seconds (default 20).
+// Brings its own display. Arguments: seconds (default 20), and anything to keep the files.
 #include <sys/resource.h>
 
 #include <cstdio>
@@ -62,5 +62,6 @@ int main(int count, char** arguments) {
   std::printf("%d s of 1080p30, H.264 6000 kbps veryfast, AAC 160 kbps; dropped packets: %lu\n", seconds, dropped);
   report("Zuno", ours, our_time, seconds);
   report("x11grab", theirs, their_time, seconds);
+  if (count > 2) return std::printf("the files stay in %s\n", folder), 0;
   std::filesystem::remove_all(folder);
 }

@@ -43,8 +43,8 @@ TEST_F(FrameReaderTest, ScreenAreaIsCutToTheScreen) {
 TEST_F(FrameReaderTest, WindowsAreSeenWhenCoveredParkedOrResized) {
   TestWindow covered({100, 100, 300, 200}, {.color = green}), parked({-5000, 50, 3840, 640}, {.color = blue});
   TestWindow cover({0, 0, 1280, 720}, {.color = red});
-  grabber_->version(covered.id());  // from here on it keeps a picture of its own
-  grabber_->version(parked.id());
+  grabber_->version(WindowId{covered.id()});  // from here on it keeps a picture of its own
+  grabber_->version(WindowId{parked.id()});
   covered.fill({0, 0, 300, 200}, white);
   parked.fill({0, 0, 1920, 640}, green);
 
@@ -60,18 +60,19 @@ TEST_F(FrameReaderTest, WindowsAreSeenWhenCoveredParkedOrResized) {
 }
 
 TEST_F(FrameReaderTest, EveryDrawingIsNoticedAndNothingElse) {
-  TestWindow window({0, 0, 200, 200}, {.color = green});
-  for (WindowId target : {WindowId{0}, WindowId{window.id()}}) {
-    uint64_t before = grabber_->version(target);
-    before = grabber_->version(target);
-    EXPECT_EQ(grabber_->version(target), before);
-    EXPECT_TRUE(grabber_->grab_screen({0, 0, 9, 9}));
+  TestWindow window({0, 0, 200, 200}, {.color = green}), neighbour({600, 0, 200, 200}, {.color = green});
+  CaptureTarget screen(Rect{0, 0, 300, 300}), whole(WindowPicture{window.id()});
+  for (const CaptureTarget& target : {screen, whole}) {
+    FrameReader reader({64, 36});
+    EXPECT_FALSE(reader.is_current(*grabber_, target));
+    EXPECT_TRUE(reader.read(*grabber_, target));
     for (int i = 0; i < 5; ++i) {
+      EXPECT_TRUE(reader.is_current(*grabber_, target));
+      neighbour.fill({i, 0, 1, 1}, white);
+      EXPECT_TRUE(reader.is_current(*grabber_, target));
       window.fill({i, 0, 1, 1}, white);
-      uint64_t after = grabber_->version(target);
-      EXPECT_GT(after, before);
-      before = after;
-      EXPECT_TRUE(target == 0 ? grabber_->grab_screen({0, 0, 9, 9}) : grabber_->grab_window(target));
+      EXPECT_FALSE(reader.is_current(*grabber_, target));
+      EXPECT_TRUE(reader.read(*grabber_, target));
     }
   }
 }

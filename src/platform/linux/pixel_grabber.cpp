@@ -1,3 +1,4 @@
+#include <poll.h>
 #include <sys/ipc.h>
 #include <sys/shm.h>
 #include <xcb/composite.h>
@@ -10,6 +11,8 @@
 #include <cerrno>
 #include <cstdlib>
 #include <map>
+#include <set>
+#include <vector>
 
 #include "platform/linux/x11_display.h"
 #include "platform/screen_capture.h"
@@ -110,14 +113,35 @@ class XcbGrabber final : public PixelGrabber {
   uint64_t version(WindowId window) override {
     if (!damage_) return ++clock_;
     watch(window);
-    // After this answer everything that the server drew before it has been reported.
-    display_->finish();
-    read_events();
+    catch_up();
     auto found = watched_.find(window);
     return found == watched_.end() ? ++clock_ : found->second.version;
   }
 
+  uint64_t version(Rect area) override {
+    if (!damage_) return ++clock_;
+    watch(root);
+    catch_up();
+    for (const auto& [known, version] : areas_) {
+      if (known == area) return version;
+    }
+    if (areas_.size() >= most_areas) areas_.clear();  // outputs that moved; the others are merely read once more
+    return areas_.emplace_back(area, ++clock_).second;
+  }
+
+  void wait_for_drawing(std::chrono::steady_clock::time_point until) override {
+    xcb_flush(display_->connection());
+    auto left = std::chrono::duration_cast<std::chrono::microseconds>(until - std::chrono::steady_clock::now()).count();
+    if (left <= 0) return;
+    pollfd connection{xcb_get_file_descriptor(display_->connection()), POLLIN, 0};
+    timespec time{left / 1'000'000, left % 1'000'000 * 1000};
+    ppoll(&connection, 1, &time, nullptr);
+  }
+
  private:
+  static constexpr WindowId root = 0;
+  static constexpr size_t most_areas = 16;
+
   struct Watched {
     xcb_damage_damage_t damage = 0;
     uint64_t version = 0;
@@ -142,27 +166,39 @@ class XcbGrabber final : public PixelGrabber {
     xcb_connection_t* c = display_->connection();
     Watched entry;
     entry.version = ++clock_;
-    auto drawable = static_cast<uint32_t>(window != 0 ? window : display_->root());
-    if (window != 0) {
+    auto drawable = static_cast<uint32_t>(window != root ? window : display_->root());
+    if (window != root) {
       uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
       xcb_change_window_attributes(c, drawable, XCB_CW_EVENT_MASK, &events);
       if (composite_) xcb_composite_redirect_window(c, drawable, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     }
     if (damage_) {
       entry.damage = xcb_generate_id(c);
-      xcb_damage_create(c, entry.damage, drawable, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+      // Each place is reported once, until it is taken off the damage again.
+      xcb_damage_create(c, entry.damage, drawable, XCB_DAMAGE_REPORT_LEVEL_DELTA_RECTANGLES);
     }
     watched_.emplace(window, entry);
   }
 
+  // Afterwards everything that the server has drawn until now has been reported.
+  void catch_up() {
+    display_->finish();
+    read_events();
+  }
+
   void read_events() {
     xcb_connection_t* c = display_->connection();
+    std::set<xcb_damage_damage_t> seen;
     while (x11::ReplyPtr<xcb_generic_event_t> event{xcb_poll_for_event(c)}) {
       uint8_t kind = event->response_type & 0x7f;
       if (damage_ && kind == damage_event_ + XCB_DAMAGE_NOTIFY) {
         auto* drawn = reinterpret_cast<xcb_damage_notify_event_t*>(event.get());
-        xcb_damage_subtract(c, drawn->damage, XCB_NONE, XCB_NONE);  // what is drawn after this is reported anew
-        changed(drawn->drawable == display_->root() ? 0 : drawn->drawable);
+        seen.insert(drawn->damage);
+        if (drawn->drawable == display_->root()) {
+          changed_on_screen({drawn->area.x, drawn->area.y, drawn->area.width, drawn->area.height});
+        } else {
+          changed(drawn->drawable);
+        }
       } else if (kind == XCB_MAP_NOTIFY) {
         changed(reinterpret_cast<xcb_map_notify_event_t*>(event.get())->window);
       } else if (kind == XCB_UNMAP_NOTIFY) {
@@ -172,6 +208,13 @@ class XcbGrabber final : public PixelGrabber {
       } else if (kind == XCB_DESTROY_NOTIFY) {
         watched_.erase(reinterpret_cast<xcb_destroy_notify_event_t*>(event.get())->window);
       }
+    }
+    for (xcb_damage_damage_t damage : seen) xcb_damage_subtract(c, damage, XCB_NONE, XCB_NONE);
+  }
+
+  void changed_on_screen(Rect drawn) {
+    for (auto& [area, version] : areas_) {
+      if (area.overlaps(drawn)) version = ++clock_;
     }
   }
 
@@ -185,7 +228,8 @@ class XcbGrabber final : public PixelGrabber {
   uint8_t damage_event_;
   SharedPixels pixels_;
   uint64_t clock_ = 0;
-  std::map<WindowId, Watched> watched_;
+  std::map<WindowId, Watched> watched_;  // the screen under `root`
+  std::vector<std::pair<Rect, uint64_t>> areas_;
 };
 
 bool offers_composite(const Display& display) {
