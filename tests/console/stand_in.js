@@ -28,7 +28,8 @@ function fileAddress(path) {
     pen.fillStyle = '#fff';
     pen.font = '600 26px sans-serif';
     pen.fillText(path.split('/').pop().replace(/\.\w+$/, ''), 24, 236);
-    return canvas.toDataURL('image/jpeg', 0.8);
+    const bytes = Uint8Array.from(atob(canvas.toDataURL('image/jpeg', 0.8).split(',')[1]), letter => letter.charCodeAt(0));
+    return URL.createObjectURL(new Blob([bytes], { type: 'image/jpeg' }));
   })();
 }
 

@@ -1,5 +1,5 @@
 // The list of inputs, as tiles with pictures and buttons or as a compact list. A show can hold hundreds: only the
-// tiles that changed are built anew, and what is scrolled out of sight is neither laid out nor painted.
+// tiles that changed are built anew, and those out of sight are laid out once there is time.
 
 let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
 let AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|oga|opus|flac)$/i;
@@ -143,19 +143,24 @@ function renderCues() {
   setText($('cueCount'), cues.length ? `(${cues.length})` : '');
   const filter = drawCategories();
 
-  const focused = document.activeElement?.dataset?.id, next = new Map(), order = [];
+  const focused = document.activeElement?.dataset?.id, next = new Map(), order = [], built = new Set();
   cues.forEach((cue, index) => {
     const key = tileKey(cue, index, list);
     let tile = tiles.get(cue.id);
     if (tile?.drawnFor !== key) {
       tile = buildTile(cue, index, list);
       tile.drawnFor = key;
+      built.add(cue.id);
     }
     setHidden(tile, filter && cue.opts?.color !== filter);
     next.set(cue.id, tile);
     order.push(tile);
   });
-  for (const [id, tile] of tiles) if (next.get(id) !== tile) clearPicture(tile.querySelector('.picture') ?? tile);
+  for (const [id, tile] of tiles) {
+    if (next.get(id) === tile) continue;
+    clearPicture(tile.querySelector('.picture') ?? tile);
+    tile.remove();
+  }
   tiles = next;
   if (!cues.length) order.push(firstSteps());
   else if (!list) order.push(addTile());
@@ -163,6 +168,10 @@ function renderCues() {
   // Only what changed its place or is new is touched.
   let at = root.firstChild;
   for (const node of order) {
+    if (at && at !== node && at.nextSibling === node) {  // the tile before it has moved away
+      at.remove();
+      at = node;
+    }
     if (node === at) at = at.nextSibling;
     else root.insertBefore(node, at);
   }
@@ -171,11 +180,23 @@ function renderCues() {
     at = at.nextSibling;
     gone.remove();
   }
-  const first = order.find(tile => tile.dataset.id && !tile.hidden);
-  if (first && !root.querySelector('.tile[tabindex="0"]')) first.tabIndex = 0;
+  if (!root.querySelector('.tile[tabindex="0"]')) {
+    const first = order.find(tile => tile.dataset.id && !tile.hidden);
+    if (first) first.tabIndex = 0;
+  }
   if (focused) tiles.get(focused)?.focus({ preventScroll: true });
   drawSizes(size);
-  markCues(true);
+  markCues(built);
+  settling ||= requestIdleCallback(settleTiles, { timeout: 1000 });
+}
+
+// Tiles that are laid out and painted beforehand scroll smoothly. A few at a time: the operator comes first.
+let settling = 0;
+function settleTiles(idle) {
+  const waiting = $('cueList').querySelectorAll('.tile:not(.settled)');
+  let done = 0;
+  while (done < waiting.length && done < 12 && (done === 0 || idle.timeRemaining() > 4)) waiting[done++].classList.add('settled');
+  settling = done < waiting.length ? requestIdleCallback(settleTiles, { timeout: 1000 }) : 0;
 }
 
 let addTileNode = null;
@@ -227,12 +248,13 @@ function drawCategories() {
 
 let markedCues = new Set(), overlayMarks = '';
 
-function markCues(all = false) {
+// Only what was or is marked is touched, and the tiles just built.
+function markCues(built = []) {
   const preview = S.engine?.preview, program = S.engine?.program;
   const onAir = {};
   S.chans.forEach(channel => { if (channel.program) (onAir[channel.program.cue.id] ??= []).push(channel.ch); });
   const marked = new Set([preview?.cue.id, ...Object.keys(onAir)].filter(Boolean));
-  for (const id of all ? tiles.keys() : new Set([...marked, ...markedCues])) {
+  for (const id of new Set([...marked, ...markedCues, ...built])) {
     const tile = tiles.get(id);
     if (!tile) continue;
     const bus = program?.cue.id === id ? program : preview?.cue.id === id ? preview : null;
@@ -248,9 +270,10 @@ function markCues(all = false) {
 
   const slots = [S.output?.overlays ?? [], S.output?.overlaysPvw ?? []].map(side => Array.from({ length: 8 }, (_, i) => side[i]?.cueId ?? ''));
   const key = JSON.stringify(slots);
-  if (!all && key === overlayMarks) return;
+  const changed = key === overlayMarks ? built : tiles.keys();
   overlayMarks = key;
-  for (const [id, tile] of tiles) {
+  for (const id of changed) {
+    const tile = tiles.get(id);
     for (const button of tile.querySelectorAll('.tovl')) {
       const slot = Number(button.dataset.slot), on = slots[0][slot], next = slots[1][slot];
       setClass(button, 'pgm', on === id);

@@ -164,7 +164,7 @@ function drawGpu(info) {
   if (!info) return;
   $('gpuMode').value = info.mode;
   $('gpuVideo').checked = info.hwVideoDecode;
-  const adapters = (info.adapters ?? []).map(({ name, vramMb, outputs }) => name + (vramMb >= 512 ? ' (' + (vramMb / 1024).toFixed(1) + ' GB)' : '') + (outputs ? ' — ' + t('gpu.outputs', { n: outputs }) : ''));
+  const adapters = (info.adapters ?? []).map(({ name, vram, outputs }) => name + (vram >= 512 ? ' (' + (vram / 1024).toFixed(1) + ' GB)' : '') + (outputs ? ' — ' + t('gpu.outputs', { n: outputs }) : ''));
   $('gpuAdapters').textContent = adapters.length ? t('gpu.adapters') + ' ' + adapters.join('; ') : t('gpu.none');
   const pending = info.mode !== info.runningMode || info.hwVideoDecode !== info.runningHwVideoDecode;
   $('gpuPending').textContent = pending ? t('gpu.pending') : '';
