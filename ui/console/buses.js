@@ -76,10 +76,9 @@ function drawBuses() {
 // The layout as it stands in the show: the bus holds the copy made when the cue was loaded.
 function currentLayout(cue) { return (findCue(cue.id) ?? cue).layout ?? null; }
 
-function releaseLive(root) { ZunoCam.detachAll(root); }
-
 function clearPicture(root) {
-  releaseLive(root);
+  ZunoCam.detachAll(root);
+  ZunoKey.release(root);
   for (const video of root.querySelectorAll('video')) {
     video.pause();
     video.removeAttribute('src');

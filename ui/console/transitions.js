@@ -20,7 +20,7 @@ function buildEffects() {
   $('effects').replaceChildren(...effectChoice().map((code, i) => {
     const label = EFFECTS.find(([known]) => known === code)[1];
     return el('button', {
-      'data-effect': code, title: t('trans.btn.title', { name: label }),
+      'data-effect': code,
       onclick: () => take(code),
       oncontextmenu: event => chooseEffect(event, i),
     }, label);
@@ -56,6 +56,7 @@ function drawTransitions() {
     const code = button.dataset.effect;
     const missing = (code === 'Stinger' && !settings.stinger) || (code === 'Stinger2' && !settings.stinger2);
     setDisabled(button, off || missing);
+    setTitle(button, missing ? t('trans.noStinger') : t('trans.btn.title', { name: button.textContent }));
     setClass(button, 'busy', busy);
   }
   const curtain = S.output?.curtain ?? 'None';

@@ -126,6 +126,7 @@ let TEXTS = {
   'trans.cut.title': ['Preview to Program at once', 'Đưa Preview lên Program ngay'],
   'trans.fade.title': ['Preview to Program with a fade', 'Đưa Preview lên Program với hiệu ứng mờ'],
   'trans.btn.title': ['Preview to Program with {name} (right-click: choose another)', 'Đưa Preview lên Program với {name} (chuột phải: chọn hiệu ứng khác)'],
+  'trans.noStinger': ['Choose its video first: Settings, Outputs, the button beside the screen', 'Hãy chọn video trước: Cài đặt, Đầu ra, nút bên cạnh màn'],
   'tbar.title': ['T-bar: mix Preview into Program by hand', 'T-bar: trộn Preview vào Program bằng tay'],
   'tbar.noPreview': ['Nothing ready in Preview', 'Preview chưa có gì sẵn sàng'],
   'ovl.title': ['Overlays', 'Lớp phủ'],
