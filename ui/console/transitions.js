@@ -111,7 +111,7 @@ function moveTbar(value) {
     tbar.active = false;
     cancelAnimationFrame(tbar.frame);
     tbar.frame = 0;
-    sendTbar('cancel', null);
+    sendTbar('cancel', 0);
     return;
   }
   tbar.frame ||= requestAnimationFrame(() => {
@@ -136,7 +136,7 @@ async function finishTbar() {
   const onAir = () => S.chans.find(channel => channel.ch === ch)?.program?.cue.id === wanted;
   const taken = await cmd('command', { cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
   for (let waited = 0; taken && !onAir() && waited < 2000; waited += 50) await new Promise(done => setTimeout(done, 50));
-  if (!onAir()) invoke('tbar', { ch, phase: 'cancel', pos: null }).catch(() => {});
+  if (!onAir()) invoke('tbar', { ch, phase: 'cancel', pos: 0 }).catch(() => {});
 }
 
 function onTbarSet({ pos }) {
