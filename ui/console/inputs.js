@@ -293,15 +293,16 @@ function markOnAir(tile, channels) {
 
 function prerenderText(cue) {
   const entry = cue.kind === 'Pdf' && S.prerender.find(item => item.path === cue.source);
-  if (!entry) return '';
-  if (entry.done >= entry.total) return t('cue.prReady', { n: entry.pages || entry.total });
+  if (!entry?.total) return '';
+  if (entry.done >= entry.total) return cue.issues?.length ? '' : t('cue.prReady', { n: entry.pages || entry.total });
   return t('cue.prProgress', { done: entry.done, total: entry.total });
 }
 
 function drawSubLine(tile, cue, bus) {
   if (!cue) return;
   const position = bus && ['PowerPoint', 'Pdf'].includes(cue.kind) ? positionText(bus) : '';
-  const notes = [position || prerenderText(cue), ...cue.issues ?? []].filter(Boolean).join(' · ');
+  const remarks = position && cue.health === 'Ok' ? [] : cue.issues ?? [];
+  const notes = [position || prerenderText(cue), ...remarks].filter(Boolean).join(' · ');
   const text = notes || (tileSize() === 'list' ? shownSource(cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.source) : '');
   const line = tile.querySelector('.sub');
   setText(line, text);
