@@ -21,7 +21,7 @@ class SaveQueue {
       if (same != waiting_.end()) {
         same->write = std::move(write);
       } else {
-        waiting_.push_back({std::string(file), std::move(write)});
+        waiting_.push_back({std::string(file), std::move(write), ++asked_});
       }
       if (!running_) running_ = start_detached("zuno-saver", [this] { work(); });
       if (running_) {
@@ -34,13 +34,17 @@ class SaveQueue {
 
   bool wait(std::chrono::milliseconds limit) {
     std::unique_lock guard(lock_);
-    return changed_.wait_for(guard, limit, [&] { return waiting_.empty() && !writing_; });
+    const uint64_t last = asked_;
+    return changed_.wait_for(guard, limit, [&] {
+      return (waiting_.empty() || waiting_.front().number > last) && (writing_ == 0 || writing_ > last);
+    });
   }
 
  private:
   struct Save {
     std::string file;
     std::function<void()> write;
+    uint64_t number;
   };
 
   void work() {
@@ -59,12 +63,12 @@ class SaveQueue {
     while (!waiting_.empty()) {
       Save save = std::move(waiting_.front());
       waiting_.pop_front();
-      writing_ = true;
+      writing_ = save.number;
       guard.unlock();
       guarded(save.file, save.write);
       save.write = nullptr;
       guard.lock();
-      writing_ = false;
+      writing_ = 0;
       changed_.notify_all();
     }
   }
@@ -73,7 +77,8 @@ class SaveQueue {
   std::mutex lock_;
   std::condition_variable changed_;
   std::deque<Save> waiting_;
-  bool writing_ = false;
+  uint64_t asked_ = 0;
+  uint64_t writing_ = 0;  // the number of the save at work
   bool running_ = false;
 };
 

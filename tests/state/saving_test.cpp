@@ -236,6 +236,23 @@ TEST_F(Saving, ProgramStateComesBackAfterACrash) {
   EXPECT_FALSE(recovery_offer(show));
 }
 
+TEST_F(Saving, TheUsersFolderTakesOverTheOlderAutosave) {
+  std::filesystem::create_directory(folder / "Zuno");
+  write("Zuno/autosave.vyshow", "old");
+  write("Zuno/autosave.vyshow.bak", "older");
+  // The folder is found once in a process, so this needs one of its own.
+  EXPECT_EXIT(
+      {
+        unsetenv("ZUNO_DATA_DIR");
+        unsetenv("LOCALAPPDATA");
+        setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
+        _exit(data_dir() == folder / "Zuno" && webview_data_dir().parent_path().parent_path() == folder.path() ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
+  EXPECT_EQ(read("Zuno/autosave.zushow"), "old");
+  EXPECT_EQ(read("Zuno/autosave.zushow.bak"), "older");
+}
+
 TEST_F(Saving, DataFolderIsMadeAgainWhenItIsGone) {
   const auto chosen = folder / "a/b";
   setenv("ZUNO_DATA_DIR", chosen.c_str(), 1);
