@@ -1,7 +1,9 @@
 #include <sys/stat.h>
 
 #include <QApplication>
+#include <QIcon>
 #include <QMessageBox>
+#include <QPalette>
 #include <QQuickWindow>
 #include <QScreen>
 #include <QTimer>
@@ -50,6 +52,22 @@ void make_profile(const std::filesystem::path& folder) {
   settings->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
   settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, false);
   web::install_page_scheme(*browser_profile);
+}
+
+// File dialogs and questions look like the console that they open over.
+void use_dark_dialogs() {
+  QApplication::setStyle("fusion");
+  const QColor back("#16181b"), field("#0d0f11"), text("#e6e8ea"), faint("#7d838a"), accent("#1f5fae");
+  QPalette colours(text, back, back.lighter(150), back.darker(150), back.lighter(125), text, text, field, back);
+  colours.setColor(QPalette::Highlight, accent);
+  colours.setColor(QPalette::HighlightedText, text);
+  colours.setColor(QPalette::PlaceholderText, faint);
+  colours.setColor(QPalette::ToolTipBase, back);
+  colours.setColor(QPalette::ToolTipText, text);
+  for (auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText}) {
+    colours.setColor(QPalette::Disabled, role, faint);
+  }
+  QApplication::setPalette(colours);
 }
 
 // Qt tells much about itself; only what is wrong is worth a line.
@@ -110,6 +128,8 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);
+  use_dark_dialogs();
+  QApplication::setWindowIcon(QIcon(":/ui/logo.svg"));
   make_profile(options.browser_data);
   if (!web::start_bridge()) return fail("no local port for the pages could be opened");
 

@@ -1,4 +1,5 @@
 #include <QMessageBox>
+#include <QPushButton>
 #include <QTimer>
 #include <QWebEngineFullScreenRequest>
 #include <QWebEngineLoadingInfo>
@@ -78,11 +79,14 @@ class Page : public QWebEnginePage {
         QMessageBox::Question, "Zuno",
         to_qt(trf("Let the web page {} use the camera or the microphone?",
                   "Cho phép trang web {} dùng camera hoặc micro?", site)),
-        QMessageBox::Yes | QMessageBox::No, window_named("main"));
+        QMessageBox::NoButton, window_named("main"));
+    const QAbstractButton* allow = question->addButton(to_qt(zuno::tr("Allow", "Cho phép")), QMessageBox::AcceptRole);
+    question->setEscapeButton(question->addButton(to_qt(zuno::tr("Refuse", "Từ chối")), QMessageBox::RejectRole));
     question->setAttribute(Qt::WA_DeleteOnClose);
     question->setModal(false);
-    connect(question, &QMessageBox::finished, this, [this, origin, feature](int answer) {
-      setFeaturePermission(origin, feature, answer == QMessageBox::Yes ? PermissionGrantedByUser : PermissionDeniedByUser);
+    connect(question, &QMessageBox::finished, this, [this, origin, feature, question, allow] {
+      const bool allowed = question->clickedButton() == allow;
+      setFeaturePermission(origin, feature, allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
     });
     question->show();
   }
