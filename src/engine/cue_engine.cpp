@@ -89,6 +89,8 @@ SourceSession* CueEngine::shown_session() {
 
 void CueEngine::refresh_output() {
   SourceSession* session = shown_session();
+  // A source that still opens has nothing to show: the picture before it stays until then.
+  if (session && session->status().state == SessionState::Loading) return;
   RenderSpec view = session ? session->output_view() : RenderSpec{};
   if (view == shown_render_) return;
   if (auto shown = output_->show_program(view, session ? session->cue() : nullptr); !shown) {

@@ -193,6 +193,16 @@ const std::vector<Case> cases{
     // What the screen shows
     {"show_preview", program_a_preview_b, [](Stage& s) { s.engine.set_screen_source(ScreenSource::Preview, nullptr, 1); },
      {"screen: B#1"}},
+    {"shown_preview_stays_while_the_next_opens",
+     [](Stage& s) { s.load("A"), s.engine.set_screen_source(ScreenSource::Preview, nullptr, 1); },
+     [](Stage& s) {
+       s.sources["B"].state = SessionState::Loading;
+       s.load("B");
+       s.sources["B"].state = SessionState::Ready;
+       s.sources["B"].changed = true;
+       s.engine.poll_sessions();
+     },
+     {"A: gone", "B: open at 1", "tile: black", "screen: B#1", "tile: B#1"}},
     {"show_input", program_a, [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 0); },
      {"C!: open at 1", "screen: C#1"}},
     {"show_input_that_fails", program_a,
