@@ -7,6 +7,8 @@
 #include <chrono>
 #include <cstring>
 #include <fstream>
+#include <iterator>
+#include <sstream>
 #include <thread>
 
 #include "output/arrange.h"
@@ -87,6 +89,47 @@ struct Film {
   }
 };
 
+// This program and all that it started: the browser engine has processes of its own.
+std::vector<std::string> own_processes() {
+  std::vector<std::string> found{std::to_string(getpid())};
+  for (size_t i = 0; i < found.size(); ++i) {
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/" + found[i] + "/task")) {
+      std::ifstream children(thread.path() / "children");
+      for (std::string child; children >> child;) found.push_back(child);
+    }
+  }
+  return found;
+}
+double processor_seconds(const std::string& process) {
+  std::ifstream file("/proc/" + process + "/stat");
+  std::string text((std::istreambuf_iterator<char>(file)), {});
+  std::istringstream fields(text.substr(text.rfind(')') + 1));
+  std::vector<std::string> all{std::istream_iterator<std::string>(fields), {}};
+  return all.size() < 13 ? 0 : (std::stod(all[11]) + std::stod(all[12])) / double(sysconf(_SC_CLK_TCK));
+}
+bool is_ours(const std::string& process) {
+  std::ifstream file("/proc/" + process + "/comm");
+  std::string name;
+  file >> name;
+  return name != "Xvfb" && name != "openbox" && name != "picom";
+}
+double own_processor_seconds() {
+  double sum = 0;
+  for (const auto& process : own_processes()) sum += is_ours(process) ? processor_seconds(process) : 0;
+  return sum;
+}
+double own_megabytes() {
+  double sum = 0;
+  for (const auto& process : own_processes()) {
+    if (!is_ours(process)) continue;
+    std::ifstream file("/proc/" + process + "/smaps_rollup");
+    for (std::string line; std::getline(file, line);) {
+      if (line.starts_with("Pss:")) sum += std::stod(line.substr(4)) / 1024;
+    }
+  }
+  return sum;
+}
+
 struct Screens {
   App& app;
   OutputChannel& channel;
@@ -153,6 +196,35 @@ struct Screens {
     report(what, times, film, expected);
   }
 
+  // Full high definition with an overlay above it.
+  void play_video() {
+    const std::string clip = folder / "clip.mp4", logo = folder / "logo.png";
+    const std::string make = "ffmpeg -v error -f lavfi -i testsrc2=s=1920x1080:r=30:d=20 -c:v libx264 -preset veryfast -b:v 8M -pix_fmt yuv420p " + clip +
+                             " && ffmpeg -v error -f lavfi -i color=red@0.5:s=600x150,format=rgba -frames:v 1 " + logo;
+    if (std::system(make.c_str()) != 0) return fmt::print("no ffmpeg: no figures for video\n");
+    allow_file(clip);
+    allow_file(logo);
+    OutputSettings settings = get_output_settings(channel);
+    std::tie(settings.window_x, settings.window_y, settings.window_w, settings.window_h) = std::tuple(0, 0, 1920, 1080);
+    apply_output_settings(channel, settings);
+    set_overlay_slot(channel, 0, false, OverlayItem{*new_uuid(), "Logo", "image", logo, false, false, {}, 100, {}});
+    show(RenderVideo{clip, true, true});
+    std::this_thread::sleep_for(3s);
+    const std::string label = window_label("program", channel);
+    auto count = [&](const char* what) {
+      auto value = evaluate_script(label, fmt::format("document.querySelector('video').getVideoPlaybackQuality().{}", what));
+      return value ? value->number_or(-1) : -1;
+    };
+    const double frames = count("totalVideoFrames"), dropped = count("droppedVideoFrames"), busy = own_processor_seconds();
+    const auto begin = Clock::now();
+    std::this_thread::sleep_for(10s);
+    const double time = milliseconds(Clock::now() - begin) / 1000;
+    fmt::print("1080p30 with an overlay: {:.1f} frames a second, {:.0f} dropped of {:.0f}, {:.2f} of a core\n",
+               (count("totalVideoFrames") - frames) / time, count("droppedVideoFrames") - dropped, count("totalVideoFrames") - frames,
+               (own_processor_seconds() - busy) / time);
+    set_overlay_slot(channel, 0, false, std::nullopt);
+  }
+
   void run() {
     constexpr uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, white = 0xffffff;
     std::string pictures[] = {picture("red.png", red), picture("green.png", green)};
@@ -174,9 +246,8 @@ struct Screens {
     measure("curtain up and down", 20, {red, 0}, [&](int i) {
       auto begin = Clock::now();
       (void)set_curtain(channel, i % 2 ? CurtainMode::Black : CurtainMode::None);
-      double time = milliseconds(Clock::now() - begin);
-      if (!near(seen(), i % 2 ? 0 : red)) fmt::print("the curtain is not where it should be: {} {:06x}\n", i, seen());
-      return time;
+      while (!near(seen(), i % 2 ? 0 : red) && Clock::now() - begin < 5s) continue;
+      return milliseconds(Clock::now() - begin);
     });
     measure("hold, change beneath, restore", 45, {red, green}, [&](int i) {
       auto begin = Clock::now();
@@ -185,6 +256,13 @@ struct Screens {
       if (i % 3 == 0) (void)set_curtain(channel, CurtainMode::None);
       return milliseconds(Clock::now() - begin);
     });
+
+    double after_twenty = 0;
+    for (int i = 1; i <= 200; ++i) {
+      take(RenderImage{pictures[i % 2]}, i % 2 ? green : red);
+      if (i == 20) after_twenty = own_megabytes();
+    }
+    fmt::print("memory: {:.0f} MB after 20 changes, {:.0f} MB after 200\n", after_twenty, own_megabytes());
 
     int wrong = 0;
     for (int i = 0; i < 20; ++i) {
@@ -211,6 +289,7 @@ struct Screens {
       wait_until_arranged();
     }
     fmt::print("arranging one output: {:.2f} ms\n", milliseconds(Clock::now() - begin) / 200);
+    play_video();
   }
 };
 
