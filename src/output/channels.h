@@ -84,6 +84,8 @@ class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
   std::atomic<bool> released{false};  // the windows are off their monitor
   std::atomic<bool> detached{false};  // an output without a monitor goes on top instead of onto the console
 
+  std::atomic<bool> hurried{false};   // its extra windows are being made before their time
+
   Guarded<ChannelState> state;
   // The transition chosen with the last Take; the next Program render uses it when it is less than 5 s old.
   Guarded<std::optional<std::pair<Transition, std::chrono::steady_clock::time_point>>> take_transition;

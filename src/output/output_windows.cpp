@@ -89,6 +89,11 @@ void spawn_extra_windows_thread(OutputChannel& channel, std::chrono::millisecond
   });
 }
 
+void hurry_extra_windows(OutputChannel& channel, std::string_view missing_kind) {
+  if (channel.is_virtual || has_web_window(window_label(missing_kind, channel)) || channel.hurried.exchange(true)) return;
+  spawn_extra_windows_thread(channel, std::chrono::milliseconds(0));
+}
+
 void close_output_windows(uint64_t window_number) {
   for (std::string_view kind : {"program", "curtain", "canva", "canvapvw", "overlay"}) {
     destroy_web_window(window_label(kind, window_number));

@@ -18,6 +18,8 @@ Result<> create_output_windows_when_ready(App& app, uint64_t window_number);
 void create_extra_windows(OutputChannel& channel);
 // The same on the thread "zuno-extra-windows" after `delay`, unless ZUNO_NO_BG switches "extra" off.
 void spawn_extra_windows_thread(OutputChannel& channel, std::chrono::milliseconds delay);
+// Something is to be shown in a window that is still missing: creates them now.
+void hurry_extra_windows(OutputChannel& channel, std::string_view missing_kind);
 void close_output_windows(uint64_t window_number);
 
 // Set-up raises this once the first output windows exist. Whoever creates windows later waits for it, at most

@@ -5,6 +5,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "output/arrange.h"
+#include "output/output_windows.h"
 #include "output/status.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -108,6 +109,7 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
   std::optional<OverlayItem> before = slot_of(*channel.state.lock());
   if (before == item) return;
   const bool removes = before && !item && !preview;
+  if (item && !preview) hurry_extra_windows(channel, "overlay");
   const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot, *before) : 0ms);
   {
     auto state = channel.state.lock();

@@ -9,6 +9,7 @@
 #include "base/worker_pool.h"
 #include "output/arrange.h"
 #include "output/geometry.h"
+#include "output/output_windows.h"
 #include "platform/web_window.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -83,6 +84,7 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
     log_info("zuno::output", "{}", tr("Web / Canva: back in Preview on the same page (not reloaded)",
                                       "Web / Canva: lùi về Preview đúng trang đang chiếu (không tải lại)"));
   }
+  if (page) hurry_extra_windows(channel, "canvapvw");
   arrange_output_windows(channel);
 }
 
