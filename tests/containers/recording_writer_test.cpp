@@ -48,6 +48,7 @@ struct Case {
   const char* name;
   const char* tag;
 };
+void PrintTo(const Case& one, std::ostream* out) { *out << one.name << (one.hevc ? " with HEVC" : " with H.264"); }
 class EveryContainer : public RecordingWriterTest, public testing::WithParamInterface<Case> {};
 
 TEST_P(EveryContainer, FileHoldsAllPicturesAndSound) {
