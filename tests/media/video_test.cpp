@@ -106,7 +106,8 @@ TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {
   events.state_changed = [&](const std::string& path) {
     const auto state = queue.state(path);
     if (path == large && state && order.empty()) queue.send({needed, 1, kCopyBox});
-    order.push_back(std::filesystem::path(path).stem().string() + (state ? "" : " ready"));
+    const std::string line = std::filesystem::path(path).stem().string() + (state ? "" : " ready");
+    if (order.empty() || order.back() != line) order.push_back(line);  // a slow one says more often that it runs
   };
   queue.send({large, 1, kCopyBox, true});
   casting = false;
