@@ -1,0 +1,103 @@
+// Documents and videos on their way to the screen: pages that are there when they are asked for, copies of what the
+// pages cannot play.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {fileURLToPath} from 'node:url';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+const makeSamples = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../samples/make-samples');
+let desktop, zuno, folder;
+
+const main = (script) => zuno.evaluate('main', script);
+const call = (name, args = {}) => main(`invoke('${name}', ${JSON.stringify(args)})`);
+const cues = async () => (await call('get_state')).show.show.cues;
+const cueOf = async (file) => (await cues()).find((cue) => cue.source === file);
+// What the console was told last of the first screen.
+const bus = (name) => main(`window.engineNow?.channels[0].${name}`);
+const onProgram = (part) => until(async () => (await zuno.evaluate('program-0', 'shown')).some((key) => key.includes(part)),
+                                  `${part} on Program`, 60000);
+
+before(async () => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-documents-'));
+  execFileSync(makeSamples, [folder, 'anim_test.pdf']);
+  desktop = await startDesktop();
+  zuno = await startZuno(desktop);
+  await main(`listen('engine', (now) => { window.engineNow = now.payload ?? now; });
+              listen('prerender', (list) => { window.prerender = list.payload ?? list; }); 0`);
+  await zuno.waitFor('program-0', "typeof invoke === 'function'");
+  await zuno.evaluate('program-0', `window.shown = []; const told = invoke;
+    window.invoke = (name, args) => { if (name === 'frame_shown') shown.push(args.key); return told(name, args); }; 0`);
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('a PDF is made ready, shown page by page, and anew when the file has changed', async () => {
+  const file = path.join(folder, 'anim_test.pdf');
+  await call('add_sources', {paths: [file]});
+  await until(async () => main(`window.prerender?.[0]?.total > 0 && prerender[0].done === prerender[0].total`),
+              'every page is made', 60000);
+  const pdf = await until(async () => { const cue = await cueOf(file); return cue.issues.length && cue; }, 'the check ends');
+  assert.deepEqual(pdf.issues, ['4 pages']);
+  await until(async () => (await call('cue_thumbs'))[0].thumb?.endsWith('/p1_320x180.png'), 'the tile has a picture');
+
+  const load = async (pages) => {
+    await call('select_preview', {ch: 0, id: pdf.id, index: null});
+    await until(async () => {
+      const now = await bus('preview');
+      return now?.info.itemCount === pages && now.render.path?.startsWith('zupage:');
+    }, 'the page is in Preview');
+    await call('command', {ch: 0, cmd: 'Take', transition: null});
+  };
+  await load(4);
+  await onProgram('-p1-');
+  for (const page of [2, 3, 4]) {
+    await call('program_goto', {ch: 0, index: page});
+    await onProgram(`-p${page}-`);
+  }
+  const before = (await bus('program')).render.path;
+
+  // Another document under the same name, while the old one is on the air.
+  fs.rmSync(path.join(zuno.data, 'cache/pdf'), {recursive: true});
+  execFileSync('pdfseparate', ['-f', '3', '-l', '3', file, path.join(folder, 'page.pdf')]);
+  fs.renameSync(path.join(folder, 'page.pdf'), file);
+  await call('recheck');
+  await until(async () => (await cueOf(file)).issues[0] === '1 pages', 'the new page count');
+  await load(1);
+  await until(async () => (await bus('program')).info.itemCount === 1, 'the new document is on Program');
+  const now = (await bus('program')).render.path;
+  assert.notEqual(now.split('-')[0], before.split('-')[0]);
+  await onProgram(now);
+});
+
+test('videos that the pages cannot play get a copy that plays', async () => {
+  const clips = {'a.avi': ['mpeg4'], 'b.mkv': ['libx264'], 'c.mp4': ['libx265', '-x265-params', 'log-level=none', '-tag:v', 'hvc1']};
+  for (const [name, codec] of Object.entries(clips)) {
+    execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=25:d=4', '-f', 'lavfi', '-i',
+                            'sine=d=4', '-c:v', ...codec, path.join(folder, name)]);
+  }
+  // The file dialog does not offer the first two; a show may name them.
+  const cue = (name, i) => ({id: `00000000-0000-4000-8000-00000000000${i}`, kind: 'Video', source: path.join(folder, name),
+                             displayName: name, startIndex: 1, autoPlay: true, loopVideo: true});
+  const show = path.join(folder, 'show.json');
+  fs.writeFileSync(show, JSON.stringify({version: 2, name: 'clips', cues: Object.keys(clips).map(cue), outputs: []}));
+  await call('open_show', {path: show});
+
+  for (const name of Object.keys(clips)) {
+    const {id} = await cueOf(path.join(folder, name));
+    await call('select_preview', {ch: 0, id, index: null});
+    // The Preview changes to the copy by itself.
+    await until(async () => { const now = await bus('preview'); return now?.cue.id === id && now.render.path?.endsWith('play.mp4'); },
+                `the copy of ${name}`, 60000);
+    await call('command', {ch: 0, cmd: 'Take', transition: null});
+    await zuno.waitFor('program-0', `[...document.querySelectorAll('video')].some(
+      (video) => video.src.includes('play.mp4') && video.videoWidth === 640 && video.currentTime > 0.2)`, 20000);
+    assert.match((await cueOf(path.join(folder, name))).issues[0], /plays the H\.264 copy made by Zuno$/);
+  }
+});
