@@ -42,6 +42,8 @@ class PdfView {
  public:
   virtual ~PdfView() = default;
   virtual uint32_t page_count() const = 0;
+  // The file has been changed since: a new view shows it as it is now, this one keeps to the old pages.
+  virtual bool outdated() { return false; }
   // Asks for a page that fits the box. A page already made, in memory or on disk, is not made again.
   virtual void want_page(uint32_t page, Size box, PdfPriority priority) = 0;
   virtual PdfPageState page_state(uint32_t page, Size box) = 0;

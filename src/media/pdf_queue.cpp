@@ -13,6 +13,16 @@ using Clock = std::chrono::steady_clock;
 // An operator who steps through pages gets the whole machine; work in the background goes on after this.
 constexpr std::chrono::milliseconds kQuietTime(1200);
 
+// The newest version met of each file.
+struct Versions {
+  std::mutex lock;
+  std::unordered_map<std::string, std::string> keys;  // by path
+};
+Versions& versions() {
+  static auto& known = *new Versions;
+  return known;
+}
+
 std::string_view kind_name(PdfJobKind kind) {
   switch (kind) {
     case PdfJobKind::Page: return "page";
@@ -41,7 +51,15 @@ Result<PdfFilePtr> identify_pdf(const std::string& path) {
   file->path = path;
   file->folder = TRY(get_media_cache_dir("pdf", path));
   file->key = file->folder.filename().string();
+  std::lock_guard held(versions().lock);
+  versions().keys[path] = file->key;
   return file;
+}
+
+bool is_latest(const PdfFile& file) {
+  std::lock_guard held(versions().lock);
+  const auto known = versions().keys.find(file.path);
+  return known == versions().keys.end() || known->second == file.key;
 }
 
 std::string PdfJob::name() const {

@@ -35,6 +35,8 @@ struct PdfFile {
 using PdfFilePtr = std::shared_ptr<const PdfFile>;
 // The file as it is now; reads the disk.
 Result<PdfFilePtr> identify_pdf(const std::string& path);
+// No newer version of the file has been met since. Does not look at the disk: checks and tiles do often enough.
+bool is_latest(const PdfFile& file);
 
 inline constexpr Size kThumbnailBox{320, 180};
 

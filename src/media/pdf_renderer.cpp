@@ -170,6 +170,7 @@ class View final : public PdfView {
   }
 
   uint32_t page_count() const override { return pages_; }
+  bool outdated() override { return !is_latest(*file_); }
 
   void want_page(uint32_t page, Size box, PdfPriority priority) override {
     if (cache_.contains(file_->page_key(page, box))) return;

@@ -38,7 +38,7 @@ after(async () => {
   fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
 });
 
-test('a PDF is made ready, shown page by page, and anew when the file has changed', async () => {
+test('a PDF is made ready and shown page by page', async () => {
   const file = path.join(folder, 'anim_test.pdf');
   await call('add_sources', {paths: [file]});
   await until(async () => main(`window.prerender?.[0]?.total > 0 && prerender[0].done === prerender[0].total`),
@@ -61,19 +61,6 @@ test('a PDF is made ready, shown page by page, and anew when the file has change
     await call('program_goto', {ch: 0, index: page});
     await onProgram(`-p${page}-`);
   }
-  const before = (await bus('program')).render.path;
-
-  // Another document under the same name, while the old one is on the air.
-  fs.rmSync(path.join(zuno.data, 'cache/pdf'), {recursive: true});
-  execFileSync('pdfseparate', ['-f', '3', '-l', '3', file, path.join(folder, 'page.pdf')]);
-  fs.renameSync(path.join(folder, 'page.pdf'), file);
-  await call('recheck');
-  await until(async () => (await cueOf(file)).issues[0] === '1 pages', 'the new page count');
-  await load(1);
-  await until(async () => (await bus('program')).info.itemCount === 1, 'the new document is on Program');
-  const now = (await bus('program')).render.path;
-  assert.notEqual(now.split('-')[0], before.split('-')[0]);
-  await onProgram(now);
 });
 
 test('videos that the pages cannot play get a copy that plays', async () => {

@@ -153,7 +153,10 @@ TEST_F(RendererTest, ShowsTheNewPagesOfAChangedFile) {
   EXPECT_EQ(shown(**view, 2), 0);
 
   make_pdf("a.pdf", 3, 960, 540, 0.8);
+  EXPECT_FALSE((*view)->outdated());  // nobody has looked yet
   auto changed = renderer.open_view(path);
+  EXPECT_TRUE((*view)->outdated());
+  EXPECT_FALSE((*changed)->outdated());
   EXPECT_EQ((*changed)->page_count(), 3);
   EXPECT_NEAR(shown(**changed, 3), 204, 2);
 }
