@@ -33,13 +33,14 @@ bool same_camera(const std::optional<CameraCfg>& a, const std::optional<CameraCf
   return a->device_id == b->device_id && a->width == b->width && a->height == b->height && a->fps == b->fps;
 }
 
-// Whether a session made from `opened` already plays what `cue` asks for. Its layout and the like reach a
+// Whether a session already plays what `cue` asks for. Its layout and the like reach a
 // session while it plays; another file, camera, list or set of layers needs a new session.
-bool plays(const SourceSession& session, const Cue& cue) {
+bool plays(SourceSession& session, const Cue& cue) {
   const Cue& opened = *session.opened();
   return opened.id == cue.id && opened.kind == cue.kind && opened.source == cue.source && opened.list == cue.list &&
          same_camera(opened.camera, cue.camera) && opened.layers.has_value() == cue.layers.has_value() &&
-         (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers);
+         (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers) &&
+         !session.outdated();
 }
 
 bool is_ready(SourceSession& session) { return session.status().state == SessionState::Ready; }

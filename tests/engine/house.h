@@ -21,6 +21,7 @@
 #include "engine/video_reports.h"
 #include "recorder.h"
 #include "state/app.h"
+#include "state/save_queue.h"
 
 namespace zuno {
 
@@ -79,6 +80,7 @@ struct FakeRenderer {
   std::vector<std::string> wishes;  // "3 on air"
   uint32_t kept = 0;
   int views = 0;
+  int edition = 1;  // of the file on the disk
 };
 
 class FakePdfView : public PdfView {
@@ -86,6 +88,7 @@ class FakePdfView : public PdfView {
   explicit FakePdfView(Guarded<FakeRenderer>& renderer) : renderer_(renderer) { ++renderer_.lock()->views; }
   ~FakePdfView() override { --renderer_.lock()->views; }
   uint32_t page_count() const override { return renderer_.lock()->pages; }
+  bool outdated() override { return edition_ != renderer_.lock()->edition; }
   void want_page(uint32_t page, Size, PdfPriority priority) override {
     static const char* names[] = {"on air", "next", "preview", "next in preview"};
     auto renderer = renderer_.lock();
@@ -105,6 +108,7 @@ class FakePdfView : public PdfView {
 
  private:
   Guarded<FakeRenderer>& renderer_;
+  int edition_ = renderer_.lock()->edition;
 };
 
 template <class Test>
@@ -138,8 +142,9 @@ class House : public testing::Test {
   ~House() override {
     world.app.exiting = true;
     if (app.engine) app.engine->barrier();
-    std::error_code busy;  // program.json may still be on its way to the disk
-    eventually([&] { return std::filesystem::remove_all(folder, busy), !busy; });
+    wait_until_saved();
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
   }
 
   void start(size_t channels) {

@@ -223,6 +223,12 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
   send(request::RefreshProgram{0});
   EXPECT_TRUE(eventually([&] { return on_air() == "zupage:doc-p15-1920x1080"; }));
 
+  // A document that was edited meanwhile is opened again.
+  ++world.renderer.lock()->edition;
+  world.renderer.lock()->pages = 7;
+  load(document);
+  EXPECT_TRUE(eventually([&] { return preview().item_count == 7; }));
+
   put_on_air(picture("b.png"));  // the document goes back into Preview
   load(picture("c.png"));
   EXPECT_TRUE(eventually([&] { return world.renderer.lock()->views == 0; }));

@@ -155,6 +155,10 @@ void LayeredSession::start_at(double seconds) {
   if (base()) base()->start_at(seconds);
 }
 
+bool LayeredSession::outdated() {
+  return std::ranges::any_of(layers_, [](const Layer& layer) { return layer.session->outdated(); });
+}
+
 void LayeredSession::on_air() {
   for (Layer& layer : layers_) layer.session->on_air();
 }

@@ -31,6 +31,7 @@ class LayeredSession : public SourceSession {
   Result<> video_op(const VideoOp& op) override;
   std::optional<double> position() override;
   void start_at(double seconds) override;
+  bool outdated() override;
   bool poll() override;
   void on_air() override;
 
