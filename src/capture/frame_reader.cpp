@@ -38,7 +38,7 @@ bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
 
 bool FrameReader::read_screen(PixelGrabber& grabber, Rect area) {
   Result<PixelView> pixels = grabber.grab_screen(area);
-  if (pixels) convert_to_nv12(*pixels, {area.w, area.h}, picture_.data(), out_);
+  if (pixels) show(*pixels, {area.w, area.h});
   return pixels.has_value();
 }
 
@@ -51,8 +51,17 @@ bool FrameReader::read_window(PixelGrabber& grabber, const WindowPicture& target
     pixels.pixels += static_cast<size_t>(slice.x) * 4;
     pixels.width = slice.w;
   }
-  convert_to_nv12(pixels, {pixels.width, pixels.height}, picture_.data(), out_);
+  show(pixels, {pixels.width, pixels.height});
   return true;
+}
+
+void FrameReader::show(const PixelView& pixels, Size shape) {
+  Rect area = fit_area(shape, out_);
+  if (area.w > 0 && area.h > 0) {
+    convert_to_nv12(scaler_.scale(pixels, {area.w, area.h}), picture_.data(), out_);
+  } else {
+    fill_black(picture_.data(), out_);
+  }
 }
 
 PixelView FrameReader::lay_over(PixelGrabber& grabber, const PixelView& window, WindowId overlay) {

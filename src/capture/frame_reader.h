@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/geometry.h"
+#include "capture/pixel_scaler.h"
 #include "platform/screen_capture.h"
 
 namespace zuno {
@@ -38,6 +39,8 @@ class FrameReader {
  private:
   bool read_screen(PixelGrabber& grabber, Rect area);
   bool read_window(PixelGrabber& grabber, const WindowPicture& target);
+  // Fits a source of that shape into the picture; `pixels` may be only the part of it that could be read.
+  void show(const PixelView& pixels, Size shape);
   // The window's pixels with the overlay's on top.
   PixelView lay_over(PixelGrabber& grabber, const PixelView& window, WindowId overlay);
 
@@ -45,6 +48,7 @@ class FrameReader {
   std::vector<uint8_t> picture_;
   CaptureTarget shown_;
   uint64_t version_ = 0;
+  PixelScaler scaler_;
   std::vector<uint8_t> below_;
 };
 

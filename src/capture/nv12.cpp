@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <vector>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -120,31 +119,15 @@ Rect upright_slice(Rect picture, double position) {
   return {picture.x + offset, picture.y, width, picture.h};
 }
 
-void convert_to_nv12(const PixelView& pixels, Size shape, uint8_t* picture, Size out) {
-  Rect area = fit_area(shape, out);
-  if (area.w != out.w || area.h != out.h) fill_black(picture, out);
-  if (area.w <= 0 || area.h <= 0 || pixels.width <= 0 || pixels.height <= 0) return;
-
+void convert_to_nv12(const PixelView& pixels, uint8_t* picture, Size out) {
+  if (pixels.width != out.w || pixels.height != out.h) fill_black(picture, out);
   auto width = static_cast<size_t>(out.w);
+  auto left = static_cast<size_t>((out.w - pixels.width) / 2 & ~1), top = static_cast<size_t>((out.h - pixels.height) / 2 & ~1);
   uint8_t* colours = picture + width * static_cast<size_t>(out.h);
-  std::vector<uint32_t> columns, stretched;
-  if (pixels.width != area.w) {
-    columns.resize(static_cast<size_t>(area.w));
-    stretched.resize(static_cast<size_t>(area.w));
-    for (int32_t i = 0; i < area.w; ++i) {
-      columns[static_cast<size_t>(i)] = static_cast<uint32_t>(int64_t{i} * pixels.width / area.w);
-    }
-  }
-  for (int32_t j = 0; j < area.h; ++j) {
-    auto source_row = static_cast<size_t>(int64_t{j} * pixels.height / area.h);
-    auto* row = reinterpret_cast<const uint32_t*>(pixels.pixels + source_row * pixels.pitch);
-    if (!columns.empty()) {
-      for (size_t i = 0; i < columns.size(); ++i) stretched[i] = row[columns[i]];
-      row = stretched.data();
-    }
-    auto y = static_cast<size_t>(area.y + j), x = static_cast<size_t>(area.x);
-    luma_row(row, picture + y * width + x, area.w);
-    if (j % 2 == 0) colour_row(row, colours + y / 2 * width + x, area.w);
+  for (size_t j = 0; j < static_cast<size_t>(pixels.height); ++j) {
+    auto* row = reinterpret_cast<const uint32_t*>(pixels.pixels + j * pixels.pitch);
+    luma_row(row, picture + (top + j) * width + left, pixels.width);
+    if (j % 2 == 0) colour_row(row, colours + (top + j) / 2 * width + left, pixels.width);
   }
 }
 

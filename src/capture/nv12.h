@@ -20,8 +20,7 @@ Rect fit_area(Size source, Size out);
 // The 9:16 slice of a picture; `position` in percent, 0 at the left edge.
 Rect upright_slice(Rect picture, double position);
 
-// Writes the pixels, stretched over the area that a source of the shape `shape` takes, and black around it. `shape`
-// differs from the size of `pixels` when a part of the source could not be read.
-void convert_to_nv12(const PixelView& pixels, Size shape, uint8_t* picture, Size out);
+// Writes the pixels into the middle of a picture, black around them. Their size is even and fits into it.
+void convert_to_nv12(const PixelView& pixels, uint8_t* picture, Size out);
 
 }  // namespace zuno

@@ -1,6 +1,5 @@
 // rooms: capture -lswscale
-// One 1080p screen picture to NV12 on one core, beside FFmpeg's swscale on the same pixels. Needs a display of
-// 1920 x 1080 or more: xvfb-run -s "-screen 0 1920x1080x24 -noreset" build/release/tests/bench_screen_to_nv12
+// One 1080p screen picture to NV12 on one core, beside FFmpeg's swscale on the same pixels. Brings its own display.
 #include <cstdio>
 
 #include <algorithm>
@@ -13,6 +12,8 @@ extern "C" {
 }
 
 #include "capture/nv12.h"
+#include "capture/pixel_scaler.h"
+#include "support/own_display.h"
 
 using namespace zuno;
 
@@ -35,6 +36,7 @@ void measure(const char* what, const std::function<void()>& body) {
 }  // namespace
 
 int main() {
+  OwnDisplay display("1920x1080x24");
   auto grabber = open_pixel_grabber();
   if (!grabber) return std::puts(grabber.error().full().c_str()), 1;
   Rect screen{0, 0, full.w, full.h};
@@ -44,20 +46,33 @@ int main() {
   std::vector<uint8_t> picture(nv12_size(full)), small(nv12_size({1280, 720}));
 
   measure("screen to shared memory", [&] { pixels = *(*grabber)->grab_screen(screen); });
-  measure("pixels to NV12", [&] { convert_to_nv12(pixels, full, picture.data(), full); });
+  measure("pixels to NV12", [&] { convert_to_nv12(pixels, picture.data(), full); });
   measure("screen to NV12 (both)", [&] {
-    convert_to_nv12(*(*grabber)->grab_screen(screen), full, picture.data(), full);
+    convert_to_nv12(*(*grabber)->grab_screen(screen), picture.data(), full);
   });
-  measure("pixels to NV12 at 1280x720", [&] { convert_to_nv12(pixels, full, small.data(), {1280, 720}); });
+  PixelScaler scaler;
+  measure("pixels to NV12 at 1280x720", [&] {
+    convert_to_nv12(scaler.scale(pixels, {1280, 720}), small.data(), {1280, 720});
+  });
 
-  SwsContext* scaler = sws_getContext(full.w, full.h, AV_PIX_FMT_BGR0, full.w, full.h, AV_PIX_FMT_NV12, SWS_BICUBIC,
+  SwsContext* theirs = sws_getContext(full.w, full.h, AV_PIX_FMT_BGR0, full.w, full.h, AV_PIX_FMT_NV12, SWS_BICUBIC,
                                       nullptr, nullptr, nullptr);
   measure("swscale: pixels to NV12", [&] {
     const uint8_t* source[] = {pixels.pixels};
     int source_pitch[] = {static_cast<int>(pixels.pitch)};
     uint8_t* planes[] = {picture.data(), picture.data() + full.w * full.h};
     int pitches[] = {full.w, full.w};
-    sws_scale(scaler, source, source_pitch, 0, full.h, planes, pitches);
+    sws_scale(theirs, source, source_pitch, 0, full.h, planes, pitches);
   });
-  sws_freeContext(scaler);
+  sws_freeContext(theirs);
+
+  theirs = sws_getContext(full.w, full.h, AV_PIX_FMT_BGR0, 1280, 720, AV_PIX_FMT_NV12, SWS_BILINEAR, nullptr, nullptr, nullptr);
+  measure("swscale: pixels to NV12 at 1280x720", [&] {
+    const uint8_t* source[] = {pixels.pixels};
+    int source_pitch[] = {static_cast<int>(pixels.pitch)};
+    uint8_t* planes[] = {small.data(), small.data() + 1280 * 720};
+    int pitches[] = {1280, 1280};
+    sws_scale(theirs, source, source_pitch, 0, full.h, planes, pitches);
+  });
+  sws_freeContext(theirs);
 }
