@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,10 @@ const std::string& program_path();
 
 // Starts a program that nobody waits for. It gets the standard streams and nothing else of ours: no port, no lock.
 Result<> start_program(const std::string& path, const std::vector<std::string>& arguments);
+
+// Calls `end` on a thread of its own when the session ends, the terminal asks (Ctrl+C) or someone kills the program
+// gently. Asked twice, the program ends at once.
+void on_termination(std::function<void()> end);
 
 // Waits until a process has ended; false when it still runs after `limit`. One that cannot be found has ended.
 bool wait_for_process(int process, std::chrono::milliseconds limit);

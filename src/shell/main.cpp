@@ -20,8 +20,10 @@ using namespace zuno;
 
 namespace {
 
-// The exit of a predecessor may take as long as its recordings need to be finished.
+// The exit of a restarted program may take as long as its recordings need to be finished; one that the operator has
+// just closed is gone in a moment.
 constexpr auto predecessor_limit = std::chrono::seconds(90);
+constexpr auto short_wait = std::chrono::seconds(2);
 
 [[noreturn]] void end_process(int code) {
   fflush(nullptr);
@@ -58,7 +60,7 @@ int main(int count, char** words) {
 
   const auto old_process = predecessor(arguments);
   if (old_process) wait_for_process(int(*old_process), std::chrono::seconds(20));
-  if (auto locked = lock_data_directory(data_dir(), old_process ? predecessor_limit : std::chrono::seconds(0)); !locked) {
+  if (auto locked = lock_data_directory(data_dir(), old_process ? predecessor_limit : short_wait); !locked) {
     refuse_to_start(locked.error().full());
   }
 
@@ -76,9 +78,10 @@ int main(int count, char** words) {
   *app.shared->show.lock() = std::move(show);
   *app.shared->settings.lock() = settings;
 
+  on_termination([&app] { exit_app(app, 0); });
   auto ended = run_desktop(desktop, [&] { return set_up(app, arguments); });
   if (!ended) {
-    remove_running_flag();
+    if (!ended_abnormally) remove_running_flag();  // else the next start still has to tell what was on air
     refuse_to_start(trf("Start-up failed: {}", "Khởi động thất bại: {}", ended.error().full()));
   }
   end_process(*ended);

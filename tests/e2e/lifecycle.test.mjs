@@ -45,6 +45,13 @@ test('closing the console asks; confirming ends the program in order', async () 
   assert.match(zuno.log().at(-1), /\[INFO\] Stopped in \d+ ms$/);
 });
 
+test('the end of the session ends the program in order too', async () => {
+  const zuno = await start();
+  zuno.child.kill('SIGTERM');
+  assert.equal(await zuno.exitCode(), 0);
+  assert.ok(!flag());
+});
+
 test('local storage and the language survive; the title follows the language', async () => {
   let zuno = await start();
   assert.equal(await zuno.evaluate('main', "localStorage.getItem('kept')"), 'yes');

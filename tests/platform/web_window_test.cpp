@@ -130,12 +130,25 @@ TEST_F(WebWindow, EventsReachTheirWindowInOrder) {
     ask("two", count);
     for (int n = 0; n < 10000; ++n) send_page_event("one", "tick", std::to_string(n));
     send_page_event("nobody", "tick", "1");
+    send_page_event("one", "all 7\nevent tick", "1");  // no event has such a name
     send_page_event("", "all", "7");
     const std::string end = "while (window.last !== 7) await new Promise((go) => setTimeout(go, 5));";
     EXPECT_EQ(ask("one", end + "return got.length + ' ' + got.every((n, i) => n === i)"), "10000 true");
     EXPECT_EQ(ask("two", end + "return got.length"), "0");
     EXPECT_EQ(ask("two", "emitTo('one', 'all', {from: windowLabel}); return 1"), "1");
     EXPECT_EQ(ask("one", "while (!last.from) await new Promise((go) => setTimeout(go, 5)); return last.from"), "two");
+  });
+}
+
+TEST_F(WebWindow, ABusyUiThreadHoldsUpNoCall) {
+  run([] {
+    set_page_call_handler([](PageCall call) {
+      if (call.command == "block") run_on_ui([] { std::this_thread::sleep_for(2s); });
+      call.reply.json("null");
+    });
+    open("one");
+    EXPECT_EQ(ask("one", "await invoke('block'); const start = performance.now(); for (let n = 0; n < 100; ++n) await invoke('quick');"
+                         "return performance.now() - start < 1500"), "true");
   });
 }
 

@@ -1,6 +1,8 @@
 #include "platform/process.h"
 
+#include <fcntl.h>
 #include <poll.h>
+#include <signal.h>
 #include <spawn.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -39,6 +41,30 @@ Result<> start_program(const std::string& path, const std::vector<std::string>& 
   // Takes the ended child's entry out of the process table.
   start_detached("zuno-child", [child] { waitpid(child, nullptr, 0); });
   return {};
+}
+
+namespace {
+int termination_pipe[2];
+
+void note_termination(int) {
+  const int saved = errno;
+  (void)!write(termination_pipe[1], "", 1);
+  errno = saved;
+}
+}  // namespace
+
+void on_termination(std::function<void()> end) {
+  if (pipe2(termination_pipe, O_CLOEXEC) != 0) return;
+  const bool waits = start_detached("zuno-signals", [end = std::move(end)] {
+    char signal;
+    while (read(termination_pipe[0], &signal, 1) < 0 && errno == EINTR) {}
+    end();
+  });
+  if (!waits) return;
+  struct sigaction action {};
+  action.sa_handler = note_termination;
+  action.sa_flags = int(SA_RESTART | SA_RESETHAND);
+  for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
 }
 
 bool wait_for_process(int process, std::chrono::milliseconds limit) {

@@ -2,10 +2,11 @@
 
 #include <QCoreApplication>
 #include <QEventLoop>
+#include <QPointer>
 #include <QWebSocket>
 #include <QWebSocketCorsAuthenticator>
 #include <QWebSocketServer>
-#include <QPointer>
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -50,6 +51,13 @@ std::string place_text(Rect rect) {
   return fmt::format(R"({{"x":{},"y":{},"w":{},"h":{}}})", rect.x, rect.y, rect.w, rect.h);
 }
 
+// Letters and digits of any alphabet, and a few marks.
+bool is_event_name(std::string_view name) {
+  return !name.empty() && std::ranges::all_of(name, [](unsigned char c) {
+    return std::isalnum(c) || c >= 0x80 || c == '-' || c == '_' || c == '/' || c == ':';
+  });
+}
+
 // Lives on the thread zuno-bridge, which alone touches its members.
 class Bridge : public QObject {
  public:
@@ -71,7 +79,7 @@ class Bridge : public QObject {
   }
 
   void send_event(const std::string& window, const std::string& event, const std::string& json) {
-    if (pages_.empty()) return;
+    if (pages_.empty() || !is_event_name(event)) return;
     QString message;
     auto [from, to] = window.empty() ? std::pair(pages_.begin(), pages_.end()) : pages_.equal_range(window);
     for (; from != to; ++from) {

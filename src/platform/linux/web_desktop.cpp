@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include <QApplication>
+#include <QFile>
 #include <QIcon>
 #include <QMessageBox>
 #include <QPalette>
@@ -27,9 +28,10 @@ namespace zuno {
 
 namespace {
 
-std::shared_mutex loop_lock;  // held while a task is handed over, so that the application does not end under it
+// Held while a task is handed over, so that the application does not end under it.
+std::shared_mutex loop_lock;
 bool loop_open = false;
-std::thread::id ui_thread;           // set before other threads start
+std::thread::id ui_thread;  // set before other threads start
 QWebEngineProfile* browser_profile = nullptr;
 
 void open_loop(bool open) {
@@ -129,7 +131,7 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);
   use_dark_dialogs();
-  QApplication::setWindowIcon(QIcon(":/ui/logo.svg"));
+  if (const QString logo = ":/ui/logo.svg"; QFile::exists(logo)) QApplication::setWindowIcon(QIcon(logo));
   make_profile(options.browser_data);
   if (!web::start_bridge()) return fail("no local port for the pages could be opened");
 

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include <QBuffer>
-#include <QCoreApplication>
 #include <QFile>
 #include <QFileInfo>
 #include <QMimeDatabase>
@@ -24,40 +23,38 @@ namespace {
 std::mutex content_lock;
 std::function<std::optional<PageContent>(std::string_view)> content_source;
 
-// What these few types are called by pages; the rest is left to the MIME database, which knows names only:
-// reading the content would mean waiting for the disk.
+// By the name alone: looking into the file would mean waiting for the disk. Chromium plays QuickTime files only under
+// the name of MP4.
 QByteArray mime_of(const QString& path) {
   static const QMimeDatabase database;
-  const QString name = QFileInfo(path).fileName();
-  if (name.endsWith(".js", Qt::CaseInsensitive) || name.endsWith(".mjs", Qt::CaseInsensitive)) return "text/javascript";
-  if (name.endsWith(".cube", Qt::CaseInsensitive)) return "text/plain";
-  if (name.endsWith(".m4v", Qt::CaseInsensitive) || name.endsWith(".mov", Qt::CaseInsensitive)) return "video/mp4";
-  return database.mimeTypeForFile(name, QMimeDatabase::MatchExtension).name().toUtf8();
+  const QString ending = QFileInfo(path).suffix().toLower();
+  if (ending == "js" || ending == "mjs") return "text/javascript";
+  if (ending == "cube") return "text/plain";
+  if (ending == "m4v" || ending == "mov") return "video/mp4";
+  return database.mimeTypeForFile(path, QMimeDatabase::MatchExtension).name().toUtf8();
 }
 
-// Removes "." and ".." so that no path leaves an allowed folder.
+// The decoded path; empty when it holds steps that could lead out of an allowed folder.
 std::string clean_path(const QUrl& address) {
   const QByteArray raw = QByteArray::fromPercentEncoding(address.path(QUrl::FullyEncoded).toUtf8());
-  if (raw.contains('\0')) return {};
   std::string path(raw.constData(), size_t(raw.size()));
-  if (path.find("/../") != std::string::npos || path.ends_with("/..") || path.find("/./") != std::string::npos) return {};
-  return path;
+  const std::string closed = path + '/';
+  const bool steps = closed.find("/../") != std::string::npos || closed.find("/./") != std::string::npos;
+  return steps || raw.contains('\0') ? std::string() : path;
 }
 
 // Opens `path` beside the UI thread (a file on a network disk may take its time) and answers with it.
 void reply_with_file(QWebEngineUrlRequestJob* job, const QString& path) {
   QPointer<QWebEngineUrlRequestJob> waiting(job);
-  run_blocking([waiting, path] {
-    auto file = std::make_unique<QFile>(path);
-    const bool opened = QFileInfo(path).isFile() && file->open(QIODevice::ReadOnly);
-    file->moveToThread(qApp->thread());
-    run_on_ui([waiting, opened, path, held = std::shared_ptr<QFile>(std::move(file))]() {
+  auto file = std::make_shared<QFile>(path);
+  run_blocking([waiting, file] {
+    const bool opened = QFileInfo(*file).isFile() && file->open(QIODevice::ReadOnly);
+    run_on_ui([waiting, file, opened] {
       if (!waiting) return;
       if (!opened) return waiting->fail(QWebEngineUrlRequestJob::UrlNotFound);
       // The job reads the file until it ends and destroys itself; the file goes with it.
-      auto keep = held;
-      QObject::connect(waiting.data(), &QObject::destroyed, [keep]() mutable { keep.reset(); });
-      waiting->reply(mime_of(path), held.get());
+      QObject::connect(waiting.data(), &QObject::destroyed, [held = file]() mutable { held.reset(); });
+      waiting->reply(mime_of(file->fileName()), file.get());
     });
   });
 }
