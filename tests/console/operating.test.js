@@ -43,8 +43,6 @@
       same(asked('command').map(args => args.cmd), ['NextStep', 'NextStep']);
     },
     async 'keys do nothing while a dialog is open, except Escape three times'() {
-      standIn.world.outputs[0].mode = 'monitor';
-      standIn.sendOutputs();
       openSettings();
       press('PageDown', 'PageDown');
       press('Escape', 'Escape');

@@ -119,6 +119,7 @@ function openDialog(id) {
   });
 }
 
+// The keyboard rests on Cancel: Enter and Space are show keys, and a question may come up while they are pressed.
 async function confirmBox(title, text, okLabel = t('common.ok')) {
   $('confirmTitle').textContent = title;
   $('confirmText').textContent = text;

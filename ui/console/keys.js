@@ -42,8 +42,9 @@ function onKey(event) {
     escapes = [...escapes.filter(at => now - at <= 1500), now];
     if (escapes.length >= 3) {
       escapes = [];
-      if (S.outputs.some(output => !output.released && output.mode !== 'window')) {
-        call('set_outputs_released', { on: true }).then(() => toast(t('release.hiddenToast'), true));
+      if (S.outputs.some(output => !output.released)) {
+        used();
+        return call('set_outputs_released', { on: true }).then(() => toast(t('release.hiddenToast'), true));
       }
     }
   }

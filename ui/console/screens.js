@@ -32,7 +32,7 @@ function drawChip() {
 
 let stripPicture = {};  // channel -> object address of its last picture
 
-function drawStrip() {
+function renderMultiview() {
   const strip = $('multiview'), many = S.outputs.length > 1, collapsed = LS.get('mvCollapsed') === '1';
   setHidden(strip, !many);
   setClass(strip, 'collapsed', collapsed);
@@ -71,7 +71,7 @@ function stripTile(ch) {
   el('header', {}, el('b'), el('span'), el('button', {
     tabindex: -1, onclick: event => { event.stopPropagation(); removeOutput(ch); },
   }, icon('close'))),
-  el('div', { class: 'screen' }, el('img', { class: 'frame', alt: '', hidden: true }), el('div', { class: 'badges' }, el('b')), el('div', { class: 'lost' })),
+  el('div', { class: 'screen mvscr' }, el('img', { class: 'frame', alt: '', hidden: true }), el('div', { class: 'badges' }, el('b')), el('div', { class: 'lost' })),
   el('footer', {}, el('span'), el('b', { class: 'left' })));
 }
 
@@ -235,10 +235,7 @@ async function checkNewMonitor() {
   const found = fresh.find(monitor => !S.outputs.some(output => output.settings.monitor === monitor.device));
   if (!found || askingMonitor) return;
   const name = monitorName(found.device) + (found.w ? ' (' + found.w + '×' + found.h + ')' : '');
-  const move = async output => {
-    await call('set_output', { ch: output.ch, settings: { ...output.settings, monitor: found.device } });
-    await call('outputs_sync');
-  };
+  const move = output => call('set_output', { ch: output.ch, settings: { ...output.settings, monitor: found.device } });
   const covering = S.outputs.find(output => output.sameScreen && output.mode !== 'window');
   if (covering) {
     const screen = chName(covering.ch);
@@ -259,7 +256,7 @@ async function checkNewMonitor() {
 function startScreens() {
   $('mvToggle').onclick = () => {
     LS.set('mvCollapsed', LS.get('mvCollapsed') === '1' ? '0' : '1');
-    drawStrip();
+    renderMultiview();
   };
   $('btnRelease').onclick = toggleFullscreen;
   $('btnFsMenu').onclick = () => toggleFullscreenMenu();

@@ -3,7 +3,6 @@
 
 let outDraft = [];  // one entry a screen: {settings, source, open}
 let keyDraft = {};
-let loadedOutput = null;  // frame size and rate as they were when the dialog opened
 
 let ENGINE_COMMANDS = ['Take', 'NextStep', 'PrevStep', 'NextItem', 'PrevItem', 'PreviewNext', 'PreviewPrev', 'PlayPause', 'Black', 'Hold', 'Still', 'Restore', 'Jump', 'Fallback'];
 
@@ -12,11 +11,9 @@ function openSettings() {
   keyDraft = structuredClone(S.settings.hotkeys ?? {});
   $('selLang').value = I18N.lang;
   $('setSwap').checked = S.settings.swapOnTake ?? true;
-  loadedOutput = null;
   renderOutRows();
   renderKeyRows();
   setTab(LS.get('setTab', 'general'));
-  loadOutputSize();
   loadGpu();
   const closed = openDialog('dlgSettings');
   closed.then(answer => {
@@ -43,16 +40,6 @@ function screenSource(ch) {
 
 function loadOutDraft() {
   outDraft = S.outputs.map((output, ch) => ({ settings: structuredClone(output.settings), source: screenSource(ch), open: outDraft[ch]?.open && $('dlgSettings').open }));
-}
-
-async function loadOutputSize() {
-  const info = await invoke('cast_get', {}).catch(() => null);
-  const { outWidth = 1920, outHeight = 1080, fps = 30 } = info?.config ?? {};
-  const size = outWidth + '×' + outHeight;
-  if (![...$('outSize').options].some(option => option.value === size)) $('outSize').append(el('option', {}, size));
-  $('outSize').value = size;
-  $('outFps').value = fps;
-  loadedOutput = { size, fps: String(fps) };
 }
 
 function renderOutRows() {
@@ -188,11 +175,6 @@ async function applySettings() {
       await call('set_screen_source', { ch, source: kind, cueId, index: null }).catch(() => {});
     }
   }
-  if (loadedOutput && ($('outSize').value !== loadedOutput.size || $('outFps').value !== loadedOutput.fps)) {
-    const [width, height] = $('outSize').value.split('×').map(Number);
-    await call('set_output_size', { width, height, fps: Number($('outFps').value) });
-  }
-  await call('outputs_sync');
   await call('set_hotkeys', { hotkeys: keyDraft });
   const on = $('setSwap').checked;
   await call('set_swap', { on });

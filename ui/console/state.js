@@ -24,7 +24,7 @@ function drawEngine() {
   drawBuses();
   drawTransitions();
   drawFullscreen();
-  drawStrip();
+  renderMultiview();
   markCues();
   drawSlides();
 }

@@ -481,8 +481,6 @@ let TEXTS = {
   'settings.fitFit': ['Whole picture', 'Toàn bộ hình'],
   'settings.fitFill': ['Fill the screen', 'Phủ đầy màn'],
   'settings.still': ['STILL image', 'Ảnh STILL'],
-  'out.size': ['Frame size and rate', 'Cỡ khung và tốc độ'],
-  'out.size.note': ['The size pages and pictures are prepared for.', 'Kích thước mà trang và hình ảnh được chuẩn bị.'],
   'out.col.name': ['Name', 'Tên'],
   'out.col.display': ['Shows on', 'Hiện trên'],
   'out.col.source': ['Source', 'Nguồn'],
