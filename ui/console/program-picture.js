@@ -35,7 +35,11 @@ async function programPictureLoop() {
       } catch { failed = true; }
     }
     if (!failed) {
-      if (bitmap) painter.transferFromImageBitmap(bitmap);
+      if (bitmap) {
+        if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
+        if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
+        painter.transferFromImageBitmap(bitmap);
+      }
       setHidden(canvas, !bitmap);
     }
     const period = document.hidden ? 1000 : S.engine?.program?.render?.type === 'video' ? 33 : 50;
