@@ -95,7 +95,7 @@ test('the show is saved, the program ends, and all is there again', async () => 
   await page(`endProgram(); $('dlgConfirm').close('ok')`);
   await waitFor('!S.engine.program');
   await page(`await call('save_show', { path: ${JSON.stringify(path.join(folder, 'evening.zushow'))} })`);
-  await page(`invoke('quit_app', {}); return 1`);
+  await page(`invoke('quit_app', {}); return 1`).catch(() => {});  // the page may go before it answers
   assert.equal(await zuno.exitCode(), 0);
   await zuno.stop();
   await start();
