@@ -149,6 +149,10 @@ std::pair<std::vector<LogLine>, bool> keep(const std::string& label, const std::
     entry.history.clear();
     entry.stutter_logged.reset();
     entry.fault_logged = false;
+    entry.announced = false;
+  }
+  if (!entry.announced && stats.duration > 0) {  // a page's first words come before it knows the file
+    entry.announced = true;
     std::string first_frame = stats.first_frame_ms ? fmt::to_string(*stats.first_frame_ms) : "None";
     lines.push_back({LogLevel::Info, trf("Video on {}: {}x{}, {:.1f} s, first frame after {} ms",
                                          "Video trên {}: {}x{}, {:.1f} s, lên hình sau {} ms", name, stats.width,

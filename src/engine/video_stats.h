@@ -37,7 +37,7 @@ struct VideoStatsEntry {
   VideoStats last;
   std::deque<VideoStats> history;  // of the present video, oldest first, ten minutes at most
   std::optional<std::chrono::steady_clock::time_point> stutter_logged;
-  bool fault_logged = false;
+  bool announced = false, fault_logged = false;
 };
 
 // Takes a report from the page in the window `label`: keeps it for the sessions, tells the operator of a video that

@@ -35,7 +35,8 @@ TEST_F(VideoReports, tell_the_operator_what_the_audience_cannot_see) {
     for (VideoStats& stats : reports) take_in(std::move(stats));
     return recorder().complaints();
   };
-  VideoStats broken = playing("a.mp4", 0);
+  VideoStats opening = playing("a.mp4", 0), broken = opening;
+  opening.duration = opening.width = opening.height = 0;
   broken.error = 4;
   VideoStats still = playing("b.mp4", 0);
   still.presented = 0;
@@ -49,7 +50,7 @@ TEST_F(VideoReports, tell_the_operator_what_the_audience_cannot_see) {
   over_limit.dropped = 9;
   again.dropped = 30;
 
-  EXPECT_THAT(complaints({broken, broken}), ElementsAre(HasSubstr("Video on Screen 1 cannot play: unsupported format")));
+  EXPECT_THAT(complaints({opening, broken, broken}), ElementsAre(HasSubstr("Video on Screen 1 cannot play: unsupported format")));
   EXPECT_TRUE(recorder().logged("Video on Screen 1: 1920x1080, 10.0 s, first frame after None ms"));
   EXPECT_THAT(complaints({still, still, still}), IsEmpty());
   EXPECT_THAT(complaints({still}), ElementsAre(HasSubstr("is frozen at 0:00 (1920x1080)")));
