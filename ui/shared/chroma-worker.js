@@ -5,7 +5,7 @@ let settings = null;
 let lut = null;
 let tone = null; // three tables of 256: lift, gain, gamma, temperature and tint (and posterize when no glow comes between)
 let shade = { width: 0, height: 0 }; // vignette factors of the current size
-let bytes = new Uint8Array(0); // kept from picture to picture, as is the image
+let pixels = new Uint8Array(0); // the picture that came in, as RGBA
 let image = new ImageData(1, 1);
 const canvas = new OffscreenCanvas(1, 1);
 const context = canvas.getContext('2d');
@@ -19,7 +19,7 @@ function smoothstep(low, high, value) {
 
 function posterized(value) {
   const levels = 24 + (3 - 24) * settings.posterize;
-  return Math.floor(value * levels + 0.5) / levels;
+  return Math.min(1, Math.floor(value * levels + 0.5) / levels);
 }
 
 function makeToneTables() {
@@ -51,49 +51,64 @@ function places(length, scale) {
     cell > 1 ? Math.min(length - 1, Math.floor((Math.floor((i + 0.5) / cell) + 0.5) * cell)) : i);
 }
 
-// The mean of 5 by 5 samples spaced 4 source pixels, as two passes of 5.
-function blurred(pixels, width, height, scale) {
+// Sums of 5 by 5 samples spaced 4 source pixels, for every second column and row: it is a blur, nobody sees the
+// difference. Two passes of 5, three values a point.
+function blurred(input, width, height, scale) {
   const step = Math.max(1, Math.round(4 * scale));
-  const across = new Uint16Array(width * height * 4);
-  const mean = new Float32Array(width * height * 4);
+  const half = (width + 1) >> 1;
+  const across = new Uint16Array(half * height * 3);
+  const sums = new Uint16Array(half * ((height + 1) >> 1) * 3);
   const near = (at, length) => (at < 0 ? 0 : at >= length ? length - 1 : at);
-  for (let x = 0; x < width; x++) {
-    const [a, b, d, e] = [-2, -1, 1, 2].map((n) => near(x + n * step, width) * 4);
-    for (let y = 0; y < height; y++) {
-      const row = y * width * 4;
-      const i = row + x * 4;
-      for (let c = 0; c < 3; c++) {
-        across[i + c] = pixels[row + a + c] + pixels[row + b + c] + pixels[i + c] + pixels[row + d + c] + pixels[row + e + c];
+  const [a, b, c, d, e] = [-2, -1, 0, 1, 2].map((n) => Int32Array.from({ length: half }, (_, x) => near(2 * x + n * step, width) * 4));
+  for (let y = 0, i = 0; y < height; y++) {
+    const row = y * width * 4;
+    for (let x = 0; x < half; x++) {
+      for (let part = row; part < row + 3; part++, i++) {
+        across[i] = input[part + a[x]] + input[part + b[x]] + input[part + c[x]] + input[part + d[x]] + input[part + e[x]];
       }
     }
   }
-  for (let y = 0; y < height; y++) {
-    const [a, b, d, e] = [-2, -1, 1, 2].map((n) => (near(y + n * step, height) - y) * width * 4);
-    for (let i = y * width * 4, end = i + width * 4; i < end; i++) {
-      mean[i] = (across[i + a] + across[i + b] + across[i] + across[i + d] + across[i + e]) / 25;
+  for (let y = 0, i = 0; y < height; y += 2) {
+    const [up2, up, here, down, down2] = [-2, -1, 0, 1, 2].map((n) => near(y + n * step, height) * half * 3);
+    for (let x = 0; x < half * 3; x++, i++) {
+      sums[i] = across[up2 + x] + across[up + x] + across[here + x] + across[down + x] + across[down2 + x];
     }
   }
-  return mean;
+  return sums;
 }
 
+// The LUT's colour, interpolated between its entries. Neighbouring pixels are alike: each colour is computed once, in
+// steps of two.
+let known = null; // 7 bits a colour -> packed result, 0 when not computed yet
 const graded = new Float32Array(3);
 function lookUp(r, g, b) {
-  const { size, pixels } = lut;
+  const key = ((r >> 1) << 14) | ((g >> 1) << 7) | (b >> 1);
+  if (known[key] === 0) {
+    interpolate(Math.min(255, (r & 254) * 1.004), Math.min(255, (g & 254) * 1.004), Math.min(255, (b & 254) * 1.004));
+    known[key] = 0xff000000 | ((graded[2] + 0.5) << 16) | ((graded[1] + 0.5) << 8) | (graded[0] + 0.5);
+  }
+  return known[key];
+}
+
+function interpolate(r, g, b) {
+  const { size, pixels: table } = lut;
   const scale = (size - 1) / 255;
-  const [fr, fg, fb] = [r * scale, g * scale, b * scale];
-  const [r0, g0, b0] = [fr | 0, fg | 0, fb | 0];
+  const r0 = (r * scale) | 0;
+  const g0 = (g * scale) | 0;
+  const b0 = (b * scale) | 0;
+  const tr = r * scale - r0;
+  const tg = g * scale - g0;
+  const tb = b * scale - b0;
   const dr = r0 < size - 1 ? 4 : 0;
   const dg = g0 < size - 1 ? size * size * 4 : 0;
   const db = b0 < size - 1 ? size * 4 : 0;
-  const [tr, tg, tb] = [fr - r0, fg - g0, fb - b0];
-  const at = (g0 * size * size + b0 * size + r0) * 4;
-  for (let c = 0; c < 3; c++) {
-    const i = at + c;
-    const near = (pixels[i] * (1 - tr) + pixels[i + dr] * tr) * (1 - tg) +
-      (pixels[i + dg] * (1 - tr) + pixels[i + dg + dr] * tr) * tg;
-    const far = (pixels[i + db] * (1 - tr) + pixels[i + db + dr] * tr) * (1 - tg) +
-      (pixels[i + db + dg] * (1 - tr) + pixels[i + db + dg + dr] * tr) * tg;
-    graded[c] = near * (1 - tb) + far * tb;
+  for (let c = 0, i = (g0 * size * size + b0 * size + r0) * 4; c < 3; c++, i++) {
+    const above = table[i] + (table[i + dr] - table[i]) * tr;
+    const below = table[i + dg] + (table[i + dg + dr] - table[i + dg]) * tr;
+    const near = above + (below - above) * tg;
+    const farAbove = table[i + db] + (table[i + db + dr] - table[i + db]) * tr;
+    const farBelow = table[i + db + dg] + (table[i + db + dg + dr] - table[i + db + dg]) * tr;
+    graded[c] = near + (farAbove + (farBelow - farAbove) * tg - near) * tb;
   }
 }
 
@@ -153,18 +168,19 @@ function compute(input, out, width, height, scale) {
         blue = blue < 0 ? 0 : blue > 255 ? 255 : blue;
       }
       if (lutMix > 0) {
-        lookUp(red, green, blue);
-        red += (graded[0] - red) * lutMix;
-        green += (graded[1] - green) * lutMix;
-        blue += (graded[2] - blue) * lutMix;
+        const there = lookUp(red, green, blue);
+        red += ((there & 255) - red) * lutMix;
+        green += (((there >> 8) & 255) - green) * lutMix;
+        blue += (((there >> 16) & 255) - blue) * lutMix;
       }
       red = toneR[(red + 0.5) | 0];
       green = toneG[(green + 0.5) | 0];
       blue = toneB[(blue + 0.5) | 0];
       if (glow) {
-        red = Math.min(255, red + Math.max(glow[i] - 127.5, 0) * glowGain);
-        green = Math.min(255, green + Math.max(glow[i + 1] - 127.5, 0) * glowGain);
-        blue = Math.min(255, blue + Math.max(glow[i + 2] - 127.5, 0) * glowGain);
+        const near = ((y >> 1) * ((width + 1) >> 1) + (x >> 1)) * 3;
+        red = Math.min(255, red + Math.max(glow[near] / 25 - 127.5, 0) * glowGain);
+        green = Math.min(255, green + Math.max(glow[near + 1] / 25 - 127.5, 0) * glowGain);
+        blue = Math.min(255, blue + Math.max(glow[near + 2] / 25 - 127.5, 0) * glowGain);
         if (posterize > 0) {
           red = posterized(red / 255) * 255;
           green = posterized(green / 255) * 255;
@@ -203,14 +219,16 @@ function compute(input, out, width, height, scale) {
   }
 }
 
-// The picture's bytes as RGBA with plain colours. Far quicker than drawing it on a canvas and reading that.
-async function bytesOf(bitmap) {
+// --- pictures in
+
+// RGBA bytes of a bitmap, with plain instead of premultiplied colours.
+async function readBitmap(bitmap) {
   const frame = new VideoFrame(bitmap, { timestamp: 0 });
-  if (bytes.length !== frame.allocationSize()) bytes = new Uint8Array(frame.allocationSize());
-  await frame.copyTo(bytes);
-  const words = new Uint32Array(bytes.buffer);
+  await frame.copyTo(pixels);
   const blueFirst = frame.format.startsWith('BGR');
   frame.close();
+  bitmap.close();
+  const words = new Uint32Array(pixels.buffer);
   for (let i = 0; i < words.length; i++) {
     let word = words[i];
     if (blueFirst) word = (word & 0xff00ff00) | ((word >>> 16) & 0xff) | ((word & 0xff) << 16);
@@ -221,7 +239,59 @@ async function bytesOf(bitmap) {
     }
     words[i] = word;
   }
-  return bytes;
+}
+
+// How many pixels share one colour sample, across and down.
+const SHARED = { I420: [1, 1], I420A: [1, 1], NV12: [1, 1], I422: [1, 0], I444: [0, 0] };
+
+// A video frame's planes, sized to width x height.
+function readFrame({ bytes, planes, format, across, down, matrix, fullRange }, width, height) {
+  const words = new Uint32Array(pixels.buffer);
+  const columns = Int32Array.from({ length: width }, (_, x) => ((x + 0.5) * across) / width);
+  const shared = SHARED[format];
+  if (!shared) {
+    const [r, b] = format.startsWith('BGR') ? [2, 0] : [0, 2];
+    const opaque = format.endsWith('X') ? 255 : 0;
+    for (let y = 0, i = 0; y < height; y++) {
+      const row = planes[0].offset + Math.floor(((y + 0.5) * down) / height) * planes[0].stride;
+      for (let x = 0; x < width; x++, i++) {
+        const at = row + columns[x] * 4;
+        words[i] = ((bytes[at + 3] | opaque) << 24) | (bytes[at + b] << 16) | (bytes[at + 1] << 8) | bytes[at + r];
+      }
+    }
+    return;
+  }
+  const old = matrix ? matrix !== 'bt709' : down < 720;
+  const range = fullRange ? 1 : 255 / 224;
+  const [redV, greenU, greenV, blueU] = (old ? [1.402, -0.344, -0.714, 1.772] : [1.5748, -0.1873, -0.4681, 1.8556])
+    .map((part) => part * range);
+  const lumaScale = fullRange ? 1 : 255 / 219;
+  const black = fullRange ? 0 : 16;
+  const [luma, first, second, alpha] = planes;
+  const step = format === 'NV12' ? 2 : 1;
+  const secondPlane = format === 'NV12' ? { offset: first.offset + 1, stride: first.stride } : second;
+  const smaller = across > width; // then the mean of two by two keeps edges calm
+  const clamp8 = (value) => (value < 0 ? 0 : value > 255 ? 255 : value);
+  for (let y = 0, i = 0; y < height; y++) {
+    const line = Math.floor(((y + 0.5) * down) / height);
+    const row = luma.offset + line * luma.stride;
+    const next = line < down - 1 ? luma.stride : 0;
+    const rowU = first.offset + (line >> shared[1]) * first.stride;
+    const rowV = secondPlane.offset + (line >> shared[1]) * secondPlane.stride;
+    const rowA = alpha ? alpha.offset + line * alpha.stride : 0;
+    for (let x = 0; x < width; x++, i++) {
+      const column = columns[x];
+      const at = row + column;
+      const value = smaller ? (bytes[at] + bytes[at + 1] + bytes[at + next] + bytes[at + next + 1]) * 0.25 : bytes[at];
+      const light = (value - black) * lumaScale + 0.5;
+      const colour = (column >> shared[0]) * step;
+      const u = bytes[rowU + colour] - 128;
+      const v = bytes[rowV + colour] - 128;
+      const a = alpha ? bytes[rowA + column] : 255;
+      words[i] = (a << 24) | (clamp8(light + blueU * u) << 16) | (clamp8(light + greenU * u + greenV * v) << 8) |
+        clamp8(light + redV * v);
+    }
+  }
 }
 
 onmessage = async ({ data }) => {
@@ -232,18 +302,21 @@ onmessage = async ({ data }) => {
   }
   if ('lut' in data) {
     lut = data.lut;
+    known = lut && new Uint32Array(1 << 21);
     return;
   }
-  const { frame, width, height, scale } = data;
-  const isSized = frame instanceof ImageBitmap;
-  const bitmap = isSized ? frame : await createImageBitmap(frame, { resizeWidth: width, resizeHeight: height, resizeQuality: 'low' });
-  const input = await bytesOf(bitmap);
-  frame.close();
-  bitmap.close();
-  if (image.width !== width || image.height !== height) image = new ImageData(width, height);
-  compute(input, new Uint32Array(image.data.buffer), width, height, scale);
-  if (canvas.width !== width) canvas.width = width;
-  if (canvas.height !== height) canvas.height = height;
+  // Without a new picture the last one is computed again.
+  const { bitmap, frame, width, height, scale } = data;
+  if (image.width !== width || image.height !== height) {
+    image = new ImageData(width, height);
+    pixels = new Uint8Array(width * height * 4);
+    canvas.width = width;
+    canvas.height = height;
+  }
+  if (bitmap) await readBitmap(bitmap);
+  else if (frame) readFrame(frame, width, height);
+  if (settings.changes) compute(pixels, new Uint32Array(image.data.buffer), width, height, scale);
+  else image.data.set(pixels);
   context.putImageData(image, 0, 0);
   const result = canvas.transferToImageBitmap();
   postMessage(result, [result]);

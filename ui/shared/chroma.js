@@ -253,13 +253,17 @@ const ZunoKey = (() => {
       gl.activeTexture(gl.TEXTURE0);
     }
 
-    // Draws at once: no promise.
+    capture(video) {
+      return createImageBitmap(video);
+    }
+
+    // Draws at once: no promise. Without a picture it draws the last one again.
     paint(picture, { width, height }) {
       const { gl, canvas } = this;
       if (canvas.width !== width) canvas.width = width;
       if (canvas.height !== height) canvas.height = height;
       gl.viewport(0, 0, width, height);
-      gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, picture);
+      if (picture) gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, picture);
       gl.uniform2f(this.place('px'), 1 / width, 1 / height);
       gl.uniform1f(this.place('lutSize'), this.lutSize);
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
@@ -275,62 +279,62 @@ const ZunoKey = (() => {
   class WorkerPainter {
     constructor(canvas) {
       this.canvas = canvas;
-      this.context = canvas.getContext('2d');
-      this.worker = null; // started with the first picture that needs it
+      this.context = canvas.getContext('bitmaprenderer');
+      this.worker = new Worker(WORKER_ADDRESS);
     }
 
-    // A share of the work per picture and second that one core can do.
     pictureSize(width, height) {
       const scale = Math.min(1, WORKER_PICTURE.width / width, WORKER_PICTURE.height / height);
       return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)), scale };
     }
 
     configure(settings, changes) {
-      this.settings = settings;
-      this.changes = changes;
-      this.send({ settings });
+      this.worker.postMessage({ settings: { ...settings, changes } });
     }
 
     setLut(lut) {
-      this.lut = lut;
-      this.send({ lut });
+      this.worker.postMessage({ lut });
     }
 
-    send(message) {
-      this.worker?.postMessage(message);
+    // A frame's own bytes. Drawn on a canvas instead, every frame would stay in a cache of half a gigabyte.
+    async capture(video) {
+      const frame = new VideoFrame(video);
+      const { format, visibleRect, colorSpace } = frame;
+      try {
+        const bytes = new Uint8Array(frame.allocationSize());
+        const planes = await frame.copyTo(bytes);
+        return { bytes, planes, format, across: visibleRect.width, down: visibleRect.height,
+                 matrix: colorSpace.matrix, fullRange: colorSpace.fullRange };
+      } finally {
+        frame.close();
+      }
     }
 
     async paint(picture, size) {
-      if (!this.changes) return this.show(picture, size);
-      if (!this.worker) {
-        this.worker = new Worker(WORKER_ADDRESS);
-        this.send({ settings: this.settings });
-        this.send({ lut: this.lut });
+      const message = { ...size };
+      const given = [];
+      if (picture instanceof HTMLImageElement) {
+        const { width, height } = size;
+        message.bitmap = await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' });
+        given.push(message.bitmap);
+      } else if (picture) {
+        message.frame = picture instanceof HTMLVideoElement ? await this.capture(picture) : picture;
+        given.push(message.frame.bytes.buffer);
       }
-      // A video's frame goes over as it is: scaling and colours are the worker's time, not the page's.
-      const isVideo = picture.tagName === 'VIDEO';
-      const frame = isVideo ? new VideoFrame(picture) :
-        await createImageBitmap(picture, { resizeWidth: size.width, resizeHeight: size.height, resizeQuality: 'medium' });
       const answer = new Promise((resolve, reject) => {
         this.worker.onmessage = ({ data }) => resolve(data);
         this.worker.onerror = (event) => reject(new Error(event.message));
       });
-      this.worker.postMessage({ frame, ...size }, [frame]);
+      this.worker.postMessage(message, given);
       const result = await answer;
-      this.show(result, size);
-      result.close();
-    }
-
-    show(picture, { width, height }) {
-      if (this.canvas.width !== width) this.canvas.width = width;
-      if (this.canvas.height !== height) this.canvas.height = height;
-      this.context.globalCompositeOperation = 'copy';
-      this.context.drawImage(picture, 0, 0, width, height);
+      if (this.canvas.width !== size.width) this.canvas.width = size.width;
+      if (this.canvas.height !== size.height) this.canvas.height = size.height;
+      this.context.transferFromImageBitmap(result);
     }
 
     release() {
-      this.worker?.terminate();
-      this.canvas.width = this.canvas.height = 0;
+      this.worker.terminate();
+      this.context.transferFromImageBitmap(null);
     }
   }
 
@@ -345,7 +349,7 @@ const ZunoKey = (() => {
       this.painter = painter;
       this.isVideo = source.tagName === 'VIDEO';
       this.delayed = []; // {at, frame}, oldest first
-      this.shown = null; // the delayed frame on the canvas
+      this.shownAt = 0; // when the delayed frame on the canvas was captured
       this.painted = false;
       this.stopped = false;
       this.firstPicture = new Promise((resolve) => {
@@ -397,18 +401,15 @@ const ZunoKey = (() => {
 
     async keepFrame() {
       const at = performance.now();
-      const { videoWidth, videoHeight } = this.source;
-      if (!videoWidth) return;
-      const { width, height } = this.painter.pictureSize(videoWidth, videoHeight);
       let frame;
       try {
-        frame = await createImageBitmap(this.source, { resizeWidth: width, resizeHeight: height });
+        frame = await this.painter.capture(this.source);
       } catch {
         return; // the source was emptied meanwhile
       }
-      if (this.stopped || !this.delay) return frame.close();
+      if (this.stopped || !this.delay) return frame.close?.();
       this.delayed.push({ at, frame });
-      while (this.delayed.length > MAX_DELAYED_FRAMES) this.delayed.shift().frame.close();
+      while (this.delayed.length > MAX_DELAYED_FRAMES) this.delayed.shift().frame.close?.();
     }
 
     // A delayed picture keeps moving when the source sends no new frames.
@@ -429,17 +430,16 @@ const ZunoKey = (() => {
       const due = performance.now() - this.delay;
       let found = null;
       while (this.delayed.length && this.delayed[0].at <= due) {
-        found?.frame.close();
+        found?.frame.close?.();
         found = this.delayed.shift();
       }
       return found;
     }
 
     forgetDelayed() {
-      for (const { frame } of this.delayed) frame.close();
-      this.shown?.frame.close();
+      for (const { frame } of this.delayed) frame.close?.();
       this.delayed = [];
-      this.shown = null;
+      this.shownAt = 0;
       delete this.canvas._shownAt;
     }
 
@@ -457,13 +457,9 @@ const ZunoKey = (() => {
       // The first picture is drawn at once and stands until a delayed one is due, so that nothing starts black.
       if (this.delay && this.painted) {
         const due = this.takeDelayed();
-        if (due) {
-          this.shown?.frame.close();
-          this.shown = due;
-        } else if (!this.shown || !this.reconfigured) {
-          return;
-        }
-        picture = this.shown.frame;
+        if (!due && !this.reconfigured) return;
+        picture = due?.frame;
+        if (due) this.shownAt = due.at;
       }
       this.busy = true;
       this.again = this.reconfigured = false;
@@ -471,7 +467,8 @@ const ZunoKey = (() => {
         const work = this.painter.paint(picture, this.painter.pictureSize(width, height));
         if (work) await work;
       } catch (error) {
-        if (!this.stopped) {
+        // A video between two sources or places has no frame; any other failure stays one.
+        if (!this.stopped && error.name !== 'InvalidStateError') {
           console.warn('picture effects: ' + error);
           this.stop();
           this.onFirstPicture();
@@ -479,9 +476,10 @@ const ZunoKey = (() => {
         return;
       } finally {
         this.busy = false;
+        if (picture !== source) picture?.close?.();
       }
       if (this.stopped) return;
-      if (this.delay && this.shown) this.canvas._shownAt = this.shown.at;
+      if (this.shownAt) this.canvas._shownAt = this.shownAt;
       if (!this.painted) {
         this.painted = true;
         this.settle();
