@@ -21,6 +21,11 @@ fs::path home() {
   return user && user->pw_dir ? user->pw_dir : "/";
 }
 
+const char* chosen_dir() {
+  const char* folder = std::getenv("ZUNO_DATA_DIR");
+  return folder && *folder ? folder : nullptr;
+}
+
 // Shows and settings are nobody else's business, stream keys least of all.
 void make_private_folder(const fs::path& folder) {
   std::error_code ignored;
@@ -47,9 +52,11 @@ fs::path local_app_data() {
 }
 
 fs::path data_dir() {
-  if (const char* chosen = std::getenv("ZUNO_DATA_DIR")) {
-    make_private_folder(chosen);
-    return chosen;
+  if (const char* chosen = chosen_dir()) {
+    std::error_code ignored;
+    const fs::path folder = fs::absolute(chosen, ignored);  // pages load files by their full path
+    make_private_folder(folder);
+    return folder;
   }
   static const fs::path folder = make_default_dir();
   return folder;
@@ -63,7 +70,7 @@ fs::path data_subdir(std::string_view name) {
 }
 
 fs::path webview_data_dir() {
-  if (std::getenv("ZUNO_DATA_DIR")) return data_dir() / "EBWebView";
+  if (chosen_dir()) return data_dir() / "EBWebView";
   return local_app_data() / application_id / "EBWebView";
 }
 

@@ -262,6 +262,8 @@ TEST_F(Saving, DataFolderIsMadeAgainWhenItIsGone) {
   EXPECT_TRUE(open_log_file("20240305"));
   EXPECT_TRUE(std::filesystem::exists(chosen / "logs/zuno-20240305.log"));
   EXPECT_EQ(webview_data_dir(), chosen / "EBWebView");
+  setenv("ZUNO_DATA_DIR", std::filesystem::relative(chosen).c_str(), 1);
+  EXPECT_TRUE(data_dir().is_absolute());
 }
 
 }  // namespace
