@@ -1,0 +1,119 @@
+// Two screens on monitors of their own, seen from outside: what the audience gets when the operator works, when a
+// cable is pulled, and when the outputs are released.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, zuno, files;
+const cues = {};
+const monitor = (name, x) => ({name, x, y: 0, w: 640, h: 360});
+const middle = {console: [300, 600], left: [1600, 180], right: [2240, 180]};
+const call = (command, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(command)}, ${JSON.stringify(args)})`);
+
+function seen(place) {
+  const [x, y] = middle[place];
+  const pixel = execFileSync('import', ['-window', 'root', '-crop', `1x1+${x}+${y}`, '+repage', '-depth', '8', 'rgb:-'], {env: desktop.env});
+  const names = {'2,0,0': 'red', '0,2,0': 'green', '0,0,2': 'blue', '0,0,0': 'black', '1,1,0': 'half red over green'};
+  return names[[...pixel].map((value) => Math.round(value / 127.5)).join()] || [...pixel].join();
+}
+const shows = (place, colour) => until(() => seen(place) === colour, `${place} is ${colour}`).catch((problem) => {
+  throw new Error(`${problem.message}; it is ${seen(place)}`);
+});
+async function take(ch, name, transition = 'Cut') {
+  await call('select_preview', {ch, id: cues[name]});
+  await call('command', {ch, cmd: 'Take', transition});
+}
+
+before(async () => {
+  files = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-screens-'));
+  for (const [name, colour] of Object.entries({red: '#f00', green: '#0f0', glass: 'rgba(255,0,0,0.5)'})) {
+    execFileSync('convert', ['-size', '640x360', `xc:${colour}`, `PNG32:${path.join(files, name)}.png`]);
+  }
+  fs.writeFileSync(path.join(files, 'page.html'), `<body style="background:#00f"><script>window.born = Math.random()</script>`);
+  desktop = await startDesktop({size: '2560x900', monitors: [{name: 'DESK', x: 0, y: 0, w: 1280, h: 900}, monitor('LEFT', 1280), monitor('RIGHT', 1920)]});
+  zuno = await startZuno(desktop);
+  await call('add_output');
+  const {outputs} = await call('get_state');
+  for (const [ch, name] of ['LEFT', 'RIGHT'].entries()) await call('set_output', {ch, settings: {...outputs[ch].settings, monitor: name}});
+  await call('add_sources', {paths: ['red', 'green', 'glass'].map((name) => path.join(files, `${name}.png`))});
+  await call('add_canva', {url: path.join(files, 'page.html'), name: 'page'});
+  for (const cue of (await call('get_state')).show.show.cues) cues[cue.displayName] = cue.id;
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(files, {recursive: true, force: true});
+});
+
+test('each screen shows its own Program, with overlays blended above it', async () => {
+  await take(0, 'red');
+  await take(1, 'green', 'Fade');
+  await shows('left', 'red');
+  await shows('right', 'green');
+  await call('overlay_toggle', {ch: 1, slot: 0, preview: false, cueId: cues.glass});
+  await shows('right', 'half red over green');
+  await shows('left', 'red');
+});
+
+test('a web page goes on air from Preview and comes back without loading again', async () => {
+  const born = async () => {
+    const page = await until(() => zuno.page(`file://${path.join(files, 'page.html')}`), 'the page is there');
+    return page.evaluate('born');
+  };
+  await call('select_preview', {ch: 0, id: cues.page});
+  const first = await born();
+  for (let round = 0; round < 3; ++round) {
+    await take(0, 'page');
+    await shows('left', 'blue');
+    await take(0, 'red');
+    await shows('left', 'red');
+  }
+  await take(0, 'page');
+  await shows('left', 'blue');
+  assert.equal(await born(), first);
+  await call('end_program', {ch: 0});
+  await shows('left', 'black');
+  await take(0, 'page');
+  await shows('left', 'blue');
+});
+
+test('the curtain lies above everything and lifts again', async () => {
+  await call('command', {ch: 1, cmd: 'Black'});
+  await shows('right', 'black');
+  await call('command', {ch: 1, cmd: 'Restore'});
+  await shows('right', 'half red over green');
+});
+
+test('the console keeps the keyboard while screens change', async () => {
+  await zuno.evaluate('main', "window.typed = ''; addEventListener('keydown', (event) => { typed += event.key; }, true); 0");
+  for (const [i, name] of ['red', 'page', 'green', 'page', 'red'].entries()) {
+    await take(0, name);
+    execFileSync('xdotool', ['key', String(i)], {env: desktop.env});
+  }
+  await zuno.waitFor('main', "typed === '01234'");
+});
+
+test('a pulled cable takes its own screen only, and all comes back with it', async () => {
+  await shows('left', 'red');
+  desktop.xrandr('--delmonitor', 'RIGHT');
+  await zuno.waitForLog('Output screen lost RIGHT');
+  await until(() => seen('right') !== 'half red over green', 'the lost screen is empty');
+  assert.equal(seen('left'), 'red');
+  desktop.xrandr('--setmonitor', 'RIGHT', '640/640x360/360+1920+0', 'none');
+  await shows('right', 'half red over green');
+  assert.equal(zuno.log().filter((line) => line.includes('Output screen lost')).length, 1);
+});
+
+test('released outputs leave nothing on the screens', async () => {
+  const empty = seen('console') && execFileSync('import', ['-window', 'root', '-crop', '1x1+2400+800', '+repage', '-depth', '8', 'rgb:-'], {env: desktop.env});
+  await call('set_outputs_released', {on: true});
+  await shows('left', [...empty].join());
+  await shows('right', [...empty].join());
+  await call('set_outputs_released', {on: false});
+  await shows('left', 'red');
+  await shows('right', 'half red over green');
+});
