@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "output/arrange.h"
@@ -109,7 +110,13 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
   std::optional<OverlayItem> before = slot_of(*channel.state.lock());
   if (before == item) return;
   const bool removes = before && !item && !preview;
-  if (item && !preview) hurry_extra_windows(channel, "overlay");
+  if (item && !preview) {
+    hurry_extra_windows(channel, "overlay");
+    if (!has_compositing_manager()) {
+      log_warn("zuno::output", "{}", tr("No compositing manager is running: the overlay cannot be shown",
+                                        "Không có trình tổng hợp màn hình: không hiện được lớp phủ"));
+    }
+  }
   const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot, *before) : 0ms);
   {
     auto state = channel.state.lock();

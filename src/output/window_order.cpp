@@ -19,7 +19,8 @@ WindowOrder find_window_order(OutputChannel& channel) {
                  overlay = channel_window_handle(channel, "overlay"), web_a = channel_window_handle(channel, "canva"),
                  web_b = channel_window_handle(channel, "canvapvw");
   const WindowId slide_show = channel.host_window && get_child_window(channel.host_window) ? channel.host_window : 0;
-  const bool overlay_needed = is_overlay_window_needed(channel);
+  // Without a compositing manager the overlay's transparency is black: better no overlay than no picture.
+  const bool overlay_needed = is_overlay_window_needed(channel) && has_compositing_manager();
   WindowOrder order;
   order.console = native_window("main");
   order.anchor = console_window_for(channel);

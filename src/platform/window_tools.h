@@ -34,7 +34,7 @@ void set_window_owner(WindowId window, WindowId owner);
 void keep_window_painting(WindowId window);
 
 bool window_exists(WindowId window);
-bool is_window_shown(WindowId window);  // mapped, with all its parents
+bool is_window_shown(WindowId window);  // mapped, and on the screen: output windows at rest lie far outside it
 std::optional<Rect> get_window_rect(WindowId window);
 WindowId get_child_window(WindowId window);
 

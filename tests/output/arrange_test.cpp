@@ -126,6 +126,15 @@ TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
   EXPECT_LE(stayed, std::chrono::milliseconds(2400));
 }
 
+TEST_F(Arrange, WithoutACompositorAnOverlayDoesNotBlackenThePicture) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  destroy_web_window("main");  // which posed as one
+  ASSERT_TRUE(eventually([] { return !has_compositing_manager(); }));
+  set_overlay_slot(screen, 0, false, picture());
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), program);
+}
+
 TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {
   OutputChannel& screen = add_screen({100, 100, 400, 225});
   std::thread hold([&] { EXPECT_TRUE(set_curtain(screen, CurtainMode::Hold)); });

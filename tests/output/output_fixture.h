@@ -41,6 +41,7 @@ struct OutputTest : testing::Test {
     fake_web_windows().loaded = [this](const std::string& label) { web_page_loaded(app, label); };
     set_initial_outputs_ready();
     ASSERT_TRUE(create_web_window({.label = "main", .rect = Rect{0, 0, 1600, 900}}));
+    fake_web_windows().all["main"].window->pose_as_compositor();
   }
   void TearDown() override {
     app.exiting = true;

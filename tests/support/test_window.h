@@ -52,6 +52,11 @@ class TestWindow {
   TestWindow& operator=(const TestWindow&) = delete;
 
   WindowId id() const { return window_; }
+  // To the rest of the desktop this program now is a compositing manager.
+  void pose_as_compositor() {
+    xcb_set_selection_owner(connection_, window_, atom("_NET_WM_CM_S0"), XCB_CURRENT_TIME);
+    sync();
+  }
 
   // Each of these returns once the server has done it.
   void fill(Rect area, uint32_t color) {

@@ -197,7 +197,10 @@ bool is_window_shown(WindowId window) {
   auto display = x11::shared_display();
   if (!display || !window) return false;
   auto attributes = attributes_of(*display, window);
-  return attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE;
+  if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE) return false;
+  auto rect = get_window_rect(window);
+  auto screen = get_window_rect(display->root());
+  return rect && screen && rect->overlaps(*screen);
 }
 
 std::optional<Rect> get_window_rect(WindowId window) {
