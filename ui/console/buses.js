@@ -189,6 +189,14 @@ function startBuses() {
     if (S.ready) reportTiles();
   }));
   for (const room of document.querySelectorAll('.screen-room')) fit.observe(room);
+
+  const stage = document.querySelector('.stage');
+  new ResizeObserver(() => requestAnimationFrame(() => {
+    const height = stage.clientHeight / parseFloat(getComputedStyle(document.documentElement).fontSize);
+    setClass(stage, 'low', height < 37.8);
+    setClass(stage, 'lower', height < 32);
+    setClass(stage, 'lowest', height < 27);
+  })).observe(stage);
 }
 
 async function endProgram() {
