@@ -1,7 +1,5 @@
 #include "media/conversion_queue.h"
 
-#include <chrono>
-
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -77,6 +75,8 @@ std::optional<ConversionJob> ConversionQueue::take(const std::function<bool()>& 
     proxy_running_ = true;
     return job;
   }
+  ended_ = true;
+  changed_.notify_all();
   return {};
 }
 
@@ -86,11 +86,12 @@ void ConversionQueue::put_back(ConversionJob job) {
   proxies_.push_front(std::move(job));
 }
 
-void ConversionQueue::close() {
-  std::lock_guard held(lock_);
+bool ConversionQueue::close(std::chrono::milliseconds limit) {
+  std::unique_lock held(lock_);
   closed_ = true;
   stop_ = true;
   changed_.notify_all();
+  return changed_.wait_for(held, limit, [&] { return ended_; });
 }
 
 ConversionQueue& conversion_queue() {

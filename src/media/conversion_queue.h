@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -42,8 +43,9 @@ class ConversionQueue {
   // For the one thread that converts. Waits; while `hold_proxies` answers true it takes none of them. None once
   // the queue is closed.
   std::optional<ConversionJob> take(const std::function<bool()>& hold_proxies);
-  void put_back(ConversionJob job);  // a proxy that was pushed aside
-  void close();
+  void put_back(ConversionJob job);  // one that was pushed aside
+  // Stops the running job too. False when its thread has not ended within the limit.
+  bool close(std::chrono::milliseconds limit = {});
   // True while the running job has to stop.
   const std::atomic<bool>& stop() const { return stop_; }
 
@@ -52,7 +54,7 @@ class ConversionQueue {
   std::condition_variable changed_;
   std::map<std::string, ConversionState> states_;
   std::deque<ConversionJob> needed_, proxies_;
-  bool proxy_running_ = false, closed_ = false;
+  bool proxy_running_ = false, closed_ = false, ended_ = false;
   std::atomic<bool> stop_{false};
 };
 

@@ -88,4 +88,6 @@ void start_media(App& app, std::function<bool()> casting) {
   });
 }
 
+void stop_media() { conversion_queue().close(std::chrono::seconds(2)); }
+
 }  // namespace zuno

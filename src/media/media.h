@@ -16,5 +16,7 @@ void add_media_commands(App& app);
 // The threads, and the pictures that pages load from memory. Once the engine runs. `casting` tells whether a
 // recording or a stream runs: work that can wait then does.
 void start_media(App& app, std::function<bool()> casting);
+// At the program's end: gives up the conversion that runs, so that nothing half-done stays behind. Waits 2 s at most.
+void stop_media();
 
 }  // namespace zuno

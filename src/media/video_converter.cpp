@@ -97,7 +97,7 @@ class Conversion {
     task.progress = [&](double done) { report(done); };
     const auto made = make_copy(task, *copy);
     if (!made) {
-      if (job_.proxy && queue_.stop()) return queue_.put_back(job_);
+      if (queue_.stop()) return queue_.put_back(job_);
       const std::string text = made.error().full();
       log_message(LogLevel::Error, kTarget,
                   trf("Converting video '{}' failed: {}", "Chuyển mã video '{}' lỗi: {}", name_, text));

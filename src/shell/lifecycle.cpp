@@ -13,6 +13,7 @@
 #include "base/thread.h"
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
+#include "media/media.h"
 #include "output/channels.h"
 #include "platform/desktop.h"
 #include "platform/process.h"
@@ -64,6 +65,7 @@ void exit_app(App& app, int code) {
   // Recordings need the time to finish their files.
   if (app.cast) run_within(std::chrono::seconds(30), "zuno-stop-cast", [&app] { app.cast->stop_all(); });
   if (app.engine) app.engine->barrier();
+  stop_media();
   // Where the multiview windows stand is kept in memory until something else is saved.
   app.shared->save_settings();
   wait_until_saved();

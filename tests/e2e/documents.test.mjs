@@ -38,7 +38,7 @@ after(async () => {
   fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
 });
 
-test('a PDF is made ready and shown page by page', async () => {
+test('a PDF is made ready, shown page by page, and anew when the file has changed', async () => {
   const file = path.join(folder, 'anim_test.pdf');
   await call('add_sources', {paths: [file]});
   await until(async () => main(`window.prerender?.[0]?.total > 0 && prerender[0].done === prerender[0].total`),
@@ -61,6 +61,20 @@ test('a PDF is made ready and shown page by page', async () => {
     await call('program_goto', {ch: 0, index: page});
     await onProgram(`-p${page}-`);
   }
+
+  const before = (await bus('program')).render.path;
+
+  // Another document under the same name, while the old one is on the air.
+  fs.rmSync(path.join(zuno.data, 'cache/pdf'), {recursive: true});
+  execFileSync('pdfseparate', ['-f', '3', '-l', '3', file, path.join(folder, 'page.pdf')]);
+  fs.renameSync(path.join(folder, 'page.pdf'), file);
+  await call('recheck');
+  await until(async () => (await cueOf(file)).issues[0] === '1 pages', 'the new page count');
+  await load(1);
+  await until(async () => (await bus('program')).info.itemCount === 1, 'the new document is on Program');
+  const now = (await bus('program')).render.path;
+  assert.notEqual(now.split('-')[0], before.split('-')[0]);
+  await onProgram(now);
 });
 
 test('videos that the pages cannot play get a copy that plays', async () => {
@@ -87,4 +101,16 @@ test('videos that the pages cannot play get a copy that plays', async () => {
       (video) => video.src.includes('play.mp4') && video.videoWidth === 640 && video.currentTime > 0.2)`, 20000);
     assert.match((await cueOf(path.join(folder, name))).issues[0], /plays the H\.264 copy made by Zuno$/);
   }
+});
+
+test('a conversion that the end of the program breaks off leaves nothing', async () => {
+  const file = path.join(folder, 'long.mp4');
+  execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=30:d=90', '-c:v', 'mpeg4', file]);
+  await call('add_sources', {paths: [file]});
+  const parts = () => fs.readdirSync(path.join(zuno.data, 'cache/video'))
+    .flatMap((set) => fs.readdirSync(path.join(zuno.data, 'cache/video', set))).filter((name) => name !== 'play.mp4');
+  await until(() => parts().length > 0, 'the conversion has begun', 30000);
+  await call('quit_app').catch(() => {});  // the answer may not find its way back
+  await zuno.exitCode();
+  assert.deepEqual(parts(), []);
 });
