@@ -80,8 +80,8 @@ test('a PDF is made ready, shown page by page, and anew when the file has change
 test('videos that the pages cannot play get a copy that plays', async () => {
   const clips = {'a.avi': ['mpeg4'], 'b.mkv': ['libx264'], 'c.mp4': ['libx265', '-x265-params', 'log-level=none', '-tag:v', 'hvc1']};
   for (const [name, codec] of Object.entries(clips)) {
-    execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=25:d=4', '-f', 'lavfi', '-i',
-                            'sine=d=4', '-c:v', ...codec, path.join(folder, name)]);
+    execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=25:d=2', '-f', 'lavfi', '-i',
+                            'sine=d=2', '-c:v', ...codec, path.join(folder, name)]);
   }
   // The file dialog does not offer the first two; a show may name them.
   const cue = (name, i) => ({id: `00000000-0000-4000-8000-00000000000${i}`, kind: 'Video', source: path.join(folder, name),
@@ -105,7 +105,7 @@ test('videos that the pages cannot play get a copy that plays', async () => {
 
 test('a conversion that the end of the program breaks off leaves nothing', async () => {
   const file = path.join(folder, 'long.mp4');
-  execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=30:d=90', '-c:v', 'mpeg4', file]);
+  execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=30:d=30', '-c:v', 'mpeg4', file]);
   await call('add_sources', {paths: [file]});
   const parts = () => fs.readdirSync(path.join(zuno.data, 'cache/video'))
     .flatMap((set) => fs.readdirSync(path.join(zuno.data, 'cache/video', set))).filter((name) => name !== 'play.mp4');
