@@ -165,5 +165,41 @@ TEST_F(CastEngineTest, DeletedFileEndsTheRecordingWithItsReason) {
   EXPECT_TRUE(engine_.is_pipeline_alive("gone"));
 }
 
+// A loud tone for as long as it is switched on.
+class Beeper final : public AudioSource {
+ public:
+  explicit Beeper(std::atomic<bool>& on) : on_(on) {}
+  void read(size_t frames, bool, AudioBlock& block) override {
+    block.master.resize(frames * 2);
+    for (size_t i = 0; i < frames * 2; ++i) block.master[i] = on_ ? (i / 40 % 2 ? 12'000 : -12'000) : 0;
+  }
+  AudioCaptureMode mode() const override { return AudioCaptureMode::App; }
+
+ private:
+  std::atomic<bool>& on_;
+};
+
+TEST_F(CastEngineTest, FlashAndBeepStayTogether) {
+  std::atomic<bool> beep{false};
+  engine_.set_audio_source([&](AudioCaptureMode) { return std::make_unique<Beeper>(beep); });
+  TestWindow window({0, 0, 1280, 720}, {.color = 0});
+  fs::path file = record("sync", video());
+  EXPECT_TRUE(eventually([&] { return status("sync").secs > 2; }));
+  beep = true;
+  window.fill({0, 0, 1280, 720}, 0xffffff);
+  EXPECT_TRUE(eventually([&] { return status("sync").secs > 3.5; }));
+  engine_.stop_all();
+
+  std::string grey = run_and_read("ffmpeg -v error -i '" + file.string() + "' -vf fps=30,scale=1:1 -f rawvideo -pix_fmt gray -");
+  std::string sound = run_and_read("ffmpeg -v error -i '" + file.string() + "' -af aresample=async=1:first_pts=0 -ac 1 -ar 48000 -f s16le -");
+  size_t flash = 0, loud = 0;
+  while (flash < grey.size() && static_cast<uint8_t>(grey[flash]) < 128) ++flash;
+  auto sample = [&](size_t i) { return static_cast<int16_t>(static_cast<uint8_t>(sound[2 * i]) | sound[2 * i + 1] << 8); };
+  while (loud < sound.size() / 2 && std::abs(sample(loud)) < 4'000) ++loud;
+  double difference = static_cast<double>(loud) / 48'000 - static_cast<double>(flash) / 30;
+  RecordProperty("milliseconds", static_cast<int>(difference * 1000));
+  EXPECT_NEAR(difference, 0, 0.1) << "on a quiet machine it is within one picture";
+}
+
 }  // namespace
 }  // namespace zuno
