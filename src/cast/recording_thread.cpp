@@ -26,12 +26,13 @@ class Recording {
 
   void run() {
     Result<> result = work();
-    if (previous_) {
-      Result<> finished = previous_->finish();
+    if (previous_) ended_.push_back(std::move(previous_));
+    ended_.push_back(std::move(writer_));
+    for (auto& part : ended_) part->end();
+    for (auto& part : ended_) {
+      Result<> finished = part->finish();
       if (result) result = finished;
     }
-    Result<> finished = writer_->finish();
-    if (result) result = finished;
     update_status();
     if (!result) {
       log_message(LogLevel::Error, log_target, trf("Recording failed: {}", "Ghi hình lỗi: {}", result.error().full()));
@@ -47,6 +48,7 @@ class Recording {
       auto message = job_.packets.receive_for(std::chrono::milliseconds(200));
       if (message.state == ReceiveState::Closed) return {};
       if (message) TRY(take(*message));
+      let_go_of_finished_parts();
       report_lost_copy();
       if (Clock::now() - reported_ >= std::chrono::seconds(1)) update_status();
       if (!*job_.stop) continue;
@@ -57,28 +59,35 @@ class Recording {
 
   Result<> take(const PipelineMessage& message) {
     auto* picture = std::get_if<EncodedVideoPacket>(&message);
-    if (picture && picture->key && is_part_full()) TRY(begin_next_part(picture->time));
+    if (picture && picture->key && is_part_full()) begin_next_part(picture->time);
     if (previous_) {
       // Sound is encoded a little later than the picture: what belongs before the cut goes into the part before it.
       std::optional<int64_t> time = sound_time(message);
       if (time && *time < cut_) return previous_->write(message);
       constexpr int64_t late_sound = 3'000'000;  // the tracks come one after the other
-      if (std::max(time.value_or(0), picture ? picture->time : 0) >= cut_ + late_sound) TRY(finish_previous_part());
+      if (std::max(time.value_or(0), picture ? picture->time : 0) >= cut_ + late_sound) end_previous_part();
     }
     return writer_->write(message);
   }
 
   bool is_part_full() const {
+    if (Clock::now() < next_part_after_) return false;
     auto age = std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - writer_->opened()).count();
     const SplitLimits& split = job_.split;
     return (split.secs > 0 && static_cast<uint64_t>(age) >= split.secs) ||
            (split.bytes > 0 && writer_->files().size() >= split.bytes);
   }
 
-  Result<> begin_next_part(int64_t time) {
-    if (previous_) TRY(finish_previous_part());
-    auto next = TRY(RecordingWriter::open(job_.target, ++part_));
-    previous_ = std::exchange(writer_, std::move(next));
+  void begin_next_part(int64_t time) {
+    auto next = RecordingWriter::open(job_.target, part_ + 1);
+    if (!next) {  // the present file can still be written: better one too long than no recording
+      next_part_after_ = Clock::now() + std::chrono::seconds(10);
+      report_problem(trf("The recording stays in its present file: {}", "Bản ghi tiếp tục trong tệp hiện tại: {}", next.error().full()));
+      return;
+    }
+    if (previous_) end_previous_part();
+    ++part_;
+    previous_ = std::exchange(writer_, std::move(*next));
     cut_ = time;
     lost_copy_.reset();  // the next part tries every folder again
     std::string path = writer_->files().paths().front();
@@ -88,33 +97,46 @@ class Recording {
       status->error.reset();
     }
     log_message(LogLevel::Info, log_target, trf("Recording continues in a new file: {}", "Ghi hình sang tệp mới: {}", path));
-    return {};
   }
 
-  Result<> finish_previous_part() {
-    std::unique_ptr<RecordingWriter> part = std::move(previous_);
-    finished_bytes_ += part->files().size();
-    return part->finish();
+  // Its last bytes reach the disk while the recording goes on.
+  void end_previous_part() {
+    previous_->end();
+    ended_.push_back(std::move(previous_));
+  }
+
+  void let_go_of_finished_parts() {
+    while (!ended_.empty() && ended_.front()->is_closed()) {
+      std::unique_ptr<RecordingWriter> part = std::move(ended_.front());
+      ended_.erase(ended_.begin());
+      finished_bytes_ += part->files().size();
+      if (auto finished = part->finish(); !finished) {
+        report_problem(trf("A part of the recording is incomplete: {}", "Một phần bản ghi không hoàn chỉnh: {}",
+                           finished.error().full()));
+      }
+    }
+  }
+
+  void report_problem(const std::string& text) {
+    job_.status->lock()->error = text;
+    log_message(LogLevel::Error, log_target, text);
   }
 
   // One of two copies cannot be written: the other goes on, and the operator hears of it at once.
   void report_lost_copy() {
     std::optional<Error> lost = writer_->files().lost_copy();
-    if (!lost || lost_copy_ == lost) return;
+    if (!lost || lost_copy_ == lost || !writer_->files().is_usable()) return;
     lost_copy_ = lost;
-    std::string text = trf("One copy of the recording stopped, the other goes on: {}",
-                           "Một bản ghi đã dừng, bản còn lại vẫn tiếp tục: {}", lost->full());
-    std::string path = writer_->files().paths().front();
-    {
-      auto status = job_.status->lock();
-      status->error = text;
-      status->path = path;
-    }
-    log_message(LogLevel::Error, log_target, text);
+    job_.status->lock()->path = writer_->files().paths().front();
+    report_problem(trf("One copy of the recording stopped, the other goes on: {}",
+                       "Một bản ghi đã dừng, bản còn lại vẫn tiếp tục: {}", lost->full()));
   }
 
   void update_status() {
-    uint64_t bytes = finished_bytes_ + (previous_ ? previous_->files().size() : 0) + writer_->files().size();
+    uint64_t bytes = finished_bytes_;
+    for (auto& part : ended_) bytes += part->files().size();
+    if (previous_) bytes += previous_->files().size();
+    if (writer_) bytes += writer_->files().size();
     auto now = Clock::now();
     auto secs = std::max<int64_t>(std::chrono::duration_cast<std::chrono::seconds>(now - reported_).count(), 1);
     auto status = job_.status->lock();
@@ -128,8 +150,10 @@ class Recording {
   RecordingJob job_;
   std::unique_ptr<RecordingWriter> writer_;
   std::unique_ptr<RecordingWriter> previous_;  // still takes the last sound before the cut
+  std::vector<std::unique_ptr<RecordingWriter>> ended_;
   int64_t cut_ = 0;
   uint32_t part_ = 1;
+  Clock::time_point next_part_after_{};
   std::optional<Error> lost_copy_;
   Clock::time_point started_ = Clock::now(), reported_ = started_;
   uint64_t finished_bytes_ = 0, reported_bytes_ = 0;

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
@@ -184,12 +185,21 @@ Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector
   return files;
 }
 
-RecordingFiles::~RecordingFiles() {
+RecordingFiles::~RecordingFiles() { end(); }
+
+void RecordingFiles::end() {
   for (auto& copy : copies_) {
     std::lock_guard held(copy->lock);
     copy->closing = true;
     copy->changed.notify_all();
   }
+}
+
+bool RecordingFiles::is_closed() const {
+  return std::all_of(copies_.begin(), copies_.end(), [](const auto& copy) {
+    std::lock_guard held(copy->lock);
+    return copy->closed;
+  });
 }
 
 Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
@@ -215,18 +225,16 @@ Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
     copy->waiting += block->size();
     copy->changed.notify_all();
   }
-  for (auto& copy : copies_) {
-    if (copy->usable()) return {};
-  }
+  if (is_usable()) return {};
   return std::unexpected(lost_copy().value_or(Error("no recording folder")));
 }
 
+bool RecordingFiles::is_usable() const {
+  return std::any_of(copies_.begin(), copies_.end(), [](const auto& copy) { return copy->usable(); });
+}
+
 Result<> RecordingFiles::close() {
-  for (auto& copy : copies_) {
-    std::lock_guard held(copy->lock);
-    copy->closing = true;
-    copy->changed.notify_all();
-  }
+  end();
   bool complete = false;
   for (auto& copy : copies_) {
     if (!copy->wait_for([&] { return copy->closed; })) {

@@ -27,11 +27,16 @@ class RecordingFiles {
 
   // Hands the bytes to every copy. Waits only when the last copy that is left cannot keep up. An error when none is.
   Result<> write(uint64_t offset, std::vector<uint8_t> bytes);
-  // Everything is on its way to the disk and the files are closed. An error when no copy is complete.
+  // Nothing more will be written. Never waits.
+  void end();
+  bool is_closed() const;
+  // Waits until everything is with the system and the files are closed. An error when no copy is complete.
   Result<> close();
 
   // Where the copies lie that are still being written, the main one first.
   std::vector<std::filesystem::path> paths() const;
+  // At least one copy is still being written.
+  bool is_usable() const;
   // Why the latest lost copy was lost, or could not be started.
   std::optional<Error> lost_copy() const;
   uint64_t size() const { return size_; }

@@ -22,10 +22,16 @@ Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTa
   return writer;
 }
 
+void RecordingWriter::end() {
+  if (indexed_) return;
+  indexed_ = container_->finish();
+  files_->end();
+}
+
 Result<> RecordingWriter::finish() {
-  Result<> written = container_->finish();
+  end();
   Result<> closed = files_->close();
-  return written ? closed : written;
+  return *indexed_ ? closed : *indexed_;
 }
 
 }  // namespace zuno

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 
 #include "containers/container_writer.h"
 #include "containers/recording_files.h"
@@ -22,7 +23,10 @@ class RecordingWriter {
   static Result<std::unique_ptr<RecordingWriter>> open(const RecordingTarget& target, uint32_t part);
 
   Result<> write(const PipelineMessage& message) { return container_->write(message); }
-  // Also succeeds when nothing was ever written. The files are closed whatever it answers.
+  // Writes the index without waiting for the disk; finish() then answers at once when is_closed().
+  void end();
+  bool is_closed() const { return files_->is_closed(); }
+  // Waits until the files are complete. Also succeeds when nothing was ever written.
   Result<> finish();
 
   const RecordingFiles& files() const { return *files_; }
@@ -34,6 +38,7 @@ class RecordingWriter {
   std::chrono::steady_clock::time_point opened_ = std::chrono::steady_clock::now();
   std::unique_ptr<RecordingFiles> files_;
   std::unique_ptr<ContainerWriter> container_;
+  std::optional<Result<>> indexed_;
 };
 
 }  // namespace zuno

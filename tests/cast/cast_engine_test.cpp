@@ -4,6 +4,7 @@
 #include <stdlib.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "cast/video_thread.h"
 #include "support/media_probe.h"
@@ -142,6 +143,18 @@ TEST_F(CastEngineTest, PartsFollowEachOtherWithoutAGap) {
     }
     EXPECT_EQ(decoding_errors(folder_ / name), "");
   }
+}
+
+TEST_F(CastEngineTest, RecordingStaysInItsFileWhileNoNewOneCanBeMade) {
+  fs::path path = record("long", video(), {.secs = 1});
+  fs::rename(folder_, folder_.string() + "-moved");
+  std::ofstream(folder_) << "in the way";
+  EXPECT_TRUE(eventually([&] { return status("long").error.has_value() && status("long").secs > 2.5; }));
+  EXPECT_TRUE(engine_.is_pipeline_alive("long"));
+  engine_.stop_all();
+  fs::remove(folder_);
+  fs::rename(folder_.string() + "-moved", folder_);
+  EXPECT_GT(probe_media(path)[0].number("duration"), 1.5);
 }
 
 TEST_F(CastEngineTest, EncoderThatCannotBeMadeSaysWhyAndDisturbsNobody) {
