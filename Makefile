@@ -1,11 +1,12 @@
 # make run   build Zuno (installing what is missing) and start it
 # make test  build it and run every test
+# make scenarios  the program tests itself: every scenario, one after the other (make test runs the steady ones)
 # make debug the build with address and undefined-behaviour sanitizers, in build/debug
 # make fuzz  five minutes of damaged files for the readers, under the same sanitizers
 JOBS := $(shell nproc)
 export CCACHE_SLOPPINESS := pch_defines,time_macros
 
-.PHONY: build run test debug fuzz clean
+.PHONY: build run test scenarios debug fuzz clean
 build:
 	@mkdir -p build
 	@tools/install-packages
@@ -19,6 +20,11 @@ test:
 	@tools/install-packages test
 	@$(MAKE) --no-print-directory build
 	ctest --test-dir build/release --output-on-failure -j $(JOBS)
+
+scenarios:
+	@tools/install-packages test
+	@$(MAKE) --no-print-directory build
+	node tests/scenarios/run.mjs $(SCENARIOS)
 
 debug:
 	@tools/install-packages test

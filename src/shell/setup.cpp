@@ -18,9 +18,11 @@
 #include "platform/page_bridge.h"
 #include "platform/web_window.h"
 #include "platform/window_tools.h"
+#include "selftest/self_test.h"
 #include "shell/connectivity.h"
 #include "shell/dispatch.h"
 #include "shell/language.h"
+#include "shell/lifecycle.h"
 #include "shell/shell_commands.h"
 #include "shell/window_events.h"
 #include "state/cache_cleaner.h"
@@ -113,6 +115,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   const std::vector<CuePtr> cues = app.shared->cues();
   spawn_input_check(app, cues);
   start_detached("zuno-prerender-plan", [&app, cues] { plan_pdf_prerender(app, cues); });
+  start_self_tests(app, arguments, [&app] { exit_app(app, 0); });
   return {};
 }
 

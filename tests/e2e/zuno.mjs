@@ -107,11 +107,12 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
 
 // Resolves when the console's page can be called. `data` is kept when you name it.
 export async function startZuno(desktop, {args = [], data, env = {}, program = path.join(root, 'build/release/zuno'),
-                                          ready = true} = {}) {
+                                          cwd, ready = true} = {}) {
   const port = await freePort();
   const folder = data || fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-data-'));
   const child = spawn(program, args, {
     env: {...desktop.env, ZUNO_DATA_DIR: folder, QTWEBENGINE_REMOTE_DEBUGGING: String(port), ...env},
+    cwd,
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   started.add(child);

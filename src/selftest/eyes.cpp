@@ -1,0 +1,127 @@
+#include "selftest/eyes.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <thread>
+
+#include "media/picture.h"
+#include "output/output_capture.h"
+#include "platform/picture_files.h"
+#include "platform/picture_scaling.h"
+#include "platform/screen_capture.h"
+#include "platform/web_window.h"
+
+namespace zuno {
+
+using namespace std::chrono_literals;
+
+Rgb Picture::at(uint32_t x, uint32_t y) const {
+  x = std::min(x, image_.width - 1);
+  y = std::min(y, image_.height - 1);
+  const uint8_t* pixel = &image_.bytes[(size_t{y} * image_.width + x) * 4];
+  return {pixel[2], pixel[1], pixel[0]};
+}
+
+std::optional<Rgb> Picture::average(Region region) const {
+  const auto line = [](double percent, uint32_t length) { return static_cast<uint32_t>(std::max(percent, 0.0) / 100 * length); };
+  const uint32_t left = line(region.left, width()), right = line(region.right, width());
+  const uint32_t top = line(region.top, height()), bottom = line(region.bottom, height());
+  if (left >= right || top >= bottom) return std::nullopt;
+  uint64_t red = 0, green = 0, blue = 0;
+  for (uint32_t y = top; y < bottom; ++y) {
+    for (uint32_t x = left; x < right; ++x) {
+      const auto [r, g, b] = at(x, y);
+      red += r;
+      green += g;
+      blue += b;
+    }
+  }
+  const uint64_t pixels = uint64_t{right - left} * (bottom - top);
+  return Rgb(red / pixels, green / pixels, blue / pixels);
+}
+
+double Picture::difference(const Picture& other, Region region) const {
+  uint64_t sum = 0, count = 0;
+  const auto line = [](double percent, uint32_t length) { return static_cast<uint32_t>(percent / 100 * length); };
+  for (uint32_t y = line(region.top, height()); y < line(region.bottom, height()); ++y) {
+    for (uint32_t x = line(region.left, width()); x < line(region.right, width()); ++x) {
+      const auto [r, g, b] = at(x, y);
+      const auto [r2, g2, b2] = other.at(x, y);
+      sum += static_cast<uint64_t>(std::abs(r - r2) + std::abs(g - g2) + std::abs(b - b2));
+      count += 3;
+    }
+  }
+  return count ? static_cast<double>(sum) / static_cast<double>(count) : 0;
+}
+
+bool is_red(const std::optional<Rgb>& colour) { return colour && std::get<0>(*colour) > 150 && std::get<1>(*colour) < 90; }
+bool is_green(const std::optional<Rgb>& colour) { return colour && std::get<1>(*colour) > 150 && std::get<0>(*colour) < 90; }
+bool is_blue(const std::optional<Rgb>& colour) { return colour && std::get<2>(*colour) > 150 && std::get<0>(*colour) < 90; }
+unsigned brightness(const std::optional<Rgb>& colour) {
+  return colour ? std::get<0>(*colour) + std::get<1>(*colour) + std::get<2>(*colour) : 0;
+}
+bool is_near(const std::optional<Rgb>& colour, Rgb expected, int tolerance) {
+  if (!colour) return false;
+  const auto [r, g, b] = *colour;
+  const auto [r2, g2, b2] = expected;
+  return std::abs(r - r2) <= tolerance && std::abs(g - g2) <= tolerance && std::abs(b - b2) <= tolerance;
+}
+
+namespace {
+
+struct Photograph {
+  std::vector<uint8_t> jpeg;
+  Picture picture;
+};
+
+std::optional<Photograph> photograph_program(Step& step) {
+  auto jpeg = capture_output_jpeg(*get_channel(step.app, 0), 1280, 720);
+  if (!jpeg) return std::nullopt;
+  auto image = decode_page_jpeg(*jpeg);
+  if (!image) return std::nullopt;
+  return Photograph{std::move(*jpeg), Picture(std::move(*image))};
+}
+
+}  // namespace
+
+std::optional<Picture> look_at_program(Step& step) {
+  auto taken = photograph_program(step);
+  if (!taken) return std::nullopt;
+  return std::move(taken->picture);
+}
+
+Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected, std::chrono::milliseconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  std::optional<Photograph> taken;
+  for (;;) {
+    if (auto now = photograph_program(step)) taken = std::move(now);
+    if (taken && (!expected || expected(taken->picture))) break;
+    if (std::chrono::steady_clock::now() > end) break;
+    std::this_thread::sleep_for(30ms);
+  }
+  if (!taken) return fail("frame");
+  step.keep(file, taken->jpeg);
+  return std::move(taken->picture);
+}
+
+bool photograph_console(Step& step, std::string_view file) {
+  auto grabber = open_pixel_grabber();
+  const WindowId window = native_window("main");
+  if (!grabber || !window) return false;
+  auto pixels = (*grabber)->grab_window(window);
+  if (!pixels) return false;
+  const double scale = std::min({1.0, 2560.0 / pixels->width, 1440.0 / pixels->height});
+  const Size size{int32_t(pixels->width * scale), int32_t(pixels->height * scale)};
+  BgraImage image{scale_picture(*pixels, size), uint32_t(size.w), uint32_t(size.h)};
+  auto jpeg = encode_jpeg(image, 85);
+  return jpeg && step.keep(file, *jpeg);
+}
+
+Json in_console(std::string_view script) { return evaluate_script("main", script, 5s).value_or(Json()); }
+
+bool wait_for_console(std::string_view script, std::chrono::milliseconds limit) {
+  return wait_until([&] { return in_console(script).bool_or(false); }, limit);
+}
+
+}  // namespace zuno

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+
+#include "platform/window_tools.h"
+#include "selftest/step.h"
+
+namespace zuno {
+
+// What an operator sees, on the first screen and in the console.
+
+using Rgb = std::tuple<uint8_t, uint8_t, uint8_t>;
+
+// In percent of a picture.
+struct Region {
+  double left = 0, top = 0, right = 100, bottom = 100;
+};
+
+class Picture {
+ public:
+  explicit Picture(BgraImage image) : image_(std::move(image)) {}
+
+  uint32_t width() const { return image_.width; }
+  uint32_t height() const { return image_.height; }
+  // Beyond the edge it is the edge's pixel.
+  Rgb at(uint32_t x, uint32_t y) const;
+  // None for a region without a pixel.
+  std::optional<Rgb> average(Region region) const;
+  // The mean difference of the colours, 0 to 255; both have the same size.
+  double difference(const Picture& other, Region region = {}) const;
+
+ private:
+  BgraImage image_;
+};
+
+bool is_red(const std::optional<Rgb>& colour);
+bool is_green(const std::optional<Rgb>& colour);
+bool is_blue(const std::optional<Rgb>& colour);
+unsigned brightness(const std::optional<Rgb>& colour);  // the sum of the three
+bool is_near(const std::optional<Rgb>& colour, Rgb expected, int tolerance = 29);
+
+// What the audience sees now, up to 1280 x 720.
+std::optional<Picture> look_at_program(Step& step);
+
+// Waits until the audience sees what `expected` asks for, at most for `limit`, and keeps the last picture as evidence
+// under that name. The answer is that picture, whether or not it is as expected; an error when there is none.
+using Expectation = std::function<bool(const Picture&)>;
+Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected = {},
+                            std::chrono::milliseconds limit = std::chrono::seconds(10));
+
+// The console's window as it is drawn, whatever covers it; whether a picture was kept.
+bool photograph_console(Step& step, std::string_view file);
+
+// Runs a script in the console's page; its value, or null.
+Json in_console(std::string_view script);
+// Waits until a script answers true.
+bool wait_for_console(std::string_view script, std::chrono::milliseconds limit = std::chrono::seconds(10));
+
+}  // namespace zuno

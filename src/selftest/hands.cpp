@@ -1,0 +1,127 @@
+#include "selftest/hands.h"
+
+#include <algorithm>
+
+#include "commands/cue_edit.h"
+#include "commands/inputs.h"
+#include "engine/video_reports.h"
+#include "output/arrange.h"
+#include "output/channels.h"
+#include "output/overlays.h"
+#include "output/status.h"
+
+namespace zuno {
+
+using namespace std::chrono_literals;
+
+void place_output(Step& step, OutputSettings settings, Rect window) {
+  const ChannelPtr channel = get_channel(step.app, 0);
+  channel->detached = true;
+  settings.window_x = window.x;
+  settings.window_y = window.y;
+  settings.window_w = window.w;
+  settings.window_h = window.h;
+  {
+    auto show = step.app.shared->show.lock();
+    if (!show->outputs.empty()) show->outputs.front() = settings;
+  }
+  apply_output_settings(*channel, settings);
+  wait_until_arranged(10s);
+}
+
+Result<Json> command(Step& step, std::string_view name, Json::Object arguments) {
+  CommandAnswer answer = TRY(step.app.commands.run(name, Json(std::move(arguments))));
+  if (Json* value = std::get_if<Json>(&answer)) return std::move(*value);
+  if (auto* text = std::get_if<JsonText>(&answer)) return parse_json(text->text);
+  return Json();
+}
+
+Result<std::vector<CuePtr>> add_inputs(Step& step, const std::vector<std::string>& files) {
+  std::vector<std::string> paths;
+  for (const std::string& file : files) {
+    paths.push_back((step.samples / file).string());
+    if (!std::filesystem::exists(paths.back())) return fail("khong co tep " + paths.back());
+  }
+  const size_t before = step.app.shared->cues().size();
+  add_source_files(step.app, paths);
+  const std::vector<CuePtr> cues = step.app.shared->cues();
+  if (cues.size() != before + files.size()) return fail("khong them duoc input");
+  return std::vector<CuePtr>(cues.begin() + static_cast<ptrdiff_t>(before), cues.end());
+}
+
+Result<CuePtr> add_colour(Step& step, std::string_view colour, std::string_view name) {
+  TRY(add_generated_cue(step.app, "colour", std::string(colour), "", std::string(name)));
+  return step.app.shared->cues().back();
+}
+
+Result<CuePtr> edit_input(Step& step, const CuePtr& cue, const std::function<void(Cue&)>& edit) {
+  const CuePtr stored = step.app.shared->find_cue(cue->id);
+  if (!stored) return fail(cue->display_name);
+  Cue edited = *stored;
+  edit(edited);
+  TRY(replace_cue(step.app, edited));
+  return step.app.shared->find_cue(cue->id);
+}
+
+Result<ChannelSnapshot> read_channel(Step& step) {
+  auto state = step.app.engine->query(0);
+  if (!state) return fail("engine khong tra loi");
+  return std::move(*state);
+}
+
+Result<ChannelSnapshot> wait_for_channel(Step& step, const std::function<bool(const ChannelSnapshot&)>& reached,
+                                         std::chrono::seconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  for (;;) {
+    ChannelSnapshot state = TRY(read_channel(step));
+    if (reached(state)) return state;
+    if (std::chrono::steady_clock::now() > end) return fail(fmt::format("het thoi gian cho ({} s)", limit.count()));
+    std::this_thread::sleep_for(50ms);
+  }
+}
+
+Result<> preview(Step& step, const CuePtr& cue, std::optional<uint32_t> item) {
+  const CuePtr stored = step.app.shared->find_cue(cue->id);
+  if (!stored) return fail("khong co cue");
+  step.app.engine->send(request::LoadPreview{stored, item, 0});
+  const auto loaded = [&](const ChannelSnapshot& state) {
+    return state.preview && state.preview->cue->id == cue->id && state.preview->info.state >= SessionState::Ready;
+  };
+  const ChannelSnapshot state = TRY(wait_for_channel(step, loaded, 30s));
+  if (state.preview->info.state == SessionState::Error) {
+    return fail(stored->display_name, Error(state.preview->info.error.value_or("Preview")));
+  }
+  return {};
+}
+
+Result<> take(Step& step, std::optional<Transition> transition) {
+  const ChannelSnapshot before = TRY(read_channel(step));
+  if (!before.preview) return fail("Preview trong");
+  const Uuid id = before.preview->cue->id;
+  TRY(command(step, "command", {{"ch", 0}, {"cmd", "Take"}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
+  const auto arrived = [&](const ChannelSnapshot& state) {
+    return state.program && state.program->cue->id == id && !state.program->info.in_transition;
+  };
+  TRY(wait_for_channel(step, arrived));
+  return {};
+}
+
+Result<> show_on_program(Step& step, const CuePtr& cue) {
+  TRY(preview(step, cue));
+  return take(step);
+}
+
+Result<> overlay_on(Step& step, size_t slot, const CuePtr& cue) {
+  const CuePtr stored = step.app.shared->find_cue(cue->id);
+  if (!stored) return fail("khong co cue");
+  set_overlay_slot(*get_channel(step.app, 0), slot - 1, false, TRY(build_overlay_item(step.app, *stored)));
+  return {};
+}
+
+void overlay_off(Step& step, size_t slot) { set_overlay_slot(*get_channel(step.app, 0), slot - 1, false, {}); }
+
+std::optional<VideoTime> program_video(Step& step) {
+  return get_video_time(window_label("program", *get_channel(step.app, 0)));
+}
+
+}  // namespace zuno

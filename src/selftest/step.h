@@ -1,0 +1,53 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+#include "state/app.h"
+
+namespace zuno {
+
+// One run of a scenario: what it works with, and its report. For the scenario's thread alone.
+class Step {
+ public:
+  Step(App& app, std::filesystem::path evidence, std::filesystem::path samples, std::vector<std::string> arguments)
+      : app(app), evidence(std::move(evidence)), samples(std::move(samples)), arguments(std::move(arguments)) {}
+
+  App& app;
+  const std::filesystem::path evidence;  // pictures and files that people may look at afterwards
+  const std::filesystem::path samples;
+  const std::vector<std::string> arguments;
+
+  // What was seen.
+  template <class... Args>
+  void note(fmt::format_string<Args...> text, Args&&... args) {
+    report += "- " + fmt::format(text, std::forward<Args>(args)...) + "\n";
+  }
+  // The same, judged: one that is not good makes the whole run fail.
+  template <class... Args>
+  void check(bool good, fmt::format_string<Args...> text, Args&&... args) {
+    note(text, std::forward<Args>(args)...);
+    passed = passed && good;
+  }
+  // What this machine does not allow to be checked.
+  void skip(std::string_view why) { note("BO QUA: {}", why); }
+  // Writes a file into the evidence folder; whether it is there.
+  bool keep(std::string_view file, std::span<const uint8_t> bytes) const;
+
+  std::string report;
+  bool passed = true;
+};
+
+// Asks every 50 ms; false after `limit`.
+bool wait_until(const std::function<bool()>& reached, std::chrono::milliseconds limit);
+
+}  // namespace zuno

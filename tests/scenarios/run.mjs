@@ -1,0 +1,80 @@
+// Lets the program test itself (src/selftest) and reads its reports.
+//
+//   node tests/scenarios/run.mjs [--keep] [id ...]       no id: all
+//   node tests/scenarios/run.mjs --samples [id ...]      only makes the files that they show
+//
+// Each scenario has a desktop, a working directory, a data directory and sound of its own. Its report must end with
+// PASS: one without a verdict, or none at all, is a failure. Checks that this machine does not allow are named, and
+// the exit code is 77 when there were any and nothing failed.
+// --keep leaves each working directory (reports, pictures, recordings, log) where the last line says.
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {fileURLToPath} from 'node:url';
+import {startDesktop, startZuno} from '../e2e/zuno.mjs';
+
+const here = path.dirname(fileURLToPath(import.meta.url));
+const samples = path.resolve(here, '../../build/samples');
+const film = 'video/v1080p30_h264.mp4', film60 = 'video/v1080p60_h264.mp4';
+
+// What each scenario needs: `args` after its switch (sample files are found by their names), `samples` to be made,
+// `limit` in seconds.
+const scenarios = {
+  play: {args: [film]},
+  marks: {samples: [film, 'selftest_red_green.png']},
+  lut: {samples: ['selftest_red_green.png']},
+  effects: {samples: ['selftest_red_green.png']},
+};
+
+const isSample = (word) => /\.\w+$/.test(word);
+const samplesOf = ({args = [], samples: others = []}) => [...args.filter(isSample), ...others];
+function makeSamples(names) {
+  if (names.length) execFileSync(path.join(here, '../samples/make-samples'), [samples, ...new Set(names)], {stdio: 'inherit'});
+}
+
+async function run(id) {
+  const {args = [], limit = 150, report = `eval_${id}/REPORT.md`, size} = scenarios[id];
+  makeSamples(samplesOf(scenarios[id]));
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
+  fs.mkdirSync(path.join(folder, 'poc'));
+  fs.symlinkSync(samples, path.join(folder, 'poc/samples'));
+  const words = [id.startsWith('bench') ? `--${id}` : `--eval-${id}`, ...args.map((word) => isSample(word) ? path.join(samples, word) : word)];
+
+  let text = '', problem = '';
+  const desktop = await startDesktop({sound: true, size});
+  const zuno = await startZuno(desktop, {args: words, cwd: folder, data: path.join(folder, 'data'), ready: false});
+  try {
+    const code = await zuno.exitCode(limit * 1000);
+    if (code !== 0) problem = `the program ended with ${code}`;
+    text = fs.readFileSync(path.join(folder, 'poc/evidence', report), 'utf8');
+  } catch (error) {
+    problem = error.message;
+    if (process.argv.includes('--keep')) desktop.picture(path.join(folder, 'screen.png'));
+  }
+  await zuno.stop();
+  await desktop.stop();
+  const passed = !problem && /\nKet qua: PASS\n$/.test(text);
+  const errors = zuno.log().filter((line) => /\[ERROR\]/.test(line));
+  return {passed, text: [text.trim(), problem, ...(passed ? [] : [zuno.output, ...errors])].filter(Boolean).join('\n'), folder,
+          skipped: text.split('\n').filter((line) => line.startsWith('- BO QUA: '))};
+}
+
+const words = process.argv.slice(2), keep = words.includes('--keep');
+let ids = words.filter((word) => !word.startsWith('--'));
+if (!ids.length) ids = Object.keys(scenarios);
+if (words.includes('--samples')) {
+  makeSamples(ids.flatMap((id) => samplesOf(scenarios[id])));
+} else {
+  let failed = 0, skips = 0;
+  for (const id of ids) {
+    const start = Date.now();
+    const {passed, text, skipped, folder} = await run(id);
+    console.log(`${text}\n\n${passed ? 'PASS' : 'FAIL'} ${id} (${((Date.now() - start) / 1000).toFixed(1)} s)` +
+                (skipped.length ? `, ${skipped.length} check(s) skipped` : '') + (keep ? `  ${folder}` : '') + '\n');
+    failed += !passed;
+    skips += skipped.length;
+    if (!keep) fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  }
+  process.exitCode = failed ? 1 : skips ? 77 : 0;
+}
