@@ -118,9 +118,9 @@ class Worker {
       return {};
     }
     if (!document.current) return {};
+    // The page will be made for the screens as well: drawing it once serves both.
     if (const auto progress = queue_.progress_of(job.file->path)) {
-      const auto picture = load_page(job.file->page_file(job.page, progress->size));
-      if (picture) return write_thumbnail(*job.file, job.page, *picture);
+      return prerender(document, {job.file, PdfJobKind::Pre, job.page, progress->size});
     }
     return write_thumbnail(*job.file, job.page, TRY(render_pdf_page(document.pdf, job.page, kThumbnailBox)));
   }
