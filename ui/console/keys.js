@@ -81,6 +81,18 @@ function onKey(event) {
   cmd('command', { cmd: command });
 }
 
+// Buttons say which keys do the same.
+function keyHint(command) {
+  const keys = S.settings.hotkeys?.[command] ?? [];
+  return keys.length ? '\n' + keys.map(keyText).join(', ') : '';
+}
+
+function drawKeyHints() {
+  for (const button of document.querySelectorAll('[data-cmd]')) {
+    setTitle(button, t(button.dataset.i18nTitle ?? 'cmd.' + button.dataset.cmd) + keyHint(button.dataset.cmd));
+  }
+}
+
 function startKeys() {
   document.addEventListener('keydown', onKey, true);
   document.addEventListener('pointerdown', () => { tabbed = false; }, true);

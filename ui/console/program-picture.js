@@ -9,7 +9,7 @@ function tilesCovered() {
 
 // An output window shows itself over the tile: no pictures are needed.
 function windowOverTile() {
-  if (openDialogs().length) return false;
+  if (tilesCovered()) return false;  // it is out of the way
   const output = S.output;
   return S.nativeMonitor || Boolean(output && output.mode === 'window' && !output.settings.monitor && !output.settings.windowW);
 }
@@ -61,6 +61,7 @@ let tileTimer = 0;
 
 async function reportTiles() {
   const sequence = ++tileSequence;
+  if (tilesCovered()) wakeProgramPicture();
   const origin = tilesCovered() ? null : await windowRect().catch(() => null);
   // Overtaken while waiting for the window's place: a late answer must not bring a window back over a dialog.
   if (sequence !== tileSequence) return;

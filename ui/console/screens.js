@@ -146,7 +146,7 @@ function anyReleased() { return S.outputs.some(output => output.released); }
 function drawFullscreen() {
   const released = anyReleased();
   setClass($('btnRelease'), 'off', released);
-  setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window'));
+  setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window' && !output.lost));
   setClass(document.body, 'released', released);
   const source = S.engine?.source ?? 'program';
   const shown = source === 'preview' ? 'PREVIEW' : source === 'input' ? t('fs.src.named', { name: S.engine.aux?.cue.displayName ?? '—' }) : '';

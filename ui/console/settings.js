@@ -179,6 +179,8 @@ async function applySettings() {
   const on = $('setSwap').checked;
   await call('set_swap', { on });
   Object.assign(S.settings, { hotkeys: keyDraft, swapOnTake: on });
+  drawKeyHints();
+  drawTransitions();
 }
 
 async function switchLanguage(lang) {

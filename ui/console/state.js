@@ -38,6 +38,7 @@ function drawOutputs() {
 }
 
 function drawAll() {
+  drawKeyHints();
   drawShowName();
   renderCues();
   drawOutputs();

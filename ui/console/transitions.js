@@ -49,8 +49,11 @@ function drawTransitions() {
     setDisabled(button, off);
     setClass(button, 'busy', busy);
   }
-  setClass($('btnCut'), 'def', settings.transition !== 'Fade');
-  setClass($('btnFade'), 'def', settings.transition === 'Fade');
+  const fades = settings.transition === 'Fade';
+  setClass($('btnCut'), 'def', !fades);
+  setClass($('btnFade'), 'def', fades);
+  setTitle($('btnCut'), t('trans.cut.title') + (fades ? '' : keyHint('Take')));
+  setTitle($('btnFade'), t('trans.fade.title') + (fades ? keyHint('Take') : ''));
   setText($('fadeMs'), (settings.fadeMs ?? 300) + ' ms');
   for (const button of $('effects').children) {
     const code = button.dataset.effect;
