@@ -148,8 +148,10 @@ function renderCues() {
     const key = tileKey(cue, index, list);
     let tile = tiles.get(cue.id);
     if (tile?.drawnFor !== key) {
+      const settled = tile?.classList.contains('settled');
       tile = buildTile(cue, index, list);
       tile.drawnFor = key;
+      setClass(tile, 'settled', settled);
       built.add(cue.id);
     }
     setHidden(tile, filter && cue.opts?.color !== filter);
