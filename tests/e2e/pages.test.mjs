@@ -79,3 +79,13 @@ test('the operator chooses a file', async () => {
   xdotool('key', 'Return');
   assert.deepEqual(await zuno.waitFor('main', 'window.picked'), [file]);
 });
+
+test('a busy console does not stall Program', async () => {
+  await zuno.waitFor('program-0', '1');
+  const busy = zuno.evaluate('main', 'for (const end = Date.now() + 3000; Date.now() < end;); 1');
+  const start = Date.now();
+  await zuno.evaluate('program-0', 'new Promise(requestAnimationFrame)');
+  const waited = Date.now() - start;
+  await busy;
+  assert.ok(waited < 2000, `the Program page waited ${waited} ms`);
+});

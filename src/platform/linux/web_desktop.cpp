@@ -113,7 +113,8 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   if (options.software_drawing) QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
   web::register_page_scheme();
 
-  // The browser engine takes its switches from the arguments after --webEngineArgs; they live as long as the process.
+  // The browser engine takes its switches from the arguments after --webEngineArgs, which live as long as the process
+  // (and are replaced by QTWEBENGINE_CHROMIUM_FLAGS, when someone sets that to try something).
   static std::vector<std::string> words{program_path(), "-platform", "xcb", "--webEngineArgs"};
   std::istringstream switches(options.browser_arguments + fixed_switches + (options.software_drawing ? " --disable-gpu" : ""));
   for (std::string word; switches >> word;) words.push_back(word);
