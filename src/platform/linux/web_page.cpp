@@ -94,7 +94,8 @@ class Page : public QWebEnginePage {
   // Sign-in pages open windows of their own; what a page of the show opens replaces it.
   void open_window(QWebEngineNewWindowRequest& request) {
     if (!of_operator_) return load(request.requestedUrl());
-    auto* popup = new QWebEngineView;
+    auto* popup = new QWebEngineView(&window_);
+    popup->setWindowFlag(Qt::Window);
     popup->setAttribute(Qt::WA_DeleteOnClose);
     popup->setPage(new QWebEnginePage(&web::profile(), popup));
     popup->setWindowTitle("Zuno");

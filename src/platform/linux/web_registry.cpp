@@ -1,13 +1,10 @@
 #include "platform/linux/web_registry.h"
 
-#include <QWebEngineHistory>
 #include <QWebEnginePage>
 #include <map>
-#include <memory>
 
 #include "base/channel.h"
 #include "base/guarded.h"
-#include "base/log.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_view.h"
 
@@ -62,7 +59,7 @@ Json to_json(const QVariant& value) {
     case QMetaType::LongLong: return int64_t(value.toLongLong());
     case QMetaType::Double: {
       const double number = value.toDouble();
-      if (number == double(int64_t(number)) && std::abs(number) < 9e15) return int64_t(number);
+      if (std::abs(number) < 9e15 && number == double(int64_t(number))) return int64_t(number);
       return number;
     }
     case QMetaType::QString: return value.toString().toStdString();
