@@ -78,7 +78,6 @@ int main(int count, char** words) {
   *app.shared->show.lock() = std::move(show);
   *app.shared->settings.lock() = settings;
 
-  on_termination([&app] { exit_app(app, 0); });
   auto ended = run_desktop(desktop, [&] { return set_up(app, arguments); });
   if (!ended) {
     if (!ended_abnormally) remove_running_flag();  // else the next start still has to tell what was on air

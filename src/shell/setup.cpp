@@ -16,6 +16,7 @@
 #include "output/page_commands.h"
 #include "output/program.h"
 #include "platform/page_bridge.h"
+#include "platform/process.h"
 #include "platform/web_window.h"
 #include "platform/window_tools.h"
 #include "selftest/self_test.h"
@@ -115,6 +116,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   const std::vector<CuePtr> cues = app.shared->cues();
   spawn_input_check(app, cues);
   start_detached("zuno-prerender-plan", [&app, cues] { plan_pdf_prerender(app, cues); });
+  on_termination([&app] { exit_app(app, 0); });  // only now is everything there that an orderly end needs
   start_self_tests(app, arguments, [&app] { exit_app(app, 0); });
   return {};
 }
