@@ -28,7 +28,11 @@ constexpr auto retry_after = std::chrono::milliseconds(1500);
 // A page in a window that belongs to the show must never put a dialog or another window over the screens.
 class Page : public QWebEnginePage {
  public:
-  Page(Window& window, bool of_operator) : QWebEnginePage(&web::profile(), &window), window_(window), of_operator_(of_operator) {
+  Page(Window& window, const WebWindowOptions& options)
+      : QWebEnginePage(&web::profile(), &window),
+        window_(window),
+        of_operator_(options.frame),
+        transparent_(options.transparent) {
     QWebEngineScript link;
     link.setName("zuno-page-link");
     link.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -40,7 +44,11 @@ class Page : public QWebEnginePage {
     connect(this, &QWebEnginePage::featurePermissionRequested, this, &Page::decide);
     connect(this, &QWebEnginePage::fullScreenRequested, this, [](QWebEngineFullScreenRequest request) { request.accept(); });
     connect(this, &QWebEnginePage::newWindowRequested, this, &Page::open_window);
-    connect(this, &QWebEnginePage::urlChanged, this, [this] { note_page_address(window_); });
+    choose_background();
+    connect(this, &QWebEnginePage::urlChanged, this, [this] {
+      choose_background();
+      note_page_address(window_);
+    });
     connect(this, &QWebEnginePage::loadingChanged, this, &Page::loading_changed);
     connect(this, &QWebEnginePage::renderProcessTerminated, this, [this](RenderProcessTerminationStatus status, int code) {
       if (status == NormalTerminationStatus) return;
@@ -66,6 +74,13 @@ class Page : public QWebEnginePage {
   }
 
  private:
+  // What lies behind a page that sets no colour of its own. Pages from elsewhere count on white; nothing of ours may
+  // flash white on a screen.
+  void choose_background() {
+    const bool ours = url().isEmpty() || url() == QUrl("about:blank") || is_own_page(url());
+    setBackgroundColor(transparent_ ? Qt::transparent : ours ? Qt::black : Qt::white);
+  }
+
   void decide(const QUrl& origin, Feature feature) {
     const bool media = feature == MediaAudioCapture || feature == MediaVideoCapture || feature == MediaAudioVideoCapture;
     if (is_own_page(origin)) return setFeaturePermission(origin, feature, PermissionGrantedByUser);
@@ -135,10 +150,11 @@ class Page : public QWebEnginePage {
 
   Window& window_;
   const bool of_operator_;
+  const bool transparent_;
 };
 
 }  // namespace
 
-QWebEnginePage* make_page(Window& window, const WebWindowOptions& options) { return new Page(window, options.frame); }
+QWebEnginePage* make_page(Window& window, const WebWindowOptions& options) { return new Page(window, options); }
 
 }  // namespace zuno::web

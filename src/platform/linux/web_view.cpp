@@ -35,8 +35,6 @@ Window::Window(const WebWindowOptions& options) : label_(options.label), maximiz
   setPage(make_page(*this, options));
   page()->setZoomFactor(scale);
   if (options.transparent) setAttribute(Qt::WA_TranslucentBackground);
-  // What shows before the page has drawn anything.
-  page()->setBackgroundColor(options.transparent ? Qt::transparent : Qt::black);
   if (options.minimum_size) setMinimumSize(scaled(*options.minimum_size));
   if (options.size) resize(scaled(*options.size));
   if (options.rect) setGeometry(options.rect->x, options.rect->y, options.rect->w, options.rect->h);
