@@ -319,5 +319,6 @@ onmessage = async ({ data }) => {
   else image.data.set(pixels);
   context.putImageData(image, 0, 0);
   const result = canvas.transferToImageBitmap();
-  postMessage(result, [result]);
+  const spare = frame?.bytes;
+  postMessage({ result, spare }, spare ? [result, spare.buffer] : [result]);
 };

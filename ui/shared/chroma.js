@@ -276,11 +276,16 @@ const ZunoKey = (() => {
 
   // --- drawing without WebGL
 
+  // Workers are used again: one that is ended in the middle of a picture leaves its memory behind.
+  const idleWorkers = [];
+
   class WorkerPainter {
     constructor(canvas) {
       this.canvas = canvas;
       this.context = canvas.getContext('bitmaprenderer');
-      this.worker = new Worker(WORKER_ADDRESS);
+      this.worker = idleWorkers.pop() ?? new Worker(WORKER_ADDRESS);
+      this.answer = null; // the picture being computed
+      this.released = false;
     }
 
     pictureSize(width, height) {
@@ -301,7 +306,9 @@ const ZunoKey = (() => {
       const frame = new VideoFrame(video);
       const { format, visibleRect, colorSpace } = frame;
       try {
-        const bytes = new Uint8Array(frame.allocationSize());
+        const { worker } = this;
+        const bytes = worker.spare?.length === frame.allocationSize() ? worker.spare : new Uint8Array(frame.allocationSize());
+        worker.spare = null;
         const planes = await frame.copyTo(bytes);
         return { bytes, planes, format, across: visibleRect.width, down: visibleRect.height,
                  matrix: colorSpace.matrix, fullRange: colorSpace.fullRange };
@@ -321,20 +328,27 @@ const ZunoKey = (() => {
         message.frame = picture instanceof HTMLVideoElement ? await this.capture(picture) : picture;
         given.push(message.frame.bytes.buffer);
       }
-      const answer = new Promise((resolve, reject) => {
+      if (this.released) return;
+      this.answer = new Promise((resolve, reject) => {
         this.worker.onmessage = ({ data }) => resolve(data);
         this.worker.onerror = (event) => reject(new Error(event.message));
       });
       this.worker.postMessage(message, given);
-      const result = await answer;
+      const { result, spare } = await this.answer;
+      this.worker.spare = spare; // the frame's memory, for the next one
+      if (this.released) {
+        result.close();
+        return;
+      }
       if (this.canvas.width !== size.width) this.canvas.width = size.width;
       if (this.canvas.height !== size.height) this.canvas.height = size.height;
       this.context.transferFromImageBitmap(result);
     }
 
     release() {
-      this.worker.terminate();
+      this.released = true;
       this.context.transferFromImageBitmap(null);
+      Promise.resolve(this.answer).then(() => idleWorkers.push(this.worker), () => this.worker.terminate());
     }
   }
 
