@@ -109,6 +109,7 @@ function openDialog(id) {
   const order = dialog.order = ++dialogOrder;
   dialog.returnValue = '';
   dialog.showModal();
+  if ($('toast').classList.contains('show')) dialog.append($('toast'));
   dialog.querySelector('.body').scrollTop = 0;
   return new Promise(resolve => {
     dialog.addEventListener('close', function closed() {

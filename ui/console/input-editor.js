@@ -163,7 +163,10 @@ function startLayoutBox(cue) {
   drawLayoutFields();
 }
 
-function applyEditedLayout() { ZunoKey.apply($('layPrev'), { ...edited.layout, fit: $('genFit').value }); }
+function applyEditedLayout() {
+  ZunoKey.apply($('layPrev'), { ...edited.layout, fit: $('genFit').value });
+  setClass($('layPrev'), 'keyed', edited.layout.chroma || edited.layout.luma);
+}
 
 function drawLayoutFields() {
   $('layTabs').replaceChildren(...Object.keys(LAYOUT_TABS).map(name => el('button', {
