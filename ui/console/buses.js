@@ -34,8 +34,8 @@ function drawBuses() {
   drawBus('pvw', preview);
   drawBus('pgm', program);
 
-  const live = preview && !['PowerPoint', 'Canva'].includes(preview.cue.kind);
-  setText($('pvwCap'), !preview ? '' : t(preview.cue.kind === 'Canva' ? 'cap.noLive' : live ? 'cap.dynamic' : 'cap.static'));
+  const live = preview && preview.cue.kind !== 'PowerPoint';
+  setText($('pvwCap'), !preview ? '' : t(live ? 'cap.dynamic' : 'cap.static'));
   setText($('pgmCap'), program ? t('cap.live') : '');
   setClass($('pgmCap'), 'live', program);
   setClass($('pgmBus'), 'live', program);

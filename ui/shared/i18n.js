@@ -86,7 +86,6 @@ let TEXTS = {
   'pgm.empty': ['Nothing on air', 'Chưa phát gì'],
   'cap.live': ['LIVE', 'ĐANG PHÁT'],
   'cap.static': ['Static preview (thumbnail)', 'Xem trước tĩnh (ảnh nhỏ)'],
-  'cap.noLive': ['No live preview', 'Không có xem trước trực tiếp'],
   'cap.dynamic': ['Live preview', 'Xem trước trực tiếp'],
   'badge.lost': ['SCREEN LOST', 'MẤT MÀN'],
   'badge.transition': ['TRANSITION', 'CHUYỂN CẢNH'],
