@@ -7,7 +7,11 @@
   // A frame's callbacks run before it is painted; the message arrives after.
   const painted = async () => {
     await frame();
-    await new Promise(done => { const channel = new MessageChannel(); channel.port1.onmessage = done; channel.port2.postMessage(0); });
+    await new Promise(done => {
+      const channel = new MessageChannel();
+      channel.port1.onmessage = done;
+      channel.port2.postMessage(0);
+    });
   };
   const timed = async work => {
     const begun = performance.now();
@@ -28,11 +32,16 @@
     }
     return times;
   };
-  const report = (what, ours, plain) => console.log(`${what.padEnd(34)} console ${ours.toFixed(1).padStart(7)} ms   plain page ${plain.toFixed(1).padStart(7)} ms`);
+  const report = (what, ours, plain) =>
+    console.log(
+      `${what.padEnd(34)} console ${ours.toFixed(1).padStart(7)} ms   plain page ${plain.toFixed(1).padStart(7)} ms`,
+    );
 
   while (!S.ready) await frame();
   const kinds = ['Image', 'Video', 'Pdf'];
-  const cues = Array.from({ length: 500 }, (_, i) => standIn.makeCue(kinds[i % 3], `Input ${i + 1}`, `/show/${i % 25}.png`));
+  const cues = Array.from({ length: 500 }, (_, i) =>
+    standIn.makeCue(kinds[i % 3], `Input ${i + 1}`, `/show/${i % 25}.png`),
+  );
   cues.forEach(cue => fileAddress(cue.source));
   standIn.world.show.cues = [];
   standIn.sendShow();
@@ -48,7 +57,8 @@
     return row;
   };
   const plain = document.createElement('div');
-  plain.style.cssText = 'position:fixed;inset:500px 0 0 0;overflow:auto;display:grid;grid-template-columns:repeat(auto-fill,minmax(200px,1fr));background:#000;z-index:99';
+  plain.style.cssText =
+    'position:fixed;inset:500px 0 0 0;overflow:auto;display:grid;grid-template-columns:repeat(auto-fill,minmax(200px,1fr));background:#000;z-index:99';
   document.body.append(plain);
   const plainFirst = await timed(() => plain.append(...cues.map(plainRow)));
   const plainEdits = [];
@@ -63,7 +73,9 @@
   while (settling) await frame();
   const edits = [];
   for (let i = 0; i < 20; i++) {
-    standIn.world.show.cues = standIn.world.show.cues.map((cue, at) => at === i ? { ...cue, displayName: 'Edited ' + i } : cue);
+    standIn.world.show.cues = standIn.world.show.cues.map((cue, at) =>
+      at === i ? { ...cue, displayName: 'Edited ' + i } : cue,
+    );
     edits.push(await timed(() => standIn.sendShow()));
   }
   const states = [];

@@ -8,10 +8,12 @@
     }
   };
   const same = (got, wanted, what = '') => {
-    if (JSON.stringify(got) !== JSON.stringify(wanted)) throw new Error(`${what} got ${JSON.stringify(got)}, wanted ${JSON.stringify(wanted)}`);
+    if (JSON.stringify(got) !== JSON.stringify(wanted))
+      throw new Error(`${what} got ${JSON.stringify(got)}, wanted ${JSON.stringify(wanted)}`);
   };
   const asked = name => standIn.calls.filter(([called]) => called === name).map(([, args]) => args);
-  const press = (key, code, more = {}) => document.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true, ...more }));
+  const press = (key, code, more = {}) =>
+    document.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true, ...more }));
   const tile = i => document.querySelector(`#cueList .tile[data-id="${S.show.cues[i].id}"]`);
   const tests = {
     async 'a click loads into Preview, GO and CUT take it'() {
@@ -82,7 +84,9 @@
     },
     async 'overlay buttons name the slot, the side and the input'() {
       tile(0).querySelector('.tovl[data-slot="4"]').click();
-      tile(0).querySelector('.tovl[data-slot="4"]').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+      tile(0)
+        .querySelector('.tovl[data-slot="4"]')
+        .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
       await pause(50);
       same(asked('overlay_toggle').map(args => [args.slot, args.preview]), [[4, false], [4, true]]);
       same(tile(0).querySelector('.tovl[data-slot="4"]').className, 'tovl pgm pvw');
@@ -144,14 +148,22 @@
     async 'a failure is shown and not logged, another fault is logged'() {
       standIn.fail.recheck = 'disk on fire';
       showActions.recheck();
-      await until('the notice', () => $('toast').textContent === 'disk on fire' && $('toast').classList.contains('show'));
-      dispatchEvent(new PromiseRejectionEvent('unhandledrejection', { promise: Promise.resolve(), reason: new Error('broken') }));
+      await until(
+        'the notice',
+        () => $('toast').textContent === 'disk on fire' && $('toast').classList.contains('show'),
+      );
+      dispatchEvent(
+        new PromiseRejectionEvent('unhandledrejection', { promise: Promise.resolve(), reason: new Error('broken') }),
+      );
       await until('the log line', () => asked('ui_log').length === 1);
       same(asked('ui_log')[0].msg, 'Promise: broken');
     },
     async 'names that hold markup stay text, secrets in addresses are masked'() {
-      standIn.world.show.cues.push(standIn.makeCue('Image', '<img src=x onerror=alert(1)>', '/x.png'),
-        standIn.makeCue('Stream', 'SRT', 'srt://host:9000?mode=caller&passphrase=verysecret1'), standIn.makeCue('Stream', 'Cam', 'rtsp://admin:hunter2@10.0.0.5:554/1'));
+      standIn.world.show.cues.push(
+        standIn.makeCue('Image', '<img src=x onerror=alert(1)>', '/x.png'),
+        standIn.makeCue('Stream', 'SRT', 'srt://host:9000?mode=caller&passphrase=verysecret1'),
+        standIn.makeCue('Stream', 'Cam', 'rtsp://admin:hunter2@10.0.0.5:554/1'),
+      );
       standIn.sendShow();
       LS.set('tileSize', 'list');
       renderCues();
@@ -165,7 +177,13 @@
       $('selLang').value = 'vi';
       $('selLang').onchange({ target: $('selLang') });
       await until('Vietnamese', () => document.documentElement.lang === 'vi');
-      same([document.querySelector('[data-act=new]').textContent, document.querySelector('[data-act=settings]').textContent], ['Mới', 'Cài đặt']);
+      same(
+        [
+          document.querySelector('[data-act=new]').textContent,
+          document.querySelector('[data-act=settings]').textContent,
+        ],
+        ['Mới', 'Cài đặt'],
+      );
       for (const [key, pair] of Object.entries(TEXTS)) {
         if (pair.length !== 2 || !pair[0] || !pair[1]) throw new Error('text missing: ' + key);
         same((pair[1].match(/\{\w+\}/g) ?? []).sort(), (pair[0].match(/\{\w+\}/g) ?? []).sort(), key);

@@ -9,22 +9,37 @@ import {after, before, test} from 'node:test';
 import {startDesktop, startZuno} from './zuno.mjs';
 
 let desktop, zuno, folder;
-const start = async () => { zuno = await startZuno(desktop, {data: path.join(folder, 'data')}); await zuno.waitFor('main', 'S.ready && S.engine', 30000); };
+const start = async () => {
+  zuno = await startZuno(desktop, {data: path.join(folder, 'data')});
+  await zuno.waitFor('main', 'S.ready && S.engine', 30000);
+};
 const page = (script) => zuno.evaluate('main', `(async () => { ${script} })()`);
 const waitFor = (script) => zuno.waitFor('main', script, 20000);
 const tile = (name) => `tiles.get(S.show.cues.find(cue => cue.displayName === '${name}').id)`;
 
 // A PDF of plain pages.
 function writePdf(file, pages) {
-  const objects = ['<</Type/Catalog/Pages 2 0 R>>', `<</Type/Pages/Count ${pages}/Kids[${Array.from({length: pages}, (_, i) => `${4 + i * 2} 0 R`).join(' ')}]>>`];
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count ${pages}/Kids[${Array.from({length: pages}, (_, i) => `${4 + i * 2} 0 R`).join(' ')}]>>`,
+  ];
   for (let i = 0; i < pages; i++) {
     const drawing = `0.${i + 1} 0.3 0.7 rg 0 0 960 540 re f`;
-    objects.push(`<</Length ${drawing.length}>>\nstream\n${drawing}\nendstream`, `<</Type/Page/Parent 2 0 R/MediaBox[0 0 960 540]/Contents ${3 + i * 2} 0 R>>`);
+    objects.push(
+      `<</Length ${drawing.length}>>\nstream\n${drawing}\nendstream`,
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 960 540]/Contents ${3 + i * 2} 0 R>>`,
+    );
   }
   let text = '%PDF-1.4\n';
-  const places = objects.map((object, i) => { const at = text.length; text += `${i + 1} 0 obj\n${object}\nendobj\n`; return at; });
+  const places = objects.map((object, i) => {
+    const at = text.length;
+    text += `${i + 1} 0 obj\n${object}\nendobj\n`;
+    return at;
+  });
   const table = text.length;
-  text += `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n` + places.map((at) => String(at).padStart(10, '0') + ' 00000 n \n').join('');
+  text +=
+    `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n` +
+    places.map((at) => String(at).padStart(10, '0') + ' 00000 n \n').join('');
   fs.writeFileSync(file, text + `trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${table}\n%%EOF`);
 }
 
@@ -32,12 +47,38 @@ before(async () => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-evening-'));
   const media = path.join(folder, 'media');
   fs.mkdirSync(path.join(media, 'photos'), {recursive: true});
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=25:d=30', '-pix_fmt', 'yuv420p', path.join(media, 'film.mp4')]);
+  execFileSync('ffmpeg', [
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc2=s=640x360:r=25:d=30',
+    '-pix_fmt',
+    'yuv420p',
+    path.join(media, 'film.mp4'),
+  ]);
   for (const [name, colour] of [['welcome.png', 'navy'], ['photos/one.jpg', 'teal'], ['photos/two.jpg', 'olive']]) {
-    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=1280x720`, '-frames:v', '1', path.join(media, name)]);
+    execFileSync('ffmpeg', [
+      '-v',
+      'error',
+      '-f',
+      'lavfi',
+      '-i',
+      `color=${colour}:s=1280x720`,
+      '-frames:v',
+      '1',
+      path.join(media, name),
+    ]);
   }
   writePdf(path.join(media, 'pages.pdf'), 4);
-  desktop = await startDesktop({size: '3200x1080', monitors: [{name: 'CONTROL', x: 0, y: 0, w: 1920, h: 1080}, {name: 'STAGE', x: 1920, y: 0, w: 1280, h: 720}]});
+  desktop = await startDesktop({
+    size: '3200x1080',
+    monitors: [
+      {name: 'CONTROL', x: 0, y: 0, w: 1920, h: 1080},
+      {name: 'STAGE', x: 1920, y: 0, w: 1280, h: 720},
+    ],
+  });
   await start();
 });
 after(async () => {
@@ -50,14 +91,28 @@ test('inputs of every kind are added', async () => {
   await page(`await call('add_sources', { paths: ${JSON.stringify(['welcome.png', 'film.mp4', 'pages.pdf', 'photos'].map((name) => path.join(folder, 'media', name)))} });
     openWebDialog(); $('canvaUrl').value = 'https://localhost:1/'; $('canvaName').value = 'Web'; $('dlgCanva').close('ok');`);
   await waitFor('S.show.cues.length === 6');
-  assert.deepEqual(await page('return S.show.cues.map(cue => cue.kind)'), ['Image', 'Video', 'Pdf', 'Image', 'Image', 'Canva']);
+  assert.deepEqual(await page('return S.show.cues.map(cue => cue.kind)'), [
+    'Image',
+    'Video',
+    'Pdf',
+    'Image',
+    'Image',
+    'Canva',
+  ]);
 });
 
 test('a screen moves to its monitor, and pictures go there with each kind of take', async () => {
-  await page(`toggleFullscreenMenu(true); $('fsMonitor').value = 'STAGE'; $('fsMonitor').dispatchEvent(new Event('change'));`);
+  await page(
+    `toggleFullscreenMenu(true); $('fsMonitor').value = 'STAGE'; $('fsMonitor').dispatchEvent(new Event('change'));`,
+  );
   await waitFor(`S.output.mode === 'monitor' && S.output.device === 'STAGE'`);
   await page('toggleFullscreenMenu(false)');
-  for (const [name, button] of [['welcome', '#btnCut'], ['film', '#btnFade'], ['one', '[data-effect=Wipe]'], ['two', '[data-effect=Zoom]']]) {
+  for (const [name, button] of [
+    ['welcome', '#btnCut'],
+    ['film', '#btnFade'],
+    ['one', '[data-effect=Wipe]'],
+    ['two', '[data-effect=Zoom]'],
+  ]) {
     await page(`${tile(name)}.click()`);
     await waitFor(`S.engine.preview?.cue.displayName === '${name}' && !document.querySelector('${button}').disabled`);
     await page(`document.querySelector('${button}').click()`);
@@ -68,7 +123,8 @@ test('a screen moves to its monitor, and pictures go there with each kind of tak
 test('the T-bar mixes and takes, Next turns the pages', async () => {
   await page(`${tile('pages')}.click()`);
   await waitFor(`previewReady() && S.engine.preview.cue.displayName === 'pages'`);
-  const track = await page(`const at = document.querySelector('.tbar-track').getBoundingClientRect(), window = await windowRect();
+  const track =
+    await page(`const at = document.querySelector('.tbar-track').getBoundingClientRect(), window = await windowRect();
     return { left: window.x + at.left, y: window.y + at.top + 1, width: at.width }`);
   const mouse = (...args) => execFileSync('xdotool', args.map(String), {env: desktop.env});
   mouse('mousemove', track.left + 1, track.y, 'mousedown', 1);
@@ -76,7 +132,9 @@ test('the T-bar mixes and takes, Next turns the pages', async () => {
   await waitFor(`Math.abs($('tbar').getAttribute('aria-valuenow') - 50) < 5`);
   mouse('mousemove', track.left + track.width + 40, track.y, 'mouseup', 1);
   await waitFor(`S.engine.program.cue.displayName === 'pages' && $('tbar').getAttribute('aria-valuenow') === '0'`);
-  await page(`document.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', code: 'PageDown', bubbles: true }))`);
+  await page(
+    `document.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', code: 'PageDown', bubbles: true }))`,
+  );
   await waitFor(`S.engine.program.info.itemIndex === 2 && $('pgmPos').textContent.startsWith('Page 2/4')`);
 });
 
@@ -99,8 +157,14 @@ test('the show is saved, the program ends, and all is there again', async () => 
   assert.equal(await zuno.exitCode(), 0);
   await zuno.stop();
   await start();
-  assert.deepEqual(await page('return [S.show.cues.length, S.output.device, document.documentElement.lang]'), [6, 'STAGE', 'vi']);
-  await page(`await call('new_show'); await call('open_show', { path: ${JSON.stringify(path.join(folder, 'evening.zushow'))} })`);
+  assert.deepEqual(await page('return [S.show.cues.length, S.output.device, document.documentElement.lang]'), [
+    6,
+    'STAGE',
+    'vi',
+  ]);
+  await page(
+    `await call('new_show'); await call('open_show', { path: ${JSON.stringify(path.join(folder, 'evening.zushow'))} })`,
+  );
   await waitFor(`S.show.cues.length === 6 && $('showName').textContent === 'evening.zushow'`);
 });
 

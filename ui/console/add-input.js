@@ -27,7 +27,11 @@ function openAddInput() {
 async function openWebDialog() {
   for (const id of ['canvaUrl', 'canvaName', 'canvaFallback']) $(id).value = '';
   if (await openDialog('dlgCanva') !== 'ok') return;
-  await call('add_canva', { url: $('canvaUrl').value.trim(), name: $('canvaName').value.trim(), fallback: $('canvaFallback').value.trim() || null });
+  await call('add_canva', {
+    url: $('canvaUrl').value.trim(),
+    name: $('canvaName').value.trim(),
+    fallback: $('canvaFallback').value.trim() || null,
+  });
 }
 
 // --- Colour, gradient, bars ---
@@ -50,14 +54,21 @@ async function openColourDialog() {
   $('colName').value = '';
   drawColour();
   if (await openDialog('dlgColour') !== 'ok') return;
-  await call('add_generated', { kind: $('colKind').value, color: $('colC1').value, color2: $('colC2').value, name: $('colName').value.trim() });
+  await call('add_generated', {
+    kind: $('colKind').value,
+    color: $('colC1').value,
+    color2: $('colC2').value,
+    name: $('colName').value.trim(),
+  });
 }
 
 // --- Camera ---
 
 function cameraChoice() {
   const option = $('camDevice').selectedOptions[0], [width, height] = $('camSize').value.split('×').map(Number);
-  return option?.value ? { label: option.textContent, deviceId: option.value, width, height, fps: Number($('camFps').value) } : null;
+  return option?.value
+    ? { label: option.textContent, deviceId: option.value, width, height, fps: Number($('camFps').value) }
+    : null;
 }
 
 function showCamera() {
@@ -66,8 +77,12 @@ function showCamera() {
   $('camState').textContent = '';
   if (!choice) return root.append(emptyNote(t('cam.none')));
   const video = el('video', {});
-  video.addEventListener('loadedmetadata', () => { $('camState').textContent = t('cam.got', { w: video.videoWidth, h: video.videoHeight }); });
-  video.addEventListener('error', () => { $('camState').textContent = t('cam.failed') + ': ' + (video.dataset.camError ?? ''); });
+  video.addEventListener('loadedmetadata', () => {
+    $('camState').textContent = t('cam.got', { w: video.videoWidth, h: video.videoHeight });
+  });
+  video.addEventListener('error', () => {
+    $('camState').textContent = t('cam.failed') + ': ' + (video.dataset.camError ?? '');
+  });
   root.append(video);
   ZunoCam.attach(video, choice);
 }
@@ -86,7 +101,9 @@ async function openCameraDialog(cue = null) {
   const devices = await ZunoCam.list().catch(() => []);
   if ($('dlgCamera').open) {
     const found = devices.map((device, i) => [device.deviceId, device.label || t('cam.device') + ' ' + (i + 1)]);
-    const same = devices.find(device => device.label === cue?.source) ?? devices.find(device => device.deviceId === cue?.camera?.deviceId);
+    const same =
+      devices.find(device => device.label === cue?.source) ??
+      devices.find(device => device.deviceId === cue?.camera?.deviceId);
     fillSelect($('camDevice'), found.length ? found : [['', t('cam.none')]], same?.deviceId ?? found[0]?.[0] ?? '');
     if (!cue) nameCamera();
     setDisabled($('camOk'), !found.length);
@@ -97,14 +114,21 @@ async function openCameraDialog(cue = null) {
   if (!saved || !choice) return;
   const { label, deviceId, width, height, fps } = choice, name = $('camName').value.trim();
   if (!cue) return call('add_camera', { label, deviceId, width, height, fps, name, audio: null });
-  await updateCue(cue.id, { source: label, displayName: name || label, camera: { ...findCue(cue.id).camera, deviceId, width, height, fps } });
+  await updateCue(cue.id, {
+    source: label,
+    displayName: name || label,
+    camera: { ...findCue(cue.id).camera, deviceId, width, height, fps },
+  });
 }
 
 function nameCamera() { $('camName').value = cameraChoice()?.label ?? ''; }
 
 function startAddInput() {
   $('canvaBrowse').onclick = async () => {
-    const files = await pickFiles({ filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }], multiple: false });
+    const files = await pickFiles({
+      filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }],
+      multiple: false,
+    });
     if (files.length) $('canvaFallback').value = files[0];
   };
   for (const id of ['colKind', 'colC1', 'colC2']) $(id).oninput = drawColour;

@@ -1,13 +1,16 @@
 // What needs the operator's attention stays on a banner until it is settled.
 
-function banner(kind, text, ...buttons) { return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons); }
+function banner(kind, text, ...buttons) {
+  return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);
+}
 
 function drawBanners() {
   const list = [];
   if (anyReleased()) list.push(['bad', t('release.banner')]);
 
   const warnings = new Map();
-  for (const output of S.outputs) if (output.warning) warnings.set(output.warning, [...warnings.get(output.warning) ?? [], output]);
+  for (const output of S.outputs)
+    if (output.warning) warnings.set(output.warning, [...(warnings.get(output.warning) ?? []), output]);
   for (const [text, outputs] of warnings) {
     const where = S.outputs.length < 2 ? '' : outputs.length === S.outputs.length ? t('banner.allScreens')
       : outputs.map(output => chName(output.ch)).join(', ') + ': ';
@@ -23,20 +26,37 @@ function drawBanners() {
     drawBanners();
     call('recover', { accept });
   };
-  box.replaceChildren(...list.map(([kind, text, recovery]) => banner(kind, text, ...recovery
-    ? [el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')), el('button', { onclick: answer(false) }, t('recovery.dismiss'))] : [])));
+  box.replaceChildren(
+    ...list.map(([kind, text, recovery]) =>
+      banner(
+        kind,
+        text,
+        ...(recovery
+          ? [
+              el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
+              el('button', { onclick: answer(false) }, t('recovery.dismiss')),
+            ]
+          : []),
+      ),
+    ),
+  );
 }
 
 function recoveryText(items) {
-  const lines = items.map(({ ch, cueName, index }) => (items.length > 1 || ch > 0 ? t('screen.n', { n: ch + 1 }) + ': ' : '') +
-    t('recovery.item', { name: cueName || t('recovery.unknown'), i: index }));
+  const lines = items.map(
+    ({ ch, cueName, index }) =>
+      (items.length > 1 || ch > 0 ? t('screen.n', { n: ch + 1 }) + ': ' : '') +
+      t('recovery.item', { name: cueName || t('recovery.unknown'), i: index }),
+  );
   return t('recovery.text', { items: lines.join('; ') });
 }
 
 // The window was asked to close.
 async function confirmExit() {
   const many = S.outputs.length > 1;
-  const live = S.chans.filter(channel => channel.program).map(channel => `"${channel.program.cue.displayName}"` + (many ? ` (${chName(channel.ch)})` : ''));
+  const live = S.chans
+    .filter(channel => channel.program)
+    .map(channel => `"${channel.program.cue.displayName}"` + (many ? ` (${chName(channel.ch)})` : ''));
   const text = (live.length ? t('exit.live', { list: live.join(', ') }) : '') + t('exit.text');
   if (await confirmBox(t('exit.title'), text, t('exit.ok'))) await call('quit_app');
 }

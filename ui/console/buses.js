@@ -9,7 +9,10 @@ function positionText(bus) {
   if (cue.kind === 'Stream') return info.warning || t('pos.stream');
   if (cue.kind === 'Video' && info.itemCount <= 1) return t(info.playing ? 'pos.playing' : 'pos.paused');
   if (cue.kind === 'Image' && info.itemCount <= 1) return t('pos.image');
-  let text = t(cue.kind === 'Pdf' ? 'pos.page' : cue.list ? 'pos.item' : 'pos.slide', { i: info.itemIndex, n: info.itemCount });
+  let text = t(cue.kind === 'Pdf' ? 'pos.page' : cue.list ? 'pos.item' : 'pos.slide', {
+    i: info.itemIndex,
+    n: info.itemCount,
+  });
   if (info.supportsSteps) text += '  ·  ' + t('pos.step', { i: info.step, n: info.steps });
   if (info.inTransition) text += '  ·  ' + t('pos.inTransition');
   return text;
@@ -61,7 +64,10 @@ function drawBuses() {
   setHidden($('pgmEmpty'), program);
   setText($('pgmEmpty'), t('pgm.empty'));
   setDisabled($('btnPlay'), !program?.info.supportsPlay);
-  setHidden($('btnFallback'), !(program?.cue.fallbackVideo || (preview?.cue.kind === 'Canva' && preview.cue.fallbackVideo)));
+  setHidden(
+    $('btnFallback'),
+    !(program?.cue.fallbackVideo || (preview?.cue.kind === 'Canva' && preview.cue.fallbackVideo)),
+  );
   setDisabled($('btnEnd'), !program);
   for (const id of ['pvwPrevItem', 'pvwNextItem']) setHidden($(id), !(preview?.info.itemCount > 1));
   for (const button of document.querySelectorAll('.controls [data-cmd$=Step], .controls [data-cmd$=Item]')) {
@@ -93,14 +99,22 @@ function emptyNote(title, text = '', error = false) {
 
 // One element that shows a picture description; null for what has no picture of its own.
 function renderElement(render, muted = true) {
-  if (render.type === 'image' && render.path) return el('img', { src: fileAddress(render.path), draggable: 'false', alt: '' });
+  if (render.type === 'image' && render.path)
+    return el('img', { src: fileAddress(render.path), draggable: 'false', alt: '' });
   if (render.type === 'video') {
     const video = el('video', { src: fileAddress(render.path), playsinline: true, preload: 'auto' });
     video.muted = muted;
     video.loop = Boolean(render.looped);
     video.defaultPlaybackRate = video.playbackRate = render.rate || 1;
     video.autoplay = Boolean(render.playing);
-    if (render.seekTo > 0) video.addEventListener('loadedmetadata', () => { video.currentTime = render.seekTo; }, { once: true });
+    if (render.seekTo > 0)
+      video.addEventListener(
+        'loadedmetadata',
+        () => {
+          video.currentTime = render.seekTo;
+        },
+        { once: true },
+      );
     return video;
   }
   if (render.type === 'camera') {
@@ -121,8 +135,12 @@ function previewPlayer() {
 function drawPreview() {
   const root = $('pvwScreen'), bus = S.engine?.preview;
   const render = bus?.render ?? { type: 'none' };
-  const key = !bus ? 'none ' + I18N.lang
-    : (render.type === 'video' ? 'video:' + render.path : JSON.stringify(render)) + bus.cue.id + bus.info.state + (bus.info.error ?? '');
+  const key = !bus
+    ? 'none ' + I18N.lang
+    : (render.type === 'video' ? 'video:' + render.path : JSON.stringify(render)) +
+      bus.cue.id +
+      bus.info.state +
+      (bus.info.error ?? '');
   if (key !== previewKey) {
     previewKey = key;
     clearPicture(root);
@@ -135,8 +153,16 @@ function buildPreview(root, bus, render) {
   if (!bus) return root.append(emptyNote(t('pvw.placeholder'), t('pvw.placeholder.more')));
   if (bus.info.state === 'Error') return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
   if (render.type === 'browser') {
-    return root.append(el('div', { class: 'empty' }, icon('web'), el('b', {}, t('kind.web')), el('span', { class: 'path' }, shownSource(render.url)),
-      el('button', { onclick: () => call('open_canva_preview', { url: render.url }) }, t('pvw.openCanva'))));
+    return root.append(
+      el(
+        'div',
+        { class: 'empty' },
+        icon('web'),
+        el('b', {}, t('kind.web')),
+        el('span', { class: 'path' }, shownSource(render.url)),
+        el('button', { onclick: () => call('open_canva_preview', { url: render.url }) }, t('pvw.openCanva')),
+      ),
+    );
   }
   if (render.type === 'multi') {
     for (const item of render.items ?? []) {

@@ -51,7 +51,9 @@ function el(tag, attributes = {}, ...children) {
 // These touch the page only when something changes: they run on every event.
 function setText(node, text) { if (node.textContent !== text) node.textContent = text; }
 function setTitle(node, text) { if (node.title !== text) node.title = text; }
-function setClass(node, name, on) { if (node.classList.contains(name) !== Boolean(on)) node.classList.toggle(name, Boolean(on)); }
+function setClass(node, name, on) {
+  if (node.classList.contains(name) !== Boolean(on)) node.classList.toggle(name, Boolean(on));
+}
 function setHidden(node, hidden) { if (node.hidden !== Boolean(hidden)) node.hidden = Boolean(hidden); }
 function setDisabled(node, off) { if (node.disabled !== Boolean(off)) node.disabled = Boolean(off); }
 

@@ -29,10 +29,32 @@ function drawListFiles() {
     [files[from], files[to]] = [files[to], files[from]];
     drawListFiles();
   };
-  $('listFiles').replaceChildren(...files.map((path, i) => el('li', {}, el('span', { title: path }, i + 1 + '. ' + fileName(path)),
-    el('button', { title: t('ml.up'), disabled: i === 0, onclick: () => move(i, i - 1) }, icon('up')),
-    el('button', { title: t('ml.down'), disabled: i === files.length - 1, onclick: () => move(i, i + 1) }, icon('down')),
-    el('button', { title: t('ml.remove'), onclick: () => { files.splice(i, 1); drawListFiles(); } }, icon('close')))));
+  $('listFiles').replaceChildren(
+    ...files.map((path, i) =>
+      el(
+        'li',
+        {},
+        el('span', { title: path }, i + 1 + '. ' + fileName(path)),
+        el('button', { title: t('ml.up'), disabled: i === 0, onclick: () => move(i, i - 1) }, icon('up')),
+        el(
+          'button',
+          { title: t('ml.down'), disabled: i === files.length - 1, onclick: () => move(i, i + 1) },
+          icon('down'),
+        ),
+        el(
+          'button',
+          {
+            title: t('ml.remove'),
+            onclick: () => {
+              files.splice(i, 1);
+              drawListFiles();
+            },
+          },
+          icon('close'),
+        ),
+      ),
+    ),
+  );
   if (!files.length) $('listFiles').append(el('li', { class: 'empty' }, t('ls.empty')));
   $('listCount').textContent = t('ls.count', { n: files.length });
   setDisabled($('listClear'), !files.length);
@@ -45,7 +67,13 @@ function addListFiles(paths) {
 
 function startFileList() {
   $('listAddFiles').onclick = async () => {
-    addListFiles(await pickFiles({ title: t('ls.addFiles'), filters: [{ name: t('ls.media'), extensions: MEDIA[fileList.kind] }], multiple: true }));
+    addListFiles(
+      await pickFiles({
+        title: t('ls.addFiles'),
+        filters: [{ name: t('ls.media'), extensions: MEDIA[fileList.kind] }],
+        multiple: true,
+      }),
+    );
   };
   $('listAddFolder').onclick = async () => {
     const dir = await pickFolder({ title: t('ls.addFolder') });

@@ -27,12 +27,18 @@ async function editCue(cue) {
   $('cueName').value = cue.displayName;
   $('cueStart').value = cue.startIndex ?? 1;
   setHidden($('cueStartRow'), !['Pdf', 'PowerPoint'].includes(cue.kind) && !cue.list);
-  const part = cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.layers ? t('ml.count', { n: cue.layers.length }) : '';
+  const part = cue.list
+    ? t('ls.count', { n: cue.list.files.length })
+    : cue.layers
+      ? t('ml.count', { n: cue.layers.length })
+      : '';
   setHidden($('cueListRow'), !part);
   $('cueListText').textContent = part;
   $('cueListEdit').textContent = t(cue.list ? 'ls.edit' : 'ml.edit');
   setHidden($('cueLayersRow'), !layoutBox || Boolean(cue.list) || Boolean(cue.title));
-  $('cueLayersText').textContent = cue.inputLayers?.length ? t('ml.count', { n: cue.inputLayers.length }) : t('il.none');
+  $('cueLayersText').textContent = cue.inputLayers?.length
+    ? t('ml.count', { n: cue.inputLayers.length })
+    : t('il.none');
   $('cueLayersText').title = $('cueLayersText').textContent;
   fillSelect($('cueTransition'), [['', t('cue.transition.default')], ...TRANSITIONS], cue.transition ?? '');
   fillVideoPart(cue);
@@ -71,8 +77,19 @@ function fillGeneral(cue, layoutBox) {
   setHidden($('genFitRow'), !layoutBox);
   $('genFit').value = edited.layout.fit;
   $('genClick').value = edited.opts.click ?? '';
-  fillSelect($('genGo'), [['', t('gen.go.default')], ...TRANSITIONS.filter(([code]) => ['Cut', 'Fade', 'Merge', 'Wipe', 'Slide', 'Zoom'].includes(code))], edited.opts.go ?? '');
-  fillSelect($('genCopy'), [['', '—'], ...S.show.cues.filter(other => other.id !== cue.id).map(other => [other.id, other.displayName])], '');
+  fillSelect(
+    $('genGo'),
+    [
+      ['', t('gen.go.default')],
+      ...TRANSITIONS.filter(([code]) => ['Cut', 'Fade', 'Merge', 'Wipe', 'Slide', 'Zoom'].includes(code)),
+    ],
+    edited.opts.go ?? '',
+  );
+  fillSelect(
+    $('genCopy'),
+    [['', '—'], ...S.show.cues.filter(other => other.id !== cue.id).map(other => [other.id, other.displayName])],
+    '',
+  );
   setDisabled($('genVirtual'), ['PowerPoint', 'Canva'].includes(cue.kind));
   const source = cue.opts?.virtualOf && findCue(cue.opts.virtualOf);
   $('genVirtualOf').textContent = source ? t('gen.virtualOf', { name: source.displayName }) : '';
@@ -82,10 +99,20 @@ function fillGeneral(cue, layoutBox) {
 }
 
 function drawCueColours() {
-  const chip = (colour, title) => el('button', {
-    class: 'cat-chip' + ((edited.opts.color ?? '') === colour ? ' on' : ''), style: '--cat:' + (colour || 'transparent'), title,
-    onclick: () => { edited.opts.color = colour; drawCueColours(); },
-  }, colour ? '' : '∅');
+  const chip = (colour, title) =>
+    el(
+      'button',
+      {
+        class: 'cat-chip' + ((edited.opts.color ?? '') === colour ? ' on' : ''),
+        style: '--cat:' + (colour || 'transparent'),
+        title,
+        onclick: () => {
+          edited.opts.color = colour;
+          drawCueColours();
+        },
+      },
+      colour ? '' : '∅',
+    );
   $('genColors').replaceChildren(...CATEGORY_COLOURS.map(colour => chip(colour)), chip('', t('gen.none')));
 }
 
@@ -95,8 +122,11 @@ async function showSourceInfo(id) {
   if (!info || edited?.id !== id) return;
   const two = value => String(Math.floor(value)).padStart(2, '0');
   const parts = [
-    info.width && info.width + '×' + info.height, info.fps && info.fps + ' fps', info.codec,
-    info.duration && two(info.duration / 3600) + ':' + two(info.duration / 60 % 60) + ':' + two(info.duration % 60), info.status,
+    info.width && info.width + '×' + info.height,
+    info.fps && info.fps + ' fps',
+    info.codec,
+    info.duration && two(info.duration / 3600) + ':' + two((info.duration / 60) % 60) + ':' + two(info.duration % 60),
+    info.status,
   ].filter(Boolean);
   if (parts.length) $('cueInfo').textContent = t('gen.info', { v: parts.join(' · ') });
 }
@@ -112,8 +142,14 @@ async function saveCue(id, layoutBox) {
     loopVideo: $('cueLoop').checked,
     fallbackVideo: $('cueFallback').value.trim() || null,
     transition: $('cueTransition').value || null,
-    layout: layoutBox ? storedLayout(edited.layout) : cue.layout ?? null,
-    opts: { ...cue.opts, ...edited.opts, click: $('genClick').value, go: $('genGo').value, restart: $('genRestart').checked },
+    layout: layoutBox ? storedLayout(edited.layout) : (cue.layout ?? null),
+    opts: {
+      ...cue.opts,
+      ...edited.opts,
+      click: $('genClick').value,
+      go: $('genGo').value,
+      restart: $('genRestart').checked,
+    },
     speed: Number($('cueSpeed').value),
     markIn: Math.max(0, Number($('cueMarkIn').value) || 0),
     markOut: Math.max(0, Number($('cueMarkOut').value) || 0),
@@ -152,7 +188,12 @@ function startLayoutBox(cue) {
   clearPicture(root);
   const { thumb, video } = S.thumbs[cue.id] ?? {};
   if (video && !thumb) {
-    const player = el('video', { src: fileAddress(video), autoplay: true, playsinline: true, crossorigin: 'anonymous' });
+    const player = el('video', {
+      src: fileAddress(video),
+      autoplay: true,
+      playsinline: true,
+      crossorigin: 'anonymous',
+    });
     player.muted = player.loop = true;
     root.append(player);
   } else {
@@ -169,16 +210,33 @@ function applyEditedLayout() {
 }
 
 function drawLayoutFields() {
-  $('layTabs').replaceChildren(...Object.keys(LAYOUT_TABS).map(name => el('button', {
-    role: 'tab', 'data-l': name, class: name === layoutTab && 'on', onclick: () => { layoutTab = name; drawLayoutFields(); },
-  }, t('lay.tab.' + name))));
+  $('layTabs').replaceChildren(
+    ...Object.keys(LAYOUT_TABS).map(name =>
+      el(
+        'button',
+        {
+          role: 'tab',
+          'data-l': name,
+          class: name === layoutTab && 'on',
+          onclick: () => {
+            layoutTab = name;
+            drawLayoutFields();
+          },
+        },
+        t('lay.tab.' + name),
+      ),
+    ),
+  );
   const changed = name => {
     applyEditedLayout();
     if (['chroma', 'luma'].includes(name)) drawLayoutFields();
   };
   // What a key needs shows only while the key is on.
-  const shown = LAYOUT_TABS[layoutTab].filter(name => (edited.layout.chroma || !['key', 'similarity', 'smoothness'].includes(name)) &&
-    (edited.layout.luma || !/^luma./.test(name)));
+  const shown = LAYOUT_TABS[layoutTab].filter(
+    name =>
+      (edited.layout.chroma || !['key', 'similarity', 'smoothness'].includes(name)) &&
+      (edited.layout.luma || !/^luma./.test(name)),
+  );
   $('layFields').replaceChildren(...layoutControls(edited.layout, shown, changed));
   $('layAdvanced').replaceChildren(...layoutControls(edited.layout, GRADING, applyEditedLayout));
   $('layLut').textContent = edited.layout.lut ? fileName(edited.layout.lut) : t('cc.lutNone');
@@ -196,7 +254,8 @@ function drawScope() {
   scope.fillStyle = '#2e3035';
   for (const part of [0.25, 0.5, 0.75]) scope.fillRect(0, Math.round(90 * part), 300, 1);
   if (!picture) return;
-  const small = drawScope.canvas ??= el('canvas', { width: 150, height: 60 }), pen = small.getContext('2d', { willReadFrequently: true });
+  const small = (drawScope.canvas ??= el('canvas', { width: 150, height: 60 })),
+    pen = small.getContext('2d', { willReadFrequently: true });
   pen.clearRect(0, 0, 150, 60);
   pen.filter = picture.style.filter || 'none';
   let samples;
@@ -232,7 +291,10 @@ function startInputEditor() {
     else toast(t('cue.markHere.no'), true);
   };
   $('cueFallbackPick').onclick = async () => {
-    const files = await pickFiles({ filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }], multiple: false });
+    const files = await pickFiles({
+      filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }],
+      multiple: false,
+    });
     if (files.length) $('cueFallback').value = files[0];
   };
   $('genCopy').onchange = event => copySettings(event.target.value);
@@ -252,7 +314,26 @@ function startInputEditor() {
     };
   }
   $('layReset').onclick = () => {
-    const keep = ['zoom', 'x', 'y', 'cropL', 'cropR', 'cropT', 'cropB', 'chroma', 'key', 'similarity', 'smoothness', 'luma', 'lumaThreshold', 'lumaSoft', 'lumaInvert', 'delay', 'deinterlace', 'fit'];
+    const keep = [
+      'zoom',
+      'x',
+      'y',
+      'cropL',
+      'cropR',
+      'cropT',
+      'cropB',
+      'chroma',
+      'key',
+      'similarity',
+      'smoothness',
+      'luma',
+      'lumaThreshold',
+      'lumaSoft',
+      'lumaInvert',
+      'delay',
+      'deinterlace',
+      'fit',
+    ];
     for (const [name, value] of Object.entries(defaultLayout())) if (!keep.includes(name)) edited.layout[name] = value;
     drawLayoutFields();
   };

@@ -16,10 +16,18 @@ function buildMenu(entries, head, x, y, parent) {
       menu.append(el('div', { class: 'ctx-line' }));
       continue;
     }
-    const item = el('button', {
-      class: 'ctx-item' + (entry.sub ? ' has-sub' : '') + (entry.red ? ' red' : ''), role: 'menuitem', disabled: entry.off,
-    }, el('span', { class: 'tick' }, entry.ticked && icon('check')), el('span', { class: 'text' }, entry.text),
-    entry.key && el('span', { class: 'key' }, entry.key), entry.sub && icon('right'));
+    const item = el(
+      'button',
+      {
+        class: 'ctx-item' + (entry.sub ? ' has-sub' : '') + (entry.red ? ' red' : ''),
+        role: 'menuitem',
+        disabled: entry.off,
+      },
+      el('span', { class: 'tick' }, entry.ticked && icon('check')),
+      el('span', { class: 'text' }, entry.text),
+      entry.key && el('span', { class: 'key' }, entry.key),
+      entry.sub && icon('right'),
+    );
     const openSub = () => {
       closeBelow(menu);
       if (!entry.sub) return;
@@ -42,7 +50,8 @@ function buildMenu(entries, head, x, y, parent) {
   document.body.append(menu);
   const box = menu.getBoundingClientRect();
   let left = x;
-  if (left + box.width > innerWidth - 4) left = parent ? parent.getBoundingClientRect().left - box.width + 2 : innerWidth - box.width - 4;
+  if (left + box.width > innerWidth - 4)
+    left = parent ? parent.getBoundingClientRect().left - box.width + 2 : innerWidth - box.width - 4;
   menu.style.left = Math.max(4, left) + 'px';
   menu.style.top = clamp(y, 4, Math.max(4, innerHeight - box.height - 4)) + 'px';
   return menu;
@@ -99,8 +108,14 @@ function openCueMenu(cue, index, x, y) {
     { text: t('ctx.ovlPgm'), sub: overlays(false) },
     { text: t('ctx.ovlPvw'), sub: overlays(true) },
   ];
-  if (cue.kind === 'Video') entries.push(null, { text: t('ctx.loop'), ticked: cue.loopVideo, action: () => updateCue(cue.id, { loopVideo: !cue.loopVideo }) });
-  if (['Video', 'Stream', 'Canva'].includes(cue.kind)) entries.push({ text: t('ctx.mute'), ticked: cue.muted, action: () => updateCue(cue.id, { muted: !cue.muted }) });
+  if (cue.kind === 'Video')
+    entries.push(null, {
+      text: t('ctx.loop'),
+      ticked: cue.loopVideo,
+      action: () => updateCue(cue.id, { loopVideo: !cue.loopVideo }),
+    });
+  if (['Video', 'Stream', 'Canva'].includes(cue.kind))
+    entries.push({ text: t('ctx.mute'), ticked: cue.muted, action: () => updateCue(cue.id, { muted: !cue.muted }) });
   entries.push(null,
     { text: t('ctx.moveTop'), off: index <= 0, action: () => call('move_cue', { id: cue.id, to: 0 }) },
     { text: t('ctx.moveBottom'), off: index >= last, action: () => call('move_cue', { id: cue.id, to: last }) },

@@ -12,8 +12,13 @@ function combinationOf(event) {
 }
 
 function takesText(node) {
-  return node instanceof HTMLElement &&
-    (node.matches('textarea, select, input:not([type=range]):not([type=checkbox]):not([type=radio]):not([type=color])') || node.isContentEditable);
+  return (
+    node instanceof HTMLElement &&
+    (node.matches(
+      'textarea, select, input:not([type=range]):not([type=checkbox]):not([type=radio]):not([type=color])',
+    ) ||
+      node.isContentEditable)
+  );
 }
 
 let tabbed = false;  // the focus was last moved with the tabulator
@@ -68,7 +73,15 @@ function onKey(event) {
     if (event.key === 'Escape') focus.blur();
     return;
   }
-  if (tabbed && focus && focus !== document.body && event.isTrusted && CONTROL_KEYS.includes(event.key) && !event.ctrlKey) return;
+  if (
+    tabbed &&
+    focus &&
+    focus !== document.body &&
+    event.isTrusted &&
+    CONTROL_KEYS.includes(event.key) &&
+    !event.ctrlKey
+  )
+    return;
 
   const command = ENGINE_COMMANDS.find(name => S.settings.hotkeys?.[name]?.includes(combination));
   if (!command) return;

@@ -21,8 +21,13 @@ async function openMultiDialog(cue = null, base = null) {
   if (!pool.length) return toast(t('ml.noInputs'), true);
   const stored = base ? base.inputLayers ?? [] : cue?.layers ?? [];
   multi = {
-    cue, base, pool, selected: 0,
-    layers: stored.filter(layer => pool.some(other => other.id === layer.cue)).map(layer => ({ cue: layer.cue, layout: { ...defaultLayout(), ...layer.layout } })),
+    cue,
+    base,
+    pool,
+    selected: 0,
+    layers: stored
+      .filter(layer => pool.some(other => other.id === layer.cue))
+      .map(layer => ({ cue: layer.cue, layout: { ...defaultLayout(), ...layer.layout } })),
   };
   if (!cue && !base) {
     const spots = pool.length > 1 ? MULTI_TEMPLATES.side : [[1, 0, 0]];
@@ -42,7 +47,12 @@ async function openMultiDialog(cue = null, base = null) {
   if (answer !== 'ok') return;
   if (base) return call('cue_layers_save', { id: base.id, layers });
   if (!layers.length) return toast(t('ml.none'), true);
-  await call('multi_save', { id: cue?.id ?? null, name: $('multiName').value.trim(), layers, proxy: $('multiProxy').checked });
+  await call('multi_save', {
+    id: cue?.id ?? null,
+    name: $('multiName').value.trim(),
+    layers,
+    proxy: $('multiProxy').checked,
+  });
 }
 
 function newLayer(cue, [zoom, x, y]) { return { cue, layout: { ...defaultLayout(), zoom, x, y } }; }
@@ -59,7 +69,8 @@ function applyMultiLayouts() {
   const nodes = [...$('multiPreview').children].slice(multi.base ? 1 : 0);
   multi.layers.forEach(({ layout }, i) => {
     if (!nodes[i]) return;
-    if (nodes[i].querySelector('.fallback')) nodes[i].style.transform = `translate(${layout.x * 50}%, ${layout.y * 50}%) scale(${layout.zoom})`;
+    if (nodes[i].querySelector('.fallback'))
+      nodes[i].style.transform = `translate(${layout.x * 50}%, ${layout.y * 50}%) scale(${layout.zoom})`;
     else ZunoKey.apply(nodes[i], layout);
   });
 }
@@ -84,11 +95,34 @@ function drawMultiLayers() {
       multi.selected = i;
       drawMultiLayers();
     };
-    return el('li', { class: i === multi.selected && 'on', onclick: event => { if (event.target.tagName !== 'SELECT' && !event.target.closest('button')) choose(); } },
-      el('button', { title: t('ml.select'), onclick: choose }, String(i + 1)), select,
+    return el(
+      'li',
+      {
+        class: i === multi.selected && 'on',
+        onclick: event => {
+          if (event.target.tagName !== 'SELECT' && !event.target.closest('button')) choose();
+        },
+      },
+      el('button', { title: t('ml.select'), onclick: choose }, String(i + 1)),
+      select,
       el('button', { title: t('ml.up'), disabled: i === 0, onclick: () => move(i, i - 1) }, icon('up')),
-      el('button', { title: t('ml.down'), disabled: i === layers.length - 1, onclick: () => move(i, i + 1) }, icon('down')),
-      el('button', { title: t('ml.remove'), onclick: () => { layers.splice(i, 1); changed(); } }, icon('close')));
+      el(
+        'button',
+        { title: t('ml.down'), disabled: i === layers.length - 1, onclick: () => move(i, i + 1) },
+        icon('down'),
+      ),
+      el(
+        'button',
+        {
+          title: t('ml.remove'),
+          onclick: () => {
+            layers.splice(i, 1);
+            changed();
+          },
+        },
+        icon('close'),
+      ),
+    );
   }));
   if (!layers.length) $('multiLayers').append(el('li', { class: 'empty' }, t('ml.empty')));
   setDisabled($('multiAdd'), layers.length >= MAX_LAYERS);

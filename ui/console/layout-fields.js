@@ -1,23 +1,77 @@
 // How a picture is laid out, keyed and coloured: the fields, their limits, and the sliders that edit them.
 
 let LAYOUT = {
-  zoom: [1, 0.1, 3, 0.01], x: [0, -1.5, 1.5, 0.01], y: [0, -1.5, 1.5, 0.01], rotate: [0, -180, 180, 1],
-  cropL: [0, 0, 0.45, 0.005], cropR: [0, 0, 0.45, 0.005], cropT: [0, 0, 0.45, 0.005], cropB: [0, 0, 0.45, 0.005],
-  flipH: [false], flipV: [false],
-  chroma: [false], key: ['#00ff00'], similarity: [0.4, 0.02, 1, 0.01], smoothness: [0.08, 0, 0.6, 0.01],
-  luma: [false], lumaThreshold: [0.15, 0, 1, 0.01], lumaSoft: [0.1, 0, 0.5, 0.01], lumaInvert: [false],
-  brightness: [1, 0.2, 2, 0.01], contrast: [1, 0.2, 2, 0.01], saturation: [1, 0, 2, 0.01], hue: [0, -180, 180, 1],
-  lift: [0, -0.3, 0.3, 0.01], gamma: [1, 0.4, 2.5, 0.01], gain: [1, 0.4, 2, 0.01], temp: [0, -1, 1, 0.02], tint: [0, -1, 1, 0.02],
-  sharpen: [0, 0, 1, 0.02], delay: [0, 0, 1500, 10], deinterlace: [false], lut: [''], lutMix: [1, 0, 1, 0.05],
-  blur: [0, 0, 1, 0.01], glow: [0, 0, 1, 0.01], vignette: [0, 0, 1, 0.01], pixelate: [0, 0, 1, 0.01], posterize: [0, 0, 1, 0.01],
-  sepia: [0, 0, 1, 0.01], grayscale: [false], invert: [false], fit: [''],
+  zoom: [1, 0.1, 3, 0.01],
+  x: [0, -1.5, 1.5, 0.01],
+  y: [0, -1.5, 1.5, 0.01],
+  rotate: [0, -180, 180, 1],
+  cropL: [0, 0, 0.45, 0.005],
+  cropR: [0, 0, 0.45, 0.005],
+  cropT: [0, 0, 0.45, 0.005],
+  cropB: [0, 0, 0.45, 0.005],
+  flipH: [false],
+  flipV: [false],
+  chroma: [false],
+  key: ['#00ff00'],
+  similarity: [0.4, 0.02, 1, 0.01],
+  smoothness: [0.08, 0, 0.6, 0.01],
+  luma: [false],
+  lumaThreshold: [0.15, 0, 1, 0.01],
+  lumaSoft: [0.1, 0, 0.5, 0.01],
+  lumaInvert: [false],
+  brightness: [1, 0.2, 2, 0.01],
+  contrast: [1, 0.2, 2, 0.01],
+  saturation: [1, 0, 2, 0.01],
+  hue: [0, -180, 180, 1],
+  lift: [0, -0.3, 0.3, 0.01],
+  gamma: [1, 0.4, 2.5, 0.01],
+  gain: [1, 0.4, 2, 0.01],
+  temp: [0, -1, 1, 0.02],
+  tint: [0, -1, 1, 0.02],
+  sharpen: [0, 0, 1, 0.02],
+  delay: [0, 0, 1500, 10],
+  deinterlace: [false],
+  lut: [''],
+  lutMix: [1, 0, 1, 0.05],
+  blur: [0, 0, 1, 0.01],
+  glow: [0, 0, 1, 0.01],
+  vignette: [0, 0, 1, 0.01],
+  pixelate: [0, 0, 1, 0.01],
+  posterize: [0, 0, 1, 0.01],
+  sepia: [0, 0, 1, 0.01],
+  grayscale: [false],
+  invert: [false],
+  fit: [''],
 };
 
 let LAYOUT_TEXT = {
-  zoom: 'lay.zoom', x: 'lay.x', y: 'lay.y', cropL: 'lay.cl', cropR: 'lay.cr', cropT: 'lay.ct', cropB: 'lay.cb', rotate: 'cc.rotate',
-  flipH: 'cc.flipH', flipV: 'cc.flipV', chroma: 'lay.chroma', key: 'lay.key', similarity: 'lay.sim', smoothness: 'lay.smo',
-  luma: 'lay.luma', lumaThreshold: 'lay.lumaT', lumaSoft: 'lay.lumaS', lumaInvert: 'lay.lumaI', grayscale: 'efx.gray', invert: 'efx.invert',
-  deinterlace: 'cc.deint', blur: 'efx.blur', glow: 'efx.glow', vignette: 'efx.vignette', pixelate: 'efx.pixelate', posterize: 'efx.posterize', sepia: 'efx.sepia',
+  zoom: 'lay.zoom',
+  x: 'lay.x',
+  y: 'lay.y',
+  cropL: 'lay.cl',
+  cropR: 'lay.cr',
+  cropT: 'lay.ct',
+  cropB: 'lay.cb',
+  rotate: 'cc.rotate',
+  flipH: 'cc.flipH',
+  flipV: 'cc.flipV',
+  chroma: 'lay.chroma',
+  key: 'lay.key',
+  similarity: 'lay.sim',
+  smoothness: 'lay.smo',
+  luma: 'lay.luma',
+  lumaThreshold: 'lay.lumaT',
+  lumaSoft: 'lay.lumaS',
+  lumaInvert: 'lay.lumaI',
+  grayscale: 'efx.gray',
+  invert: 'efx.invert',
+  deinterlace: 'cc.deint',
+  blur: 'efx.blur',
+  glow: 'efx.glow',
+  vignette: 'efx.vignette',
+  pixelate: 'efx.pixelate',
+  posterize: 'efx.posterize',
+  sepia: 'efx.sepia',
 };
 
 // Settings that do nothing by themselves.
@@ -38,13 +92,32 @@ function layoutControls(layout, names, changed) {
   return names.map(name => {
     const [standard, low, high, step] = LAYOUT[name], text = t(LAYOUT_TEXT[name] ?? 'cc.' + name);
     if (typeof standard === 'boolean') {
-      const box = el('input', { type: 'checkbox', 'data-field': name, onchange: () => { layout[name] = box.checked; changed(name); } });
+      const box = el('input', {
+        type: 'checkbox',
+        'data-field': name,
+        onchange: () => {
+          layout[name] = box.checked;
+          changed(name);
+        },
+      });
       box.checked = layout[name];
       return el('label', { class: 'check' }, box, el('span', {}, text));
     }
     if (name === 'key') {
-      return el('label', { class: 'slider' }, el('span', {}, text),
-        el('input', { type: 'color', value: layout.key, 'data-field': name, oninput: event => { layout.key = event.target.value; changed(name); } }));
+      return el(
+        'label',
+        { class: 'slider' },
+        el('span', {}, text),
+        el('input', {
+          type: 'color',
+          value: layout.key,
+          'data-field': name,
+          oninput: event => {
+            layout.key = event.target.value;
+            changed(name);
+          },
+        }),
+      );
     }
     const places = step >= 1 ? 0 : step >= 0.01 ? 2 : 3;
     const range = el('input', { type: 'range', min: low, max: high, step, 'data-field': name, tabindex: -1 });
@@ -64,7 +137,18 @@ function layoutControls(layout, names, changed) {
       show();
       changed(name);
     };
-    const label = el('span', { title: t('lay.reset'), ondblclick: () => { layout[name] = standard; show(); changed(name); } }, text);
+    const label = el(
+      'span',
+      {
+        title: t('lay.reset'),
+        ondblclick: () => {
+          layout[name] = standard;
+          show();
+          changed(name);
+        },
+      },
+      text,
+    );
     show();
     return el('div', { class: 'slider' }, label, range, field);
   });

@@ -43,7 +43,8 @@ function startLog() {
   const report = msg => invoke('ui_log', { msg }).catch(() => {});
   addEventListener('error', event => {
     // "ResizeObserver loop" only says that the browser measures again in the next frame.
-    if (event.message && !event.message.startsWith('ResizeObserver')) report(`${event.message} @ ${event.filename}:${event.lineno}`);
+    if (event.message && !event.message.startsWith('ResizeObserver'))
+      report(`${event.message} @ ${event.filename}:${event.lineno}`);
   });
   addEventListener('unhandledrejection', event => {
     event.preventDefault();

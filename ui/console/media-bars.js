@@ -19,7 +19,13 @@ function onVideoPosition(report) {
     delete S.vpos[report.label];
     delete shownTimes[report.label];
   } else {
-    S.vpos[report.label] = { t: report.t, d: report.d, playing: report.playing, ended: report.ended, at: performance.now() };
+    S.vpos[report.label] = {
+      t: report.t,
+      d: report.d,
+      playing: report.playing,
+      ended: report.ended,
+      at: performance.now(),
+    };
   }
   animateMediaBars();
 }
@@ -124,7 +130,17 @@ function startMediaBars() {
     if (player) player.currentTime = time;
     animateMediaBars();
   };
-  holdable($('pvwSeek'), time => { movePlayer(time); sendPreview(time); }, time => { movePlayer(time); seekPreview(time); });
+  holdable(
+    $('pvwSeek'),
+    time => {
+      movePlayer(time);
+      sendPreview(time);
+    },
+    time => {
+      movePlayer(time);
+      seekPreview(time);
+    },
+  );
   $('pvwPlay').onclick = togglePreviewPlayer;
   $('pvwLoop').onclick = () => {
     const player = previewPlayer();

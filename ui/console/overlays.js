@@ -75,7 +75,11 @@ function overlayPicture(item, root) {
   }
   if (item.kind === 'web') {
     // A page from outside: it may run its scripts, but not reach into this page.
-    const frame = el('iframe', { src: /^https?:/i.test(item.src) ? item.src : fileAddress(item.src), sandbox: 'allow-scripts', tabindex: '-1' });
+    const frame = el('iframe', {
+      src: /^https?:/i.test(item.src) ? item.src : fileAddress(item.src),
+      sandbox: 'allow-scripts',
+      tabindex: '-1',
+    });
     frame.style.transform = `scale(${root.clientWidth / 1920})`;
     return frame;
   }
@@ -92,8 +96,14 @@ async function openOverlayFx() {
     const { kind, ms } = stored[slot] ?? { kind: 'fade', ms: 300 };
     const select = el('select', { 'data-kind': slot });
     fillSelect(select, OVERLAY_KINDS.map(name => [name, t('ofx.' + name)]), kind);
-    return el('div', { class: 'ovl-row' }, el('span', { class: 'dim' }, t('ctx.ovlSlot', { n: slot + 1 })), select,
-      el('input', { type: 'number', min: 0, max: 3000, step: 50, value: ms, 'data-ms': slot }), el('span', { class: 'dim' }, 'ms'));
+    return el(
+      'div',
+      { class: 'ovl-row' },
+      el('span', { class: 'dim' }, t('ctx.ovlSlot', { n: slot + 1 })),
+      select,
+      el('input', { type: 'number', min: 0, max: 3000, step: 50, value: ms, 'data-ms': slot }),
+      el('span', { class: 'dim' }, 'ms'),
+    );
   }));
   if (await openDialog('dlgOvlFx') !== 'ok') return;
   const rows = [...$('ovlFxRows').children];

@@ -11,7 +11,10 @@ function tilesCovered() {
 function windowOverTile() {
   if (tilesCovered()) return false;  // it is out of the way
   const output = S.output;
-  return S.nativeMonitor || Boolean(output && output.mode === 'window' && !output.settings.monitor && !output.settings.windowW);
+  return (
+    S.nativeMonitor ||
+    Boolean(output && output.mode === 'window' && !output.settings.monitor && !output.settings.windowW)
+  );
 }
 
 let wakePicture = null;
@@ -94,7 +97,11 @@ function reportProgramTile(tile, sequence) {
     invoke('set_program_anchor', { ...tile, seq: Date.now() * 1000 + sequence % 1000 }).catch(() => {});
   };
   const last = S.lastAnchor ? JSON.parse(S.lastAnchor) : null;
-  const near = last && last.x > -32000 && tile.x > -32000 && ['x', 'y', 'w', 'h'].every(key => Math.abs(last[key] - tile[key]) <= 2);
+  const near =
+    last &&
+    last.x > -32000 &&
+    tile.x > -32000 &&
+    ['x', 'y', 'w', 'h'].every(key => Math.abs(last[key] - tile[key]) <= 2);
   if (!near) return send();
   // One or two pixels are rounding: a window must not jitter between them.
   S.anchorPending = text;
@@ -103,6 +110,10 @@ function reportProgramTile(tile, sequence) {
 
 function startTiles() {
   addEventListener('resize', reportTiles);
-  new MutationObserver(reportTiles).observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
+  new MutationObserver(reportTiles).observe(document.body, {
+    subtree: true,
+    attributes: true,
+    attributeFilter: ['open'],
+  });
   reportTiles();
 }

@@ -5,13 +5,30 @@ let castStatus = null;
 let openRecorder = 0;
 
 let PRESETS = [
-  ['2160p30', 3840, 2160, 30, 20000, 192], ['1440p30', 2560, 1440, 30, 12000, 192], ['1080p60', 1920, 1080, 60, 9000, 160],
-  ['1080p30', 1920, 1080, 30, 6000, 160], ['1080p30l', 1920, 1080, 30, 4500, 128], ['720p60', 1280, 720, 60, 6000, 160],
-  ['720p30', 1280, 720, 30, 3500, 128], ['720p30l', 1280, 720, 30, 2500, 128], ['480p30', 854, 480, 30, 1200, 96],
-  ['v1080p30', 1080, 1920, 30, 6000, 128], ['v720p30', 720, 1280, 30, 3000, 128],
+  ['2160p30', 3840, 2160, 30, 20000, 192],
+  ['1440p30', 2560, 1440, 30, 12000, 192],
+  ['1080p60', 1920, 1080, 60, 9000, 160],
+  ['1080p30', 1920, 1080, 30, 6000, 160],
+  ['1080p30l', 1920, 1080, 30, 4500, 128],
+  ['720p60', 1280, 720, 60, 6000, 160],
+  ['720p30', 1280, 720, 30, 3500, 128],
+  ['720p30l', 1280, 720, 30, 2500, 128],
+  ['480p30', 854, 480, 30, 1200, 96],
+  ['v1080p30', 1080, 1920, 30, 6000, 128],
+  ['v720p30', 720, 1280, 30, 3000, 128],
 ];
-let SIZES = [[1080, 1920, '9:16 1080p'], [720, 1280, '9:16 720p'], [3840, 2160, '4K'], [2560, 1440, '1440p'], [1920, 1080, '1080p'],
-  [1600, 900, '900p'], [1280, 720, '720p'], [960, 540, '540p'], [854, 480, '480p'], [640, 360, '360p']];
+let SIZES = [
+  [1080, 1920, '9:16 1080p'],
+  [720, 1280, '9:16 720p'],
+  [3840, 2160, '4K'],
+  [2560, 1440, '1440p'],
+  [1920, 1080, '1080p'],
+  [1600, 900, '900p'],
+  [1280, 720, '720p'],
+  [960, 540, '540p'],
+  [854, 480, '480p'],
+  [640, 360, '360p'],
+];
 
 function presetLabel([, width, height, fps, video, audio]) {
   const size = height > width ? `${t('cast.vertical')} ${width}×${height} · ${fps} fps` : `${height}p${fps}`;
@@ -36,8 +53,12 @@ function onCast(status) {
   let text = '';
   if (running.length) {
     const megabytes = running.reduce((sum, output) => sum + output.bytes, 0) / 1048576;
-    text = 'REC ' + longClock(Math.max(...running.map(output => output.secs ?? 0))) + (running.length > 1 ? ' ×' + running.length : '') +
-      ' · ' + (megabytes < 1024 ? megabytes.toFixed(0) + ' MB' : (megabytes / 1024).toFixed(2) + ' GB');
+    text =
+      'REC ' +
+      longClock(Math.max(...running.map(output => output.secs ?? 0))) +
+      (running.length > 1 ? ' ×' + running.length : '') +
+      ' · ' +
+      (megabytes < 1024 ? megabytes.toFixed(0) + ' MB' : (megabytes / 1024).toFixed(2) + ' GB');
   }
   // The first fault is said in words: nobody hovers over a button during a show.
   const fault = running.find(output => output.error);
@@ -46,8 +67,22 @@ function onCast(status) {
   setText(info, text);
   setClass(info, 'live', text);
   setClass(info, 'bad', fault || running.some(output => ['reconnecting', 'error'].includes(output.state)));
-  setTitle(info, running.map(output => [output.name + ': ' + t('cast.state.' + output.state), output.kbps && output.kbps + ' kbps',
-    output.dropped && t('cast.dropped', { n: output.dropped }), output.error, output.path].filter(Boolean).join('\n')).join('\n\n'));
+  setTitle(
+    info,
+    running
+      .map(output =>
+        [
+          output.name + ': ' + t('cast.state.' + output.state),
+          output.kbps && output.kbps + ' kbps',
+          output.dropped && t('cast.dropped', { n: output.dropped }),
+          output.error,
+          output.path,
+        ]
+          .filter(Boolean)
+          .join('\n'),
+      )
+      .join('\n\n'),
+  );
   drawHiddenInputs(status.inputs ?? []);
   drawEncoder(status);
   if ($('dlgCastRec').open) drawRecorderTabs();
@@ -58,14 +93,37 @@ function drawHiddenInputs(inputs) {
   if (box.drawnFor === key) return;
   box.drawnFor = key;
   const step = (key, forward) => call('cast_input_step', { key, forward });
-  box.replaceChildren(...inputs.map(({ key, name }) => el('span', { title: t('cast.inputTitle') }, 'IN ' + name,
-    el('button', { class: 'mini square', 'aria-label': t('fs.prev'), onclick: () => step(key, false) }, icon('left')),
-    el('button', { class: 'mini square', 'aria-label': t('fs.next'), onclick: () => step(key, true) }, icon('right')))));
+  box.replaceChildren(
+    ...inputs.map(({ key, name }) =>
+      el(
+        'span',
+        { title: t('cast.inputTitle') },
+        'IN ' + name,
+        el(
+          'button',
+          { class: 'mini square', 'aria-label': t('fs.prev'), onclick: () => step(key, false) },
+          icon('left'),
+        ),
+        el(
+          'button',
+          { class: 'mini square', 'aria-label': t('fs.next'), onclick: () => step(key, true) },
+          icon('right'),
+        ),
+      ),
+    ),
+  );
 }
 
 function drawEncoder(status) {
   const names = status.encoders?.length ? status.encoders.join(', ') : status.encoder || '…';
-  const text = !status.running ? '' : t('cast.encInfo', { enc: names, hw: status.hardware ? 'GPU' : 'CPU', fps: status.fps ?? '-', audio: status.audio || '-' });
+  const text = !status.running
+    ? ''
+    : t('cast.encInfo', {
+        enc: names,
+        hw: status.hardware ? 'GPU' : 'CPU',
+        fps: status.fps ?? '-',
+        audio: status.audio || '-',
+      });
   setText($('castEncBar'), text);
   setText($('castEnc'), text);
 }
@@ -97,7 +155,10 @@ async function openCast() {
 
 // The pictures are taken once for everybody, at least as often as the fastest recorder wants them.
 function raisedCaptureRate(config) {
-  const asked = Math.max(config.fps, ...config.recorders.filter(recorder => recorder.enabled).map(recorder => recorder.quality.fps || 0));
+  const asked = Math.max(
+    config.fps,
+    ...config.recorders.filter(recorder => recorder.enabled).map(recorder => recorder.quality.fps || 0),
+  );
   return { ...config, fps: asked > config.fps ? [25, 30, 50, 60].find(rate => rate >= asked) ?? 60 : config.fps };
 }
 
@@ -106,7 +167,13 @@ function recorderRuns(index) { return recordings().some(output => output.id === 
 function drawRecorderTabs() {
   $('recTabs').replaceChildren(...castInfo.config.recorders.map((recorder, i) => {
     const status = recordings().find(output => output.id === 'record:' + (i + 1));
-    const colour = status ? status.state === 'live' ? 'var(--pvw)' : 'var(--warn)' : recorder.enabled ? '' : 'transparent';
+    const colour = status
+      ? status.state === 'live'
+        ? 'var(--pvw)'
+        : 'var(--warn)'
+      : recorder.enabled
+        ? ''
+        : 'transparent';
     return el('button', {
       role: 'tab', class: i === openRecorder && 'on',
       onclick: () => { readRecorder(); openRecorder = i; fillRecorder(); },
@@ -122,18 +189,41 @@ function sourceChoices(current) {
   const named = (key, name) => many ? t(key) + ' · ' + name : t(key);
   const groups = [
     [t('cast.grp.program'), screens.map(screen => [screen.id, named('cast.src.program', screen.name)])],
-    [t('cast.grp.clean'), screens.map(screen => [screen.id.replace('pgm:', 'clean:'), named('cast.src.clean', screen.name)])],
-    [t('cast.grp.preview'), screens.map(screen => [screen.id.replace('pgm:', 'pvw:'), named('cast.src.preview', screen.name)])],
+    [
+      t('cast.grp.clean'),
+      screens.map(screen => [screen.id.replace('pgm:', 'clean:'), named('cast.src.clean', screen.name)]),
+    ],
+    [
+      t('cast.grp.preview'),
+      screens.map(screen => [screen.id.replace('pgm:', 'pvw:'), named('cast.src.preview', screen.name)]),
+    ],
     [t('cast.grp.input'), cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.name])],
-    [t('cast.grp.monitor'), monitors.map(monitor => [monitor.id, t('cast.src.monitor', { n: monitor.n }) + ` ${monitor.w}×${monitor.h}`])],
+    [
+      t('cast.grp.monitor'),
+      monitors.map(monitor => [monitor.id, t('cast.src.monitor', { n: monitor.n }) + ` ${monitor.w}×${monitor.h}`]),
+    ],
   ].filter(([, choices]) => choices.length);
-  if (!groups.some(([, choices]) => choices.some(([id]) => id === current))) groups.push([t('cast.src.missing'), [[current, t('cast.src.missing')]]]);
-  return groups.map(([label, choices]) => el('optgroup', { label }, choices.map(([value, text]) => el('option', { value }, text))));
+  if (!groups.some(([, choices]) => choices.some(([id]) => id === current)))
+    groups.push([t('cast.src.missing'), [[current, t('cast.src.missing')]]]);
+  return groups.map(([label, choices]) =>
+    el(
+      'optgroup',
+      { label },
+      choices.map(([value, text]) => el('option', { value }, text)),
+    ),
+  );
 }
 
 let QUALITY_FIELDS = [
-  ['size', 'cast.size'], ['fps', 'cast.fps'], ['videoKbps', 'cast.vkbps'], ['audioKbps', 'cast.akbps'], ['rate', 'cast.rate'],
-  ['keyframeSecs', 'cast.keyframe'], ['codec', 'cast.codec'], ['profile', 'cast.profile'], ['encoder', 'cast.encoder'],
+  ['size', 'cast.size'],
+  ['fps', 'cast.fps'],
+  ['videoKbps', 'cast.vkbps'],
+  ['audioKbps', 'cast.akbps'],
+  ['rate', 'cast.rate'],
+  ['keyframeSecs', 'cast.keyframe'],
+  ['codec', 'cast.codec'],
+  ['profile', 'cast.profile'],
+  ['encoder', 'cast.encoder'],
 ];
 
 function qualityChoices(quality) {
@@ -162,7 +252,9 @@ function fillRecorder() {
   const choices = qualityChoices(quality);
   $('recQuality').replaceChildren(...QUALITY_FIELDS.map(([name, text]) => {
     const value = name === 'size' ? quality.width + 'x' + quality.height : quality[name];
-    const field = choices[name] ? el('select', { 'data-quality': name }) : el('input', { type: 'number', min: 300, max: 60000, step: 100, value, 'data-quality': name });
+    const field = choices[name]
+      ? el('select', { 'data-quality': name })
+      : el('input', { type: 'number', min: 300, max: 60000, step: 100, value, 'data-quality': name });
     if (choices[name]) fillSelect(field, choices[name], value);
     field.onchange = showPreset;
     return el('label', { class: 'field' }, el('span', {}, t(text)), field);
@@ -175,7 +267,10 @@ function fillRecorder() {
   $('recSplitMb').value = recorder.splitMb;
   $('castFps').value = config.fps;
   $('castAudio').value = config.audio;
-  fillSelect($('recPreset'), [...PRESETS.map(preset => [preset[0], presetLabel(preset)]), ['', t('cast.preset.custom')]]);
+  fillSelect($('recPreset'), [
+    ...PRESETS.map(preset => [preset[0], presetLabel(preset)]),
+    ['', t('cast.preset.custom')],
+  ]);
   showPreset();
   drawRecorderTabs();
   previewFileName();
@@ -185,15 +280,30 @@ function readQuality() {
   const value = name => $('recQuality').querySelector(`[data-quality=${name}]`).value;
   const [width, height] = value('size').split('x').map(Number), kbps = Number(value('videoKbps'));
   return {
-    width, height, fps: Number(value('fps')), videoKbps: kbps ? clampInt(kbps, 300, 60000, 6000) : 6000, audioKbps: Number(value('audioKbps')),
-    rate: value('rate'), keyframeSecs: Number(value('keyframeSecs')), codec: value('codec'), profile: value('profile'), encoder: value('encoder'),
+    width,
+    height,
+    fps: Number(value('fps')),
+    videoKbps: kbps ? clampInt(kbps, 300, 60000, 6000) : 6000,
+    audioKbps: Number(value('audioKbps')),
+    rate: value('rate'),
+    keyframeSecs: Number(value('keyframeSecs')),
+    codec: value('codec'),
+    profile: value('profile'),
+    encoder: value('encoder'),
   };
 }
 
 // The preset that the fields amount to; a rate of 0 stands for the capture rate.
 function showPreset() {
   const quality = readQuality(), fps = quality.fps || Number($('castFps').value);
-  const same = PRESETS.find(([, w, h, rate, video, audio]) => w === quality.width && h === quality.height && rate === fps && video === quality.videoKbps && audio === quality.audioKbps);
+  const same = PRESETS.find(
+    ([, w, h, rate, video, audio]) =>
+      w === quality.width &&
+      h === quality.height &&
+      rate === fps &&
+      video === quality.videoKbps &&
+      audio === quality.audioKbps,
+  );
   $('recPreset').value = same?.[0] ?? '';
 }
 
@@ -212,16 +322,26 @@ function choosePreset() {
 function readRecorder() {
   const { config } = castInfo;
   Object.assign(config.recorders[openRecorder], {
-    enabled: openRecorder === 0 || $('recOn').checked, source: $('recSource').value, format: $('recFormat').value, quality: { ...config.recorders[openRecorder].quality, ...readQuality() },
-    folder: $('recFolder').value.trim(), folder2: $('recFolder2').value.trim(), namePattern: $('recPattern').value.trim() || 'Zuno_{date}_{time}',
-    splitMinutes: clampInt($('recSplitMin').value, 0, 1440, 0), splitMb: clampInt($('recSplitMb').value, 0, 1000000, 0),
+    enabled: openRecorder === 0 || $('recOn').checked,
+    source: $('recSource').value,
+    format: $('recFormat').value,
+    quality: { ...config.recorders[openRecorder].quality, ...readQuality() },
+    folder: $('recFolder').value.trim(),
+    folder2: $('recFolder2').value.trim(),
+    namePattern: $('recPattern').value.trim() || 'Zuno_{date}_{time}',
+    splitMinutes: clampInt($('recSplitMin').value, 0, 1440, 0),
+    splitMb: clampInt($('recSplitMb').value, 0, 1000000, 0),
   });
   config.fps = Number($('castFps').value);
   config.audio = $('castAudio').value;
 }
 
 let previewFileName = debounce(120, async () => {
-  const name = await invoke('cast_name_preview', { pattern: $('recPattern').value, source: $('recSource').value, format: $('recFormat').value }).catch(() => '');
+  const name = await invoke('cast_name_preview', {
+    pattern: $('recPattern').value,
+    source: $('recSource').value,
+    format: $('recFormat').value,
+  }).catch(() => '');
   $('recNamePreview').textContent = name && '→ ' + name;
 });
 

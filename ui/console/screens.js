@@ -4,7 +4,9 @@
 function monitorName(device) { return device.replace(/^\\\\\.\\/, ''); }
 
 function monitorLabel(monitor) {
-  return monitorName(monitor.device) + ' — ' + monitor.w + '×' + monitor.h + (monitor.primary ? t('settings.primary') : '');
+  return (
+    monitorName(monitor.device) + ' — ' + monitor.w + '×' + monitor.h + (monitor.primary ? t('settings.primary') : '')
+  );
 }
 
 // --- Output chip ---
@@ -54,25 +56,57 @@ function renderMultiview() {
     setHidden(tile.querySelector('.lost'), !output.lost);
     setText(tile.querySelector('.lost'), t('mv.lost'));
     const curtain = output.curtain, badge = tile.querySelector('.badges b');
-    const text = curtain !== 'None' ? curtain.toUpperCase() : output.mode === 'window' && output.hidden ? t('mv.hidden') : '';
+    const text =
+      curtain !== 'None' ? curtain.toUpperCase() : output.mode === 'window' && output.hidden ? t('mv.hidden') : '';
     setHidden(badge, !text);
     setText(badge, text);
     badge.className = curtain !== 'None' ? curtain.toLowerCase() : '';
-    setText(tile.querySelector('footer span'), program ? program.cue.displayName + ' · ' + positionText(program) : t('mv.empty'));
+    setText(
+      tile.querySelector('footer span'),
+      program ? program.cue.displayName + ' · ' + positionText(program) : t('mv.empty'),
+    );
   });
   drawStripTimes();
 }
 
 function stripTile(ch) {
-  return el('div', {
-    class: 'strip-tile', tabindex: 0, role: 'button', onclick: () => selectChannel(ch),
-    onkeydown: event => { if (event.key === 'Enter' || event.key === ' ') selectChannel(ch); },
-  },
-  el('header', {}, el('b'), el('span'), el('button', {
-    tabindex: -1, onclick: event => { event.stopPropagation(); removeOutput(ch); },
-  }, icon('close'))),
-  el('div', { class: 'screen mvscr' }, el('img', { class: 'frame', alt: '', hidden: true }), el('div', { class: 'badges' }, el('b')), el('div', { class: 'lost' })),
-  el('footer', {}, el('span'), el('b', { class: 'left' })));
+  return el(
+    'div',
+    {
+      class: 'strip-tile',
+      tabindex: 0,
+      role: 'button',
+      onclick: () => selectChannel(ch),
+      onkeydown: event => {
+        if (event.key === 'Enter' || event.key === ' ') selectChannel(ch);
+      },
+    },
+    el(
+      'header',
+      {},
+      el('b'),
+      el('span'),
+      el(
+        'button',
+        {
+          tabindex: -1,
+          onclick: event => {
+            event.stopPropagation();
+            removeOutput(ch);
+          },
+        },
+        icon('close'),
+      ),
+    ),
+    el(
+      'div',
+      { class: 'screen mvscr' },
+      el('img', { class: 'frame', alt: '', hidden: true }),
+      el('div', { class: 'badges' }, el('b')),
+      el('div', { class: 'lost' }),
+    ),
+    el('footer', {}, el('span'), el('b', { class: 'left' })),
+  );
 }
 
 // Remaining time of every playing channel; true while one runs.
@@ -149,7 +183,12 @@ function drawFullscreen() {
   setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window' && !output.lost));
   setClass(document.body, 'released', released);
   const source = S.engine?.source ?? 'program';
-  const shown = source === 'preview' ? 'PREVIEW' : source === 'input' ? t('fs.src.named', { name: S.engine.aux?.cue.displayName ?? '—' }) : '';
+  const shown =
+    source === 'preview'
+      ? 'PREVIEW'
+      : source === 'input'
+        ? t('fs.src.named', { name: S.engine.aux?.cue.displayName ?? '—' })
+        : '';
   setText($('fsSrc'), shown && (S.outputs.length > 1 ? chName(S.active) + ' · ' : '') + shown);
   setClass($('fsSrc'), 'alt', shown);
   setText($('pgmScreenSrc'), shown && t('fs.screenShows', { src: shown }));
@@ -169,7 +208,11 @@ function drawFullscreenMenu() {
   if (!output) return;
   setText($('fsTitle'), t('fs.menu.head') + (S.outputs.length > 1 ? ' — ' + chName(S.active) : ''));
   if (document.activeElement !== $('fsMonitor')) {
-    fillSelect($('fsMonitor'), [['', t('fs.testWindow')], ...output.monitors.map(m => [m.device, monitorLabel(m)])], output.settings.monitor);
+    fillSelect(
+      $('fsMonitor'),
+      [['', t('fs.testWindow')], ...output.monitors.map(m => [m.device, monitorLabel(m)])],
+      output.settings.monitor,
+    );
   }
   const source = S.engine?.source ?? 'program';
   for (const radio of $('fsSource').querySelectorAll('input')) radio.checked = radio.value === source;
@@ -217,7 +260,9 @@ async function chooseMonitor(device) {
   const ch = S.active, question = monitorQuestion(ch, device);
   $('fsMonitor').blur();
   if (question && !await confirmBox(t('settings.monitorConfirm.title'), question)) return drawFullscreenMenu();
-  const outputs = await call('set_output', { ch, settings: { ...S.outputs[ch].settings, monitor: device } }).finally(drawFullscreenMenu);
+  const outputs = await call('set_output', { ch, settings: { ...S.outputs[ch].settings, monitor: device } }).finally(
+    drawFullscreenMenu,
+  );
   onOutputs(outputs);
 }
 
@@ -246,7 +291,11 @@ async function checkNewMonitor() {
   if (!waiting) return;
   askingMonitor = true;
   try {
-    const use = await confirmBox(t('mon.newTitle'), t('mon.newText', { mon: name, screen: chName(waiting.ch) }), t('mon.use'));
+    const use = await confirmBox(
+      t('mon.newTitle'),
+      t('mon.newText', { mon: name, screen: chName(waiting.ch) }),
+      t('mon.use'),
+    );
     if (use) await move(waiting);
   } finally {
     askingMonitor = false;

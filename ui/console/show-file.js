@@ -18,7 +18,11 @@ let showActions = {
     if (await confirmBox(t('show.new'), t('confirm.newShow'))) await call('new_show');
   },
   async open() {
-    const files = await pickFiles({ title: t('top.open.title'), filters: [{ name: t('file.show'), extensions: ['zushow', 'vyshow'] }, mediaFilter()], multiple: false });
+    const files = await pickFiles({
+      title: t('top.open.title'),
+      filters: [{ name: t('file.show'), extensions: ['zushow', 'vyshow'] }, mediaFilter()],
+      multiple: false,
+    });
     if (!files.length) return;
     if (await call('open_show', { path: files[0] }) === 'added') toast(t('toast.addedAsCue'), true);
   },
@@ -28,7 +32,11 @@ let showActions = {
     toast(t('toast.saved'), true);
   },
   async saveAs() {
-    const path = await pickSave({ title: t('top.saveAs'), filters: [{ name: t('file.show'), extensions: ['zushow'] }], defaultPath: S.showPath ?? t('file.defaultShow') });
+    const path = await pickSave({
+      title: t('top.saveAs'),
+      filters: [{ name: t('file.show'), extensions: ['zushow'] }],
+      defaultPath: S.showPath ?? t('file.defaultShow'),
+    });
     if (!path) return;
     await call('save_show', { path });
     toast(t('toast.saved'), true);
@@ -53,8 +61,10 @@ let showActions = {
 };
 
 function startShowFile() {
-  for (const button of document.querySelectorAll('[data-act]')) button.onclick = () => showActions[button.dataset.act]();
-  for (const button of document.querySelectorAll('[data-cmd]')) button.onclick = () => cmd('command', { cmd: button.dataset.cmd });
+  for (const button of document.querySelectorAll('[data-act]'))
+    button.onclick = () => showActions[button.dataset.act]();
+  for (const button of document.querySelectorAll('[data-cmd]'))
+    button.onclick = () => cmd('command', { cmd: button.dataset.cmd });
   listen('files-drag', ({ over }) => setClass(document.body, 'dragging', over));
   listen('files-dropped', ({ paths }) => {
     setClass(document.body, 'dragging', false);

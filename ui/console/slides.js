@@ -6,7 +6,8 @@ function applyView() {
     setClass(button, 'on', (button.dataset.view === 'slides') === slides);
     button.setAttribute('aria-selected', (button.dataset.view === 'slides') === slides);
   }
-  for (const button of document.querySelectorAll('[data-thumbs]')) setClass(button, 'on', button.dataset.thumbs === S.thumbTab);
+  for (const button of document.querySelectorAll('[data-thumbs]'))
+    setClass(button, 'on', button.dataset.thumbs === S.thumbTab);
   setHidden($('cueList'), slides);
   setHidden($('thumbGrid'), !slides);
   setHidden($('slideTabs'), !slides);
@@ -25,21 +26,45 @@ let slidesKey = '';
 function drawSlides() {
   const grid = $('thumbGrid');
   if (grid.hidden) return;
-  const preview = S.engine?.preview, program = S.engine?.program, tab = S.thumbTab, bus = tab === 'pvw' ? preview : program;
+  const preview = S.engine?.preview,
+    program = S.engine?.program,
+    tab = S.thumbTab,
+    bus = tab === 'pvw' ? preview : program;
   const same = preview && program && preview.cue.id === program.cue.id;
   const onProgram = program && (tab === 'pgm' || same) ? program.info.itemIndex : 0;
   const onPreview = preview && tab === 'pvw' ? preview.info.itemIndex : 0;
-  const key = JSON.stringify([I18N.lang, tab, bus?.cue.id, bus?.info.thumbnails, bus?.info.stepCounts, onProgram, onPreview]);
+  const key = JSON.stringify([
+    I18N.lang,
+    tab,
+    bus?.cue.id,
+    bus?.info.thumbnails,
+    bus?.info.stepCounts,
+    onProgram,
+    onPreview,
+  ]);
   if (key === slidesKey) return;
   slidesKey = key;
   const pages = bus?.info.thumbnails ?? [];
   if (!pages.length) return grid.replaceChildren(emptyNote(t(bus ? 'thumbs.noList' : 'thumbs.noSource')));
   grid.replaceChildren(...pages.map((page, i) => {
     const index = i + 1, steps = bus.info.stepCounts?.[i] ?? 0;
-    const thumb = el('button', { class: 'thumb', 'data-index': index },
-      el('div', { class: 'screen' }, el('div', { class: 'picture' }, page ? el('img', { src: fileAddress(page), alt: '', loading: 'lazy', draggable: 'false' })
-        : el('div', { class: 'empty' }, t('thumbs.generating')))),
-      el('span', { class: 'num' }, String(index)), steps > 0 && el('span', { class: 'steps', title: t('thumbs.stepsTitle') }, t('thumbs.steps', { n: steps })));
+    const thumb = el(
+      'button',
+      { class: 'thumb', 'data-index': index },
+      el(
+        'div',
+        { class: 'screen' },
+        el(
+          'div',
+          { class: 'picture' },
+          page
+            ? el('img', { src: fileAddress(page), alt: '', loading: 'lazy', draggable: 'false' })
+            : el('div', { class: 'empty' }, t('thumbs.generating')),
+        ),
+      ),
+      el('span', { class: 'num' }, String(index)),
+      steps > 0 && el('span', { class: 'steps', title: t('thumbs.stepsTitle') }, t('thumbs.steps', { n: steps })),
+    );
     setClass(thumb, 'cur-pvw', index === onPreview);
     setClass(thumb, 'cur-pgm', index === onProgram);
     return thumb;

@@ -30,9 +30,16 @@ async function start() {
   startSettings();
 
   addEventListener('contextmenu', event => { if (!event.target.closest?.('#logList')) event.preventDefault(); });
-  for (const button of document.querySelectorAll('[data-close]')) button.onclick = () => button.closest('dialog').close('cancel');
+  for (const button of document.querySelectorAll('[data-close]'))
+    button.onclick = () => button.closest('dialog').close('cancel');
   // A notice inside a dialog goes on when the dialog closes.
-  document.addEventListener('close', () => { if (!$('toast').closest('dialog')?.open) document.body.append($('toast')); }, true);
+  document.addEventListener(
+    'close',
+    () => {
+      if (!$('toast').closest('dialog')?.open) document.body.append($('toast'));
+    },
+    true,
+  );
 
   listen('engine', onEngine);
   listen('show', onShow);

@@ -1,8 +1,17 @@
 // CUT, FADE, the four effect buttons, the curtains and the T-bar.
 
 let EFFECTS = [
-  ['Wipe', 'WIPE'], ['WipeDown', 'WIPE ↓'], ['Slide', 'SLIDE'], ['SlideUp', 'SLIDE ↑'], ['Zoom', 'ZOOM'], ['Fly', 'FLY'],
-  ['CrossZoom', 'X-ZOOM'], ['Cube', 'CUBE'], ['Merge', 'MERGE'], ['Stinger', 'STINGER 1'], ['Stinger2', 'STINGER 2'],
+  ['Wipe', 'WIPE'],
+  ['WipeDown', 'WIPE ↓'],
+  ['Slide', 'SLIDE'],
+  ['SlideUp', 'SLIDE ↑'],
+  ['Zoom', 'ZOOM'],
+  ['Fly', 'FLY'],
+  ['CrossZoom', 'X-ZOOM'],
+  ['Cube', 'CUBE'],
+  ['Merge', 'MERGE'],
+  ['Stinger', 'STINGER 1'],
+  ['Stinger2', 'STINGER 2'],
 ];
 
 // The transitions behind the four effect buttons, as the operator chose them on this machine.
@@ -138,7 +147,8 @@ async function finishTbar() {
   // the old Program, so it is taken off again.
   const onAir = () => S.chans.find(channel => channel.ch === ch)?.program?.cue.id === wanted;
   const taken = await cmd('command', { cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
-  for (let waited = 0; taken && !onAir() && waited < 2000; waited += 50) await new Promise(done => setTimeout(done, 50));
+  for (let waited = 0; taken && !onAir() && waited < 2000; waited += 50)
+    await new Promise(done => setTimeout(done, 50));
   if (!onAir()) invoke('tbar', { ch, phase: 'cancel', pos: 0 }).catch(() => {});
 }
 
@@ -179,7 +189,16 @@ function startTbar() {
   }
   node.addEventListener('transitionend', () => setClass(node, 'anim', false));
   node.addEventListener('keydown', event => {
-    const steps = { ArrowRight: 5, ArrowUp: 5, ArrowLeft: -5, ArrowDown: -5, PageUp: 20, PageDown: -20, Home: -100, End: 100 };
+    const steps = {
+      ArrowRight: 5,
+      ArrowUp: 5,
+      ArrowLeft: -5,
+      ArrowDown: -5,
+      PageUp: 20,
+      PageDown: -20,
+      Home: -100,
+      End: 100,
+    };
     if (!steps[event.key]) return;
     event.preventDefault();
     moveTbar(clamp(tbar.value + steps[event.key], 0, 100));

@@ -1,0 +1,170 @@
+// What the operator does with an input: click, keys, buttons of its tile, dragging.
+
+let previewWish = 0;  // grows with every request for another Preview
+
+function selectPreview(id) {
+  previewWish++;
+  return call('select_preview', { ch: S.active, id, index: null });
+}
+
+// Loads the input into Preview and takes it as soon as it is ready. Gives up when the operator asks for another
+// Preview, when it fails, or after 8 seconds.
+async function quickCut(id, transition) {
+  const ch = S.active, loading = selectPreview(id), wish = previewWish;
+  await loading;
+  let arrived = false;
+  for (const end = performance.now() + 8000; performance.now() < end; await new Promise(done => setTimeout(done, 60))) {
+    if (wish !== previewWish || ch !== S.active) return;
+    const bus = S.engine?.preview;
+    if (bus?.cue.id !== id) {
+      if (arrived) return;
+      continue;
+    }
+    arrived = true;
+    if (bus.info.state === 'Error') return;
+    if (bus.info.state === 'Ready' && S.pending === 0) {
+      await cmd('command', { cmd: 'Take', transition });
+      return;
+    }
+  }
+}
+
+function clickCue(cue) {
+  const action = cue.opts?.click;
+  if (action === 'none') return;
+  if (action === 'cut') quickCut(cue.id, 'Cut');
+  else if (action === 'fade') quickCut(cue.id, 'Fade');
+  else selectPreview(cue.id);
+}
+
+async function removeCue(cue) {
+  if (onProgramAnywhere(cue.id)) return toast(t('cue.liveNoRemove'));
+  if (await confirmBox(t('ctx.remove'), t('ctx.removeConfirm', { name: cue.displayName }), t('ctx.remove'))) {
+    await call('remove_cue', { id: cue.id });
+  }
+}
+
+// The newest copy of a cue with some fields changed, so that an edit never undoes another.
+function updateCue(id, fields) { return call('update_cue', { cue: { ...findCue(id), ...fields } }); }
+
+function playCue(cue) {
+  if (S.engine?.program?.cue.id === cue.id) cmd('command', { cmd: 'PlayPause' });
+  else if (S.engine?.preview?.cue.id === cue.id) togglePreviewPlayer();
+  else toast(t('tile.play.notLive'), true);
+}
+
+function tileButton(button, cue, second) {
+  const is = name => button.classList.contains(name);
+  if (is('tovl')) return toggleOverlay(Number(button.dataset.slot), second, cue.id);
+  if (second) return openCueMenu(cue, S.show.cues.indexOf(cue), ...menuPlace(button));
+  if (is('tgo')) return quickCut(cue.id, cue.opts?.go || null);
+  if (is('tcut')) return quickCut(cue.id, 'Cut');
+  if (is('tplay')) return playCue(cue);
+  if (is('tloop')) return updateCue(cue.id, { loopVideo: !cue.loopVideo });
+  if (is('taudio')) return updateCue(cue.id, { muted: !cue.muted });
+  if (is('tset')) return editCue(cue);
+  if (is('tdel')) return removeCue(cue);
+}
+
+function menuPlace(node) {
+  const box = node.getBoundingClientRect();
+  return [box.left, box.bottom];
+}
+
+function startInputs() {
+  const root = $('cueList');
+  const cueAt = event => {
+    const tile = event.target.closest?.('.tile[data-id]');
+    return tile ? { tile, cue: findCue(tile.dataset.id), button: event.target.closest('button') } : {};
+  };
+  root.addEventListener('click', event => {
+    const { cue, button } = cueAt(event);
+    if (cue) button ? tileButton(button, cue, false) : clickCue(cue);
+  });
+  root.addEventListener('dblclick', event => {
+    const { cue, button } = cueAt(event);
+    if (cue && !button) editCue(cue);
+  });
+  root.addEventListener('contextmenu', event => {
+    const { tile, cue, button } = cueAt(event);
+    if (!cue) return;
+    event.preventDefault();
+    if (button) return tileButton(button, cue, true);
+    const place =
+      event.clientX || event.clientY ? [event.clientX, event.clientY] : menuPlace(tile.querySelector('.name'));
+    openCueMenu(cue, S.show.cues.indexOf(cue), ...place);
+  });
+  root.addEventListener('mouseover', event => {
+    const button = event.target.closest?.('.tovl');
+    if (button)
+      setTitle(
+        button,
+        t('tile.ovl.title', { n: Number(button.dataset.slot) + 1 }) +
+          overlayTip(Number(button.dataset.slot)).replace(/^[^\n]*/, ''),
+      );
+  });
+
+  // One stop for the tabulator; the arrows go from tile to tile.
+  root.addEventListener('keydown', event => {
+    const tile = event.target;
+    if (!tile.classList.contains('tile') || !tile.dataset.id) return;
+    if (event.key === 'Enter' || event.key === ' ') return clickCue(findCue(tile.dataset.id));
+    if (event.key === 'Delete') return removeCue(findCue(tile.dataset.id));
+    if (event.key === 'F2') return editCue(findCue(tile.dataset.id));
+    const all = [...root.querySelectorAll('.tile[data-id]:not([hidden])')], at = all.indexOf(tile);
+    const columns = getComputedStyle(root).gridTemplateColumns.split(' ').length;
+    const across = root.classList.contains('list') ? 1 : columns;
+    const step = {
+      ArrowLeft: -1,
+      ArrowRight: 1,
+      ArrowUp: -across,
+      ArrowDown: across,
+      Home: -at,
+      End: all.length - 1 - at,
+    }[event.key];
+    const next = all[at + step];
+    if (!next) return;
+    event.preventDefault();
+    tile.tabIndex = -1;
+    next.tabIndex = 0;
+    next.focus();
+  });
+
+  let dragged = null;
+  const mark = tile => {
+    for (const old of root.querySelectorAll('.drag-over')) if (old !== tile) old.classList.remove('drag-over');
+    tile?.classList.add('drag-over');
+  };
+  root.addEventListener('dragstart', event => {
+    dragged = event.target.dataset?.id ?? null;
+    if (dragged) event.dataTransfer.setData('text/cue', dragged);
+  });
+  root.addEventListener('dragover', event => {
+    const { tile } = cueAt(event);
+    if (!dragged || !tile || tile.dataset.id === dragged) return mark(null);
+    event.preventDefault();
+    mark(tile);
+  });
+  root.addEventListener('drop', event => {
+    const { tile } = cueAt(event);
+    if (!dragged || !tile || tile.dataset.id === dragged) return;
+    event.preventDefault();
+    call('move_cue', { id: dragged, to: S.show.cues.findIndex(cue => cue.id === tile.dataset.id) });
+  });
+  root.addEventListener('dragend', () => { dragged = null; mark(null); });
+
+  for (const button of $('tileSize').children) {
+    button.onclick = () => {
+      LS.set('tileSize', button.dataset.size);
+      renderCues();
+      applyView();
+    };
+  }
+  let drawnSize = automaticSize();
+  addEventListener('resize', debounce(200, () => {
+    if (LS.get('tileSize', 'auto') !== 'auto' || drawnSize === automaticSize()) return;
+    drawnSize = automaticSize();
+    renderCues();
+    applyView();
+  }));
+}

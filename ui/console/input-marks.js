@@ -1,0 +1,108 @@
+// Marks on the inputs: what is in Preview, on Program and on the overlays, the page a document stands on, and the
+// pictures that arrive in the background.
+
+let markedCues = new Set(), overlayMarks = '';
+
+// Only what was or is marked is touched, and the tiles just built.
+function markCues(built = []) {
+  const preview = S.engine?.preview, program = S.engine?.program;
+  const onAir = {};
+  S.chans.forEach(channel => { if (channel.program) (onAir[channel.program.cue.id] ??= []).push(channel.ch); });
+  const marked = new Set([preview?.cue.id, ...Object.keys(onAir)].filter(Boolean));
+  for (const id of new Set([...marked, ...markedCues, ...built])) {
+    const tile = tiles.get(id);
+    if (!tile) continue;
+    const bus = program?.cue.id === id ? program : preview?.cue.id === id ? preview : null;
+    setClass(tile, 'pvw', preview?.cue.id === id);
+    setClass(tile, 'pgm', program?.cue.id === id);
+    markOnAir(tile, onAir[id] ?? []);
+    drawSubLine(tile, findCue(id), bus);
+    const play = tile.querySelector('.tplay');
+    if (play)
+      setClass(play, 'on', bus && (bus === program ? bus.info.playing : previewPlayer() && !previewPlayer().paused));
+    showCurrentPage(tile, bus);
+  }
+  markedCues = marked;
+
+  const slots = [S.output?.overlays ?? [], S.output?.overlaysPvw ?? []].map(side =>
+    Array.from({ length: 8 }, (_, i) => side[i]?.cueId ?? ''),
+  );
+  const key = JSON.stringify(slots);
+  const changed = key === overlayMarks ? built : tiles.keys();
+  overlayMarks = key;
+  for (const id of changed) {
+    const tile = tiles.get(id);
+    for (const button of tile.querySelectorAll('.tovl')) {
+      const slot = Number(button.dataset.slot), on = slots[0][slot], next = slots[1][slot];
+      setClass(button, 'pgm', on === id);
+      setClass(button, 'pvw', next === id);
+      setClass(button, 'used', (on && on !== id) || (next && next !== id));
+    }
+  }
+}
+
+function markOnAir(tile, channels) {
+  const box = tile.querySelector('.onair'), many = S.outputs.length > 1;
+  const text = many ? channels.map(ch => t('cue.onAirTag', { n: ch + 1 })).join(' ') : '';
+  if (box.textContent === text.replaceAll(' ', '')) return;
+  box.replaceChildren(...text ? text.split(' ').map(tag => el('b', {}, tag)) : []);
+  box.title = text ? t('cue.onAir.title', { list: channels.map(chName).join(', ') }) : '';
+}
+
+function prerenderText(cue) {
+  const entry = cue.kind === 'Pdf' && S.prerender.find(item => item.path === cue.source);
+  if (!entry?.total) return '';
+  if (entry.done >= entry.total) return cue.issues?.length ? '' : t('cue.prReady', { n: entry.pages || entry.total });
+  return t('cue.prProgress', { done: entry.done, total: entry.total });
+}
+
+function drawSubLine(tile, cue, bus) {
+  if (!cue) return;
+  const position = bus && ['PowerPoint', 'Pdf'].includes(cue.kind) ? positionText(bus) : '';
+  const remarks = position && cue.health === 'Ok' ? [] : cue.issues ?? [];
+  const notes = [position || prerenderText(cue), ...remarks].filter(Boolean).join(' · ');
+  const text =
+    notes ||
+    (tileSize() === 'list' ? shownSource(cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.source) : '');
+  const line = tile.querySelector('.sub');
+  setText(line, text);
+  setTitle(line, text);
+}
+
+// A document on a bus shows the page it stands on.
+function showCurrentPage(tile, bus) {
+  const picture = tile.querySelector('.picture > img');
+  if (!picture) return;
+  picture.first ??= picture.src;
+  const page = bus?.info.thumbnails?.[bus.info.itemIndex - 1];
+  const wanted = page ? fileAddress(page) : picture.first;
+  if (picture.src !== wanted) picture.src = wanted;
+}
+
+function onPrerender(entries) {
+  S.prerender = Array.isArray(entries) ? entries : entries?.items ?? [];
+  for (const cue of S.show.cues) {
+    if (cue.kind !== 'Pdf') continue;
+    const bus = [S.engine?.program, S.engine?.preview].find(entry => entry?.cue.id === cue.id);
+    const tile = tiles.get(cue.id);
+    if (tile) drawSubLine(tile, cue, bus);
+  }
+}
+
+// --- Pictures arrive in the background ---
+
+let thumbRun = 0;
+async function pollThumbs() {
+  const run = ++thumbRun;
+  for (let tries = 0; tries < 60 && run === thumbRun; tries++) {
+    const answer = await invoke('cue_thumbs', {}).catch(() => null);
+    if (run !== thumbRun) return;
+    if (answer) {
+      const before = JSON.stringify(S.thumbs);
+      S.thumbs = Object.fromEntries(answer.map(({ id, thumb, video }) => [id, { thumb, video }]));
+      if (JSON.stringify(S.thumbs) !== before) renderCues();
+    }
+    if (!S.show.cues.some(cue => ['PowerPoint', 'Pdf'].includes(cue.kind) && !S.thumbs[cue.id]?.thumb)) return;
+    await new Promise(done => setTimeout(done, 3000));
+  }
+}

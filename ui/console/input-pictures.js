@@ -1,0 +1,82 @@
+// What kind an input is, and what it looks like when it is not playing: in its tile, in layers, in dialogs.
+
+let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
+let AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|oga|opus|flac)$/i;
+
+function isAudioFile(cue) { return cue.kind === 'Video' && !cue.list && AUDIO_FILE.test(cue.source); }
+
+function kindTag(cue) {
+  let tag = t('kind.' + cue.kind);
+  if (cue.layers) tag = 'MULTI ' + cue.layers.length;
+  else if (cue.list) tag = (cue.kind === 'Image' ? 'PHOTOS ' : 'LIST ') + cue.list.files.length;
+  else if (isAudioFile(cue)) tag = 'AUDIO';
+  return (cue.opts?.virtualOf ? 'VIRT ' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
+}
+
+function kindIcon(cue) {
+  if (cue.layers) return 'layers';
+  if (cue.list) return cue.kind === 'Image' ? 'photos' : 'list';
+  if (isAudioFile(cue)) return 'sound';
+  return {
+    Image: 'image',
+    Pdf: 'file',
+    PowerPoint: 'file',
+    Video: 'film',
+    Canva: 'web',
+    Camera: 'camera',
+    Stream: 'monitor',
+  }[cue.kind];
+}
+
+// What an input looks like when it is not playing. `live` opens cameras; without it they show an icon.
+function cuePicture(cue, live) {
+  if (cue.kind === 'Camera' && live) {
+    const video = el('video', {});
+    ZunoCam.attach(video, {
+      deviceId: cue.camera?.deviceId,
+      label: cue.source,
+      width: cue.camera?.width,
+      height: cue.camera?.height,
+      fps: cue.camera?.fps,
+    });
+    video.addEventListener('error', () => video.replaceWith(pictureFallback(cue)), { once: true });
+    return video;
+  }
+  const { thumb, video } = S.thumbs[cue.id] ?? {};
+  if (thumb) return el('img', { src: fileAddress(thumb), alt: '', draggable: 'false', decoding: 'async' });
+  if (video) {
+    const still = el('video', { src: fileAddress(video) + '#t=0.5', preload: 'metadata', tabindex: -1 });
+    still.muted = true;
+    return still;
+  }
+  return pictureFallback(cue);
+}
+
+function pictureFallback(cue) {
+  const waiting = ['PowerPoint', 'Pdf'].includes(cue.kind);
+  return el('div', { class: 'fallback' }, icon(kindIcon(cue)), waiting && el('span', {}, t('thumbs.generating')));
+}
+
+// Layers of a multi view, or of an input with others laid over it, composed into `root`.
+function composeLayers(root, layers, live) {
+  for (const { cue: id, layout } of layers) {
+    const cue = findCue(id);
+    if (!cue) continue;
+    const layer = el('div', { class: 'layer' }, cuePicture(cue, live));
+    if (layer.querySelector('.fallback') && layout) {
+      layer.style.transform = `translate(${layout.x * 50}%, ${layout.y * 50}%) scale(${layout.zoom})`;
+    }
+    root.append(layer);
+    ZunoKey.apply(layer, layout ?? null);
+  }
+}
+
+function fillPicture(root, cue) {
+  clearPicture(root);
+  if (cue.layers) return composeLayers(root, cue.layers, false);
+  if (cue.inputLayers?.length)
+    return composeLayers(root, [{ cue: cue.id, layout: cue.layout }, ...cue.inputLayers], false);
+  const picture = cuePicture(cue, true);
+  root.append(picture);
+  if (cue.layout && !picture.classList.contains('fallback')) ZunoKey.apply(root, cue.layout);
+}

@@ -1,0 +1,237 @@
+// The table of screens in the settings dialog. It edits working copies; Apply sends them.
+
+let outDraft = [];  // one entry a screen: {settings, source, open}
+
+function screenSource(ch) {
+  const channel = S.chans[ch];
+  return channel?.source === 'input' ? 'input:' + (channel.aux?.cue.id ?? '') : channel?.source ?? 'program';
+}
+
+function loadOutDraft() {
+  outDraft = S.outputs.map((output, ch) => ({
+    settings: structuredClone(output.settings),
+    source: screenSource(ch),
+    open: outDraft[ch]?.open && $('dlgSettings').open,
+  }));
+}
+
+function renderOutRows() {
+  const head = el(
+    'tr',
+    {},
+    ['', 'out.col.name', 'out.col.display', 'out.col.source', 'settings.aspect', 'settings.transition', '', ''].map(
+      key => el('th', {}, key && t(key)),
+    ),
+  );
+  $('outRows').replaceChildren(
+    head,
+    ...outDraft.flatMap((draft, ch) => (draft.open ? [outRow(draft, ch), outMoreRow(draft)] : [outRow(draft, ch)])),
+  );
+}
+
+// A control bound to one field of a record.
+function bound(record, name, node, read = value => value) {
+  node.onchange = () => { record[name] = node.type === 'checkbox' ? node.checked : read(node.value); };
+  return node;
+}
+
+function selectOf(options, value) {
+  const select = el('select');
+  fillSelect(select, options, value);
+  return select;
+}
+
+function outRow(draft, ch) {
+  const { settings } = draft, output = S.outputs[ch];
+  const monitors = [
+    ['', t('out.window')],
+    ...(output?.monitors ?? []).map(monitor => [monitor.device, monitorLabel(monitor)]),
+  ];
+  if (settings.monitor && !monitors.some(([device]) => device === settings.monitor))
+    monitors.push([settings.monitor, monitorName(settings.monitor) + ' — ' + t('out.lost')]);
+  const monitor = bound(settings, 'monitor', selectOf(monitors, settings.monitor));
+  monitor.addEventListener('change', () => { if (draft.open) renderOutRows(); });
+  const sources = [
+    ['program', 'Program'],
+    ['preview', 'Preview'],
+    ...S.show.cues.map((cue, i) => ['input:' + cue.id, 'Input ' + (i + 1) + ': ' + cue.displayName]),
+  ];
+  const fade = el('input', {
+    type: 'number',
+    min: 0,
+    max: 3000,
+    step: 50,
+    value: settings.fadeMs,
+    title: t('settings.fadeMs'),
+    class: 'ms',
+  });
+  return el(
+    'tr',
+    {},
+    el('td', { class: 'dim' }, String(ch + 1)),
+    el(
+      'td',
+      {},
+      bound(
+        settings,
+        'name',
+        el('input', { type: 'text', maxlength: 40, value: settings.name, placeholder: t('screen.n', { n: ch + 1 }) }),
+      ),
+    ),
+    el('td', {}, monitor),
+    el('td', {}, bound(draft, 'source', selectOf(sources, draft.source))),
+    el(
+      'td',
+      {},
+      bound(
+        settings,
+        'aspect',
+        selectOf(
+          [
+            ['R16x9', '16:9'],
+            ['R9x16', '9:16'],
+            ['R4x3', '4:3'],
+            ['Full', t('settings.aspectFull')],
+          ],
+          settings.aspect,
+        ),
+      ),
+    ),
+    el(
+      'td',
+      { class: 'two' },
+      bound(settings, 'transition', selectOf(TRANSITIONS, settings.transition)),
+      bound(settings, 'fadeMs', fade, text => clampInt(text, 0, 3000, 300)),
+    ),
+    el(
+      'td',
+      {},
+      el(
+        'button',
+        {
+          class: 'square' + (draft.open ? ' on' : ''),
+          title: t('out.adv'),
+          onclick: () => {
+            draft.open = !draft.open;
+            renderOutRows();
+          },
+        },
+        icon('settings'),
+      ),
+    ),
+    el(
+      'td',
+      {},
+      el(
+        'button',
+        {
+          class: 'square',
+          title: t('out.remove.title'),
+          disabled: outDraft.length < 2,
+          onclick: async () => {
+            if (await removeOutput(ch)) {
+              loadOutDraft();
+              renderOutRows();
+            }
+          },
+        },
+        icon('close'),
+      ),
+    ),
+  );
+}
+
+function outMoreRow({ settings }) {
+  const number = (name, label) =>
+    el(
+      'label',
+      { class: 'field' },
+      el('span', {}, label),
+      bound(settings, name, el('input', { type: 'number', value: settings[name] }), text =>
+        clampInt(text, -32000, 32000, 0),
+      ),
+    );
+  const file = (name, label, extensions, cut) => {
+    const field = bound(
+      settings,
+      name,
+      el('input', { type: 'text', value: settings[name] ?? '', placeholder: t('out.stinger.ph') }),
+      text => text.trim() || null,
+    );
+    const browse = el('button', {
+      onclick: async () => {
+        const files = await pickFiles({ title: label, filters: [{ name: label, extensions }], multiple: false });
+        if (files.length) field.value = settings[name] = files[0];
+      },
+    }, t('common.browse'));
+    const cutAt =
+      cut &&
+      el(
+        'label',
+        { class: 'unit' },
+        el('span', {}, t('out.stingerCut')),
+        bound(
+          settings,
+          cut,
+          el('input', { type: 'number', min: 0, max: 10000, step: 50, value: settings[cut] }),
+          text => clampInt(text, 0, 10000, 500),
+        ),
+      );
+    return el('div', { class: 'field' }, el('span', {}, label), el('div', { class: 'row' }, field, browse, cutAt));
+  };
+  const overlays = Array.from({ length: 8 }, (_, slot) => {
+    const box = el('input', {
+      type: 'checkbox',
+      onchange: () => {
+        settings.hideOverlays = box.checked
+          ? settings.hideOverlays & ~(1 << slot)
+          : settings.hideOverlays | (1 << slot);
+      },
+    });
+    box.checked = !(settings.hideOverlays & (1 << slot));
+    return el('label', { title: t('out.ovl.n', { n: slot + 1 }) }, box, String(slot + 1));
+  });
+  const pictures = ['png', 'jpg', 'jpeg', 'webp', 'bmp', 'gif'], videos = ['mp4', 'm4v', 'webm', 'mov'];
+  return el(
+    'tr',
+    { class: 'more' },
+    el(
+      'td',
+      { colspan: 8 },
+      el(
+        'div',
+        { class: 'form' },
+        !settings.monitor &&
+          el(
+            'div',
+            { class: 'form four' },
+            number('windowX', 'X'),
+            number('windowY', 'Y'),
+            number('windowW', t('settings.width')),
+            number('windowH', t('settings.height')),
+          ),
+        !settings.monitor && el('p', { class: 'note' }, t('out.windowNote')),
+        el(
+          'label',
+          { class: 'field' },
+          el('span', {}, t('settings.fit')),
+          bound(
+            settings,
+            'fit',
+            selectOf(
+              [
+                ['Fit', t('settings.fitFit')],
+                ['Fill', t('settings.fitFill')],
+              ],
+              settings.fit,
+            ),
+          ),
+        ),
+        el('div', { class: 'field' }, el('span', {}, t('out.ovl')), el('div', { class: 'checks' }, overlays)),
+        file('stillImage', t('settings.still'), pictures),
+        file('stinger', t('out.stinger') + ' 1', videos, 'stingerCutMs'),
+        file('stinger2', t('out.stinger') + ' 2', videos, 'stinger2CutMs'),
+      ),
+    ),
+  );
+}
