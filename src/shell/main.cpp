@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "audio/program_sound.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/desktop.h"
@@ -78,10 +79,12 @@ int main(int count, char** words) {
   *app.shared->show.lock() = std::move(show);
   *app.shared->settings.lock() = settings;
 
+  start_program_sound();
   auto ended = run_desktop(desktop, [&] { return set_up(app, arguments); });
   if (!ended) {
     if (!ended_abnormally) remove_running_flag();  // else the next start still has to tell what was on air
     refuse_to_start(trf("Start-up failed: {}", "Khởi động thất bại: {}", ended.error().full()));
   }
+  stop_page_sound();
   end_process(*ended);
 }

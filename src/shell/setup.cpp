@@ -1,5 +1,6 @@
 #include "shell/setup.h"
 
+#include "audio/audio.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -99,6 +100,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   set_web_window_events(make_window_events(app));
   make_outputs(app);
   set_up_cast(app);
+  set_up_audio(app);
   add_commands(app);
   set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
   if (!has_compositing_manager()) {

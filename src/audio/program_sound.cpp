@@ -1,0 +1,41 @@
+#include "audio/program_sound.h"
+
+#include <fmt/format.h>
+
+#include "state/data_dir.h"
+
+namespace zuno {
+
+namespace {
+
+// Sound is captured some ten milliseconds after it was heard, and a page's picture reaches the screen later than its
+// sound the speakers: read this much behind the clock, both lie together in a recording.
+constexpr int64_t behind = 40 * 48;
+// A reader that was held up before it began starts its time line late; its next, punctual reads tell.
+constexpr int64_t noticeable = 5 * 48;
+
+}  // namespace
+
+void start_program_sound() {
+  start_page_sound(fmt::format("zuno_{:08x}", static_cast<uint32_t>(std::hash<std::string>()(data_dir().string()))));
+}
+
+ProgramSound::ProgramSound(AudioCaptureMode mode) : asked_(mode) {
+  if (mode == AudioCaptureMode::Off) return;
+  capture_ = capture_sound(mode == AudioCaptureMode::App ? SoundTap::Pages : SoundTap::Speakers,
+                           [timeline = timeline_](const int16_t* samples, size_t frames, auto end) { timeline->add(samples, frames, end); });
+}
+
+void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
+  const int64_t begin = SoundTimeline::frame_at(SoundTimeline::Clock::now()) - produced_ - static_cast<int64_t>(frames);
+  if (begin < begin_ - noticeable) begin_ = begin;
+  samples.resize(frames * 2);
+  timeline_->read(begin_ + produced_ - behind, frames, samples.data());
+  produced_ += static_cast<int64_t>(frames);
+}
+
+AudioCaptureMode ProgramSound::mode() const {
+  return asked_ == AudioCaptureMode::App && !is_page_sound_apart() ? AudioCaptureMode::System : asked_;
+}
+
+}  // namespace zuno

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <limits>
+
+#include "audio/sound_timeline.h"
+#include "cast/audio_source.h"
+#include "platform/sound.h"
+
+namespace zuno {
+
+// Before the web engine starts: gives the pages of this program an output of their own, from which their sound is
+// taken (platform/sound.h). Programs with different data directories don't hear each other.
+void start_program_sound();
+
+// One reader's view of the program's sound, as a time line without gaps. It never waits; the capture comes up and is
+// renewed by itself.
+class ProgramSound {
+ public:
+  explicit ProgramSound(AudioCaptureMode mode);
+  // The next stretch, 2 x frames samples. The reader asks for as much as time has passed.
+  void read(size_t frames, std::vector<int16_t>& samples);
+  // What is really captured: everything that is played when the program cannot be kept apart.
+  AudioCaptureMode mode() const;
+
+ private:
+  AudioCaptureMode asked_;
+  std::shared_ptr<SoundTimeline> timeline_ = std::make_shared<SoundTimeline>();
+  SoundCapture capture_;
+  int64_t begin_ = std::numeric_limits<int64_t>::max();  // the frame of the clock at which the time line starts
+  int64_t produced_ = 0;                                 // what has been read since
+};
+
+}  // namespace zuno

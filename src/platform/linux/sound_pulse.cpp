@@ -1,0 +1,413 @@
+#include <pulse/pulseaudio.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <thread>
+#include <vector>
+
+#include "base/channel.h"
+#include "base/guarded.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "platform/sound.h"
+
+namespace zuno {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view log_target = "zuno_cast::audio";
+constexpr pa_sample_spec sample_spec{PA_SAMPLE_S16NE, 48'000, 2};
+constexpr uint32_t frame_bytes = 4;
+constexpr uint32_t fragment_bytes = 480 * frame_bytes;  // 10 ms: what a capture delivers at a time
+constexpr int speakers_latency_ms = 20;                 // from the pages' output to the speakers
+constexpr auto check_interval = std::chrono::seconds(1);
+
+struct Tap {
+  SoundTap of;
+  SoundReceiver receive;
+};
+
+// What the program wants of the sound thread.
+struct Wishes {
+  std::string output;  // the name of the pages' own; empty before it is asked for
+  float volume = 1;
+  bool muted = false;
+  bool stop = false;
+  std::vector<std::weak_ptr<Tap>> taps;
+};
+
+struct Shared {
+  Guarded<Wishes> wishes;
+  std::atomic<bool> apart{true}, playing{false};
+  int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+
+  void wake_up() const { eventfd_write(wake, 1); }
+};
+Shared& shared() {
+  static Shared& all = *new Shared;  // the sound thread outlives the end of main
+  return all;
+}
+
+// A running capture. Its address goes to the server library.
+struct Capture {
+  std::weak_ptr<Tap> tap;
+  std::string source;
+  pa_stream* stream = nullptr;
+
+  ~Capture() {
+    if (!stream) return;
+    pa_stream_set_read_callback(stream, nullptr, nullptr);
+    pa_stream_disconnect(stream);
+    pa_stream_unref(stream);
+  }
+};
+
+void deliver(pa_stream* stream, size_t, void* data) {
+  const std::shared_ptr<Tap> tap = static_cast<Capture*>(data)->tap.lock();
+  const void* bytes = nullptr;
+  size_t length = 0;
+  while (pa_stream_readable_size(stream) > 0 && pa_stream_peek(stream, &bytes, &length) == 0 && length > 0) {
+    // The latency is the age of the next byte; a monitor runs ahead of what is heard, which makes it negative.
+    pa_usec_t age = 0;
+    int ahead = 0;
+    if (tap && pa_stream_get_latency(stream, &age, &ahead) == 0) {
+      const size_t frames = length / frame_bytes;
+      const auto begin = Clock::now() + std::chrono::microseconds(ahead ? int64_t(age) : -int64_t(age));
+      const auto end = begin + std::chrono::microseconds(frames * 1'000'000 / sample_spec.rate);
+      if (bytes) tap->receive(static_cast<const int16_t*>(bytes), frames, end);  // else a hole, which is silence
+    }
+    pa_stream_drop(stream);
+  }
+}
+
+// One connection to the server, and what the program has there. Only the sound thread uses it.
+class Connection {
+ public:
+  Connection(pa_mainloop* loop, Shared& shared) : loop_(loop), shared_(shared) {
+    context_ = pa_context_new(pa_mainloop_get_api(loop), "Zuno");
+  }
+  ~Connection() {
+    captures_.clear();
+    pa_context_disconnect(context_);
+    pa_context_unref(context_);
+  }
+
+  bool open() {
+    if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
+    while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) {
+      if (is_open()) {
+        pa_context_set_subscribe_callback(context_, [](auto*, auto, auto, void* data) { *static_cast<bool*>(data) = true; },
+                                          &changed_);
+        const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SERVER;
+        return finish(pa_context_subscribe(context_, pa_subscription_mask_t(events), nullptr, nullptr));
+      }
+      wait_for_event();
+    }
+    return false;
+  }
+  bool is_open() const { return pa_context_get_state(context_) == PA_CONTEXT_READY; }
+
+  // Makes the server what the program wants it to be.
+  void arrange() {
+    changed_ = false;
+    const Wishes wishes = shared_.wishes.copy();
+    look_around();
+    if (!wishes.output.empty()) {
+      arrange_output(wishes.output);
+      arrange_speakers(wishes.output);
+      arrange_volume(wishes);
+    }
+    arrange_captures(wishes);
+  }
+
+  void take_output_away(const std::string& output) {
+    look_around();
+    captures_.clear();
+    for (const Module& module : modules_) {
+      if (module.argument.find(output) != std::string::npos) unload(module.index);
+    }
+  }
+
+  // Until there is something to arrange.
+  void serve() {
+    const auto next_check = Clock::now() + check_interval;
+    while (is_open() && !changed_ && Clock::now() < next_check) wait_for_event();
+  }
+  void ask_to_arrange() { changed_ = true; }
+
+ private:
+  struct Module {
+    uint32_t index;
+    std::string name, argument;
+  };
+  struct Output {
+    uint32_t index;
+    std::string name;
+  };
+
+  void wait_for_event() {
+    const auto limit = std::chrono::duration_cast<std::chrono::microseconds>(check_interval);
+    if (pa_mainloop_prepare(loop_, int(limit.count())) < 0 || pa_mainloop_poll(loop_) < 0) return;
+    pa_mainloop_dispatch(loop_);
+  }
+
+  // Whether the server has done it. Captures go on meanwhile.
+  bool finish(pa_operation* operation) {
+    if (!operation) return false;
+    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING) wait_for_event();
+    const bool done = pa_operation_get_state(operation) == PA_OPERATION_DONE;
+    pa_operation_unref(operation);
+    return done;
+  }
+
+  void look_around() {
+    modules_.clear();
+    outputs_.clear();
+    finish(pa_context_get_server_info(
+        context_,
+        [](auto*, const pa_server_info* info, void* self) {
+          const char* name = info ? info->default_sink_name : nullptr;
+          static_cast<Connection*>(self)->default_output_ = name ? name : "";
+        },
+        this));
+    finish(pa_context_get_module_info_list(
+        context_,
+        [](auto*, const pa_module_info* info, int, void* self) {
+          if (!info) return;
+          static_cast<Connection*>(self)->modules_.push_back({info->index, info->name, info->argument ? info->argument : ""});
+        },
+        this));
+    finish(pa_context_get_sink_info_list(
+        context_,
+        [](auto*, const pa_sink_info* info, int, void* self) {
+          if (info) static_cast<Connection*>(self)->outputs_.push_back({info->index, info->name});
+        },
+        this));
+  }
+
+  bool load(const char* module, const std::string& argument) {
+    uint32_t index = PA_INVALID_INDEX;
+    finish(pa_context_load_module(
+        context_, module, argument.c_str(), [](auto*, uint32_t loaded, void* data) { *static_cast<uint32_t*>(data) = loaded; },
+        &index));
+    return index != PA_INVALID_INDEX;
+  }
+  void unload(uint32_t index) { finish(pa_context_unload_module(context_, index, nullptr, nullptr)); }
+
+  const Output* find_output(const std::string& name) const {
+    auto found = std::ranges::find(outputs_, name, &Output::name);
+    return found == outputs_.end() ? nullptr : &*found;
+  }
+
+  void arrange_output(const std::string& name) {
+    if (find_output(name) || !shared_.apart) return;
+    if (load("module-null-sink", "sink_name=" + name + " rate=48000 channels=2 sink_properties=device.description=Zuno")) {
+      look_around();
+    } else if (is_open()) {
+      shared_.apart = false;
+      const char* why = pa_strerror(pa_context_errno(context_));
+      log_message(LogLevel::Warn, log_target,
+                  trf("App-only audio capture is not supported here ({}) - recording all system sound",
+                      "Máy này không hỗ trợ thu riêng âm thanh ứng dụng ({}) - thu toàn bộ âm thanh hệ thống", why));
+    }
+  }
+
+  // The pages' output is heard where everything else is.
+  void arrange_speakers(const std::string& output) {
+    speakers_ = default_output_;
+    if (speakers_ == output) {  // it is the server's choice when it finds nothing better
+      auto other = std::ranges::find_if(outputs_, [&](const Output& one) { return one.name != output; });
+      speakers_ = other == outputs_.end() ? "" : other->name;
+    }
+    const std::string from = "source=" + output + ".monitor ";
+    const std::string wanted = from + "sink=" + speakers_ + " source_dont_move=true latency_msec=" + std::to_string(speakers_latency_ms);
+    bool stands = false;
+    for (const Module& module : modules_) {
+      if (module.name != "module-loopback" || !module.argument.starts_with(from)) continue;
+      if (module.argument == wanted && !stands) {
+        stands = true;
+      } else {
+        unload(module.index);
+      }
+    }
+    if (!stands && !speakers_.empty() && find_output(output)) load("module-loopback", wanted);
+  }
+
+  void arrange_volume(const Wishes& wishes) {
+    struct Stream {
+      uint32_t index, output;
+      pa_cvolume volume;
+      bool muted;
+    };
+    std::vector<Stream> streams;
+    finish(pa_context_get_sink_input_info_list(
+        context_,
+        [](auto*, const pa_sink_input_info* info, int, void* data) {
+          if (!info || !info->has_volume) return;
+          static_cast<std::vector<Stream>*>(data)->push_back({info->index, info->sink, info->volume, info->mute != 0});
+        },
+        &streams));
+    const Output* output = find_output(wishes.output);
+    std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->index; });
+    shared_.playing = !streams.empty();
+    for (Stream& stream : streams) {
+      const double now = pa_sw_volume_to_linear(pa_cvolume_max(&stream.volume));
+      if (std::abs(now - wishes.volume) > 0.005) {
+        pa_cvolume_set(&stream.volume, stream.volume.channels, pa_sw_volume_from_linear(wishes.volume));
+        finish(pa_context_set_sink_input_volume(context_, stream.index, &stream.volume, nullptr, nullptr));
+      }
+      if (stream.muted != wishes.muted) {
+        finish(pa_context_set_sink_input_mute(context_, stream.index, wishes.muted, nullptr, nullptr));
+      }
+    }
+  }
+
+  void arrange_captures(const Wishes& wishes) {
+    auto source_of = [&](const Tap& tap) {
+      const bool pages = (tap.of == SoundTap::Pages && shared_.apart) || speakers_.empty();
+      return (pages ? wishes.output : speakers_) + ".monitor";
+    };
+    std::erase_if(captures_, [&](const std::unique_ptr<Capture>& capture) {
+      const std::shared_ptr<Tap> tap = capture->tap.lock();
+      return !tap || capture->source != source_of(*tap) || !PA_STREAM_IS_GOOD(pa_stream_get_state(capture->stream));
+    });
+    for (const std::weak_ptr<Tap>& weak : wishes.taps) {
+      const std::shared_ptr<Tap> tap = weak.lock();
+      auto is_its = [&](const std::unique_ptr<Capture>& capture) { return capture->tap.lock() == tap; };
+      if (tap && std::ranges::none_of(captures_, is_its)) start_capture(tap, source_of(*tap));
+    }
+  }
+
+  void start_capture(const std::shared_ptr<Tap>& tap, const std::string& source) {
+    auto capture = std::make_unique<Capture>();
+    capture->tap = tap;
+    capture->source = source;
+    capture->stream = pa_stream_new(context_, "Zuno recording", &sample_spec, nullptr);
+    if (!capture->stream) return;
+    pa_stream_set_read_callback(capture->stream, deliver, capture.get());
+    const pa_buffer_attr buffer{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, fragment_bytes};
+    // Another source in its place would put foreign sound on air.
+    const int flags = PA_STREAM_DONT_MOVE | PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE | PA_STREAM_INTERPOLATE_TIMING;
+    pa_stream_connect_record(capture->stream, source.c_str(), &buffer, pa_stream_flags_t(flags));
+    captures_.push_back(std::move(capture));
+  }
+
+  pa_mainloop* loop_;
+  Shared& shared_;
+  pa_context* context_;
+  bool changed_ = true;
+  std::string default_output_, speakers_;
+  std::vector<Module> modules_;
+  std::vector<Output> outputs_;
+  std::vector<std::unique_ptr<Capture>> captures_;
+};
+
+// Lets `first` go when the server has been arranged for the first time, or is not there.
+void run_sound_thread(Sender<int> first) {
+  prefer_this_thread();
+  Shared& all = shared();
+  pa_mainloop* loop = pa_mainloop_new();
+  Connection* current = nullptr;
+  pa_mainloop_api* api = pa_mainloop_get_api(loop);
+  api->io_new(
+      api, all.wake, PA_IO_EVENT_INPUT,
+      [](auto*, auto*, int file, auto, void* data) {
+        eventfd_t ignored;
+        eventfd_read(file, &ignored);
+        if (Connection* connection = *static_cast<Connection**>(data)) connection->ask_to_arrange();
+      },
+      &current);
+
+  bool warned = false;
+  while (!all.wishes.lock()->stop) {
+    {
+      Connection connection(loop, all);
+      if (connection.open()) {
+        if (std::exchange(warned, false)) log_message(LogLevel::Info, log_target, tr("The sound server is back", "Máy chủ âm thanh đã trở lại"));
+        current = &connection;
+        while (connection.is_open()) {
+          connection.arrange();
+          first.close();
+          connection.serve();
+          if (const Wishes wishes = all.wishes.copy(); wishes.stop) {
+            connection.take_output_away(wishes.output);
+            return;
+          }
+        }
+        current = nullptr;
+        all.playing = false;
+      }
+    }
+    if (!std::exchange(warned, true)) {
+      log_message(LogLevel::Warn, log_target,
+                  tr("There is no sound server: the program runs on, recordings are silent until there is one",
+                     "Không có máy chủ âm thanh: chương trình vẫn chạy, bản ghi không có tiếng cho đến khi có máy chủ"));
+    }
+    first.close();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+}
+
+Guarded<Receiver<int>>& end_of_sound() {
+  static auto& ended = *new Guarded<Receiver<int>>;
+  return ended;
+}
+
+}  // namespace
+
+void start_page_sound(const std::string& name) {
+  shared().wishes.lock()->output = name;
+  auto [first, arranged] = make_channel<int>();
+  auto [last, ended] = make_channel<int>();
+  *end_of_sound().lock() = std::move(ended);
+  start_detached("zuno-sound", [first = std::move(first), last = std::move(last)]() mutable {
+    run_sound_thread(std::move(first));
+    last.close();
+  });
+  arranged.receive_for(std::chrono::seconds(2));
+  // The web engine's streams, and those of the programs we start, go to the output of this name.
+  if (shared().apart) setenv("PULSE_SINK", name.c_str(), 1);
+}
+
+void stop_page_sound() {
+  shared().wishes.lock()->stop = true;
+  shared().wake_up();
+  end_of_sound().copy().receive_for(std::chrono::seconds(1));
+}
+
+bool is_page_sound_apart() { return shared().apart; }
+
+SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver) {
+  auto made = std::shared_ptr<Tap>(new Tap{tap, std::move(receiver)}, [](Tap* gone) {
+    delete gone;
+    shared().wake_up();
+  });
+  {
+    auto wishes = shared().wishes.lock();
+    std::erase_if(wishes->taps, [](const std::weak_ptr<Tap>& one) { return one.expired(); });
+    wishes->taps.push_back(made);
+  }
+  shared().wake_up();
+  return made;
+}
+
+void set_page_volume(float volume, bool muted) {
+  {
+    auto wishes = shared().wishes.lock();
+    volume = std::clamp(volume, 0.0f, 1.0f);
+    if (wishes->volume == volume && wishes->muted == muted) return;
+    wishes->volume = volume;
+    wishes->muted = muted;
+  }
+  shared().wake_up();
+}
+
+bool are_pages_playing() { return shared().playing; }
+
+}  // namespace zuno

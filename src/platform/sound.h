@@ -1,0 +1,41 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+namespace zuno {
+
+// The machine's sound, 48 kHz, 16 bits, left and right interleaved. A thread of its own talks to the sound server: it
+// gives the program's pages an output of their own, plays that on the speakers, and makes captures come and go.
+// Nobody else ever waits for the server; without one there is silence, and all is as wanted once it is (back) there.
+
+// Once, before the web engine starts: from then on what the pages play, and the programs that this one starts, goes
+// to the output `name`. An output of that name that a crash left behind is used again. Waits a moment for the server.
+void start_page_sound(const std::string& name);
+// Takes the output away, at the program's end.
+void stop_page_sound();
+// False when the server refuses the program an output of its own; the pages then play among all others.
+bool is_page_sound_apart();
+
+enum class SoundTap {
+  Pages,     // what start_page_sound gathers; everything that is played when it cannot be kept apart
+  Speakers,  // everything that is played
+};
+
+// Gets what was played, on the sound thread: must return quickly. `end` is when the last frame is heard.
+using SoundReceiver = std::function<void(const int16_t* samples, size_t frames, std::chrono::steady_clock::time_point end)>;
+
+// Captures as long as the handle lives; the receiver may still be running when it goes.
+using SoundCapture = std::shared_ptr<const void>;
+SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver);
+
+// Of everything the pages play, before it is captured: a linear factor from 0 to 1. Streams that start later obey too.
+void set_page_volume(float volume, bool muted);
+// Whether a page has a stream of sound open.
+bool are_pages_playing();
+
+}  // namespace zuno
