@@ -12,8 +12,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* base_arguments =
-    "--disable-features=msWebOOUI,msPdfOOUI,msSmartScreenProtection,HardwareMediaKeyHandling,CalculateNativeWinOcclusion "
-    "--autoplay-policy=no-user-gesture-required";
+    "--disable-features=msWebOOUI,msPdfOOUI,msSmartScreenProtection,HardwareMediaKeyHandling,"
+    "CalculateNativeWinOcclusion --autoplay-policy=no-user-gesture-required";
 
 std::string arguments_of_this_run = base_arguments;
 
@@ -64,7 +64,8 @@ Json list_adapters(const fs::path& folder) {
   Json::Array adapters;
   for (const fs::path& card : entries) {
     const std::string name = card.filename();
-    if (!name.starts_with("card") || name.find('-') != std::string::npos || !fs::exists(card / "device", ignored)) continue;
+    const bool is_output = name.find('-') != std::string::npos;
+    if (!name.starts_with("card") || is_output || !fs::exists(card / "device", ignored)) continue;
     const auto outputs = std::ranges::count_if(entries, [&](const fs::path& entry) {
       return entry.filename().string().starts_with(name + "-") && first_line(entry / "status") == "connected";
     });

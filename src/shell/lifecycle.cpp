@@ -34,7 +34,9 @@ void run_within(std::chrono::milliseconds limit, const char* name, std::function
   auto [running, ended] = make_channel<int>();
   start_detached(name, [step = std::move(step), running = std::move(running)] { step(); });
   running.close();
-  if (ended.receive_for(limit).state == ReceiveState::TimedOut) log_warn("zuno", "{} did not end within {} s", name, limit.count() / 1000);
+  if (ended.receive_for(limit).state == ReceiveState::TimedOut) {
+    log_warn("zuno", "{} did not end within {} s", name, limit.count() / 1000);
+  }
 }
 
 Result<> exit_on_thread(App& app, const char* name) {
@@ -83,7 +85,8 @@ Result<> quit_app(App& app) { return exit_on_thread(app, "zuno-quit"); }
 Result<> restart_app(App& app) {
   for (const ChannelPtr& channel : list_channels(app)) {
     if (!std::holds_alternative<RenderNone>(channel->state.lock()->program_render)) {
-      return fail(std::string(tr("Clear every Program before restarting", "Hãy tắt mọi Program trước khi khởi động lại")));
+      return fail(
+          std::string(tr("Clear every Program before restarting", "Hãy tắt mọi Program trước khi khởi động lại")));
     }
   }
   TRY(start_program(program_path(), {"--wait-pid", std::to_string(getpid())}));

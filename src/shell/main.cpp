@@ -42,8 +42,8 @@ DesktopOptions desktop_options(const AppSettings& settings) {
   const char* fake_camera = getenv("ZUNO_FAKE_CAM");
   set_browser_arguments(make_browser_arguments(settings, fake_camera && std::string_view(fake_camera) == "1"));
   log_info("zuno", "{}",
-           trf("GPU: mode {}, hardware video decoding {}", "GPU: chế độ {}, giải mã video phần cứng {}", settings.gpu_mode,
-               settings.hw_video_decode ? "on" : "off"));
+           trf("GPU: mode {}, hardware video decoding {}", "GPU: chế độ {}, giải mã video phần cứng {}",
+               settings.gpu_mode, settings.hw_video_decode ? "on" : "off"));
   DesktopOptions options;
   options.browser_data = webview_data_dir();
   options.browser_arguments = browser_arguments();
@@ -67,7 +67,8 @@ int main(int count, char** words) {
 
   App& app = *new App;  // threads use it until the process is gone
   const AppSettings settings = load_settings();
-  log_info("zuno", "{}", tr("===== Zuno " ZUNO_VERSION " starting =====", "===== Zuno " ZUNO_VERSION " khởi động ====="));
+  log_info("zuno", "{}",
+           tr("===== Zuno " ZUNO_VERSION " starting =====", "===== Zuno " ZUNO_VERSION " khởi động ====="));
   if (auto version = option_value(arguments, "--updated-from")) {
     log_info("zuno::updater", "{}",
              trf("Updated from {} to {}", "Đã cập nhật từ {} lên {}", *version, std::string_view(ZUNO_VERSION)));

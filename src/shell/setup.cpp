@@ -56,7 +56,9 @@ EngineServices engine_services(App& app) {
 // What runs as long as the program does, one line each, in this order. All commands are there; no window is.
 void start_threads(App& app) {
   start_detached("zuno-online", connectivity_loop);
-  if (!is_background_task_disabled("status")) start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
+  if (!is_background_task_disabled("status")) {
+    start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
+  }
   start_media(app, [&app] { return app.cast->status().running; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
   start_cache_cleaner();

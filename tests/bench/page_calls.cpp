@@ -26,8 +26,8 @@ void print(const char* what, std::vector<double> times) {
 
 // Times `count` calls one after the other, in the page.
 std::vector<double> time_calls(const std::string& call, int count) {
-  run_script("bench", "window.times = null; (async () => { const all = []; for (let n = 0; n < " + std::to_string(count) +
-                          "; ++n) { const start = performance.now(); await " + call +
+  run_script("bench", "window.times = null; (async () => { const all = []; for (let n = 0; n < " +
+                          std::to_string(count) + "; ++n) { const start = performance.now(); await " + call +
                           "; all.push(performance.now() - start); } window.times = all; })()");
   std::optional<Json> times;
   while (!times || !times->is_array()) {
@@ -40,7 +40,9 @@ std::vector<double> time_calls(const std::string& call, int count) {
 }
 
 void measure() {
-  while (evaluate_script("bench", "typeof invoke") != Json("function")) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  while (evaluate_script("bench", "typeof invoke") != Json("function")) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   time_calls("invoke('echo', {n})", 200);
   print("a call", time_calls("invoke('echo', {n})", 1000));
   run_script("bench", "invoke('busy')");
@@ -73,12 +75,14 @@ int main() {
   }
 
   App& app = *new App;
-  app.commands.add("echo", Route::Worker, [](const CommandArgs& args) -> Result<CommandAnswer> { return args.raw("n"); });
+  app.commands.add("echo", Route::Worker,
+                   [](const CommandArgs& args) -> Result<CommandAnswer> { return args.raw("n"); });
   app.commands.add("busy", Route::Worker, [](const CommandArgs&) -> Result<CommandAnswer> {
     for (const auto end = Clock::now() + std::chrono::seconds(10); Clock::now() < end;) {}
     return Json();
   });
-  app.commands.add("picture", Route::Worker, [](const CommandArgs&) -> Result<CommandAnswer> { return Bytes(100'000); });
+  app.commands.add("picture", Route::Worker,
+                   [](const CommandArgs&) -> Result<CommandAnswer> { return Bytes(100'000); });
   app.commands.add("take", Route::Worker, [](const CommandArgs&) -> Result<CommandAnswer> { return Json(); });
   set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
   auto ended = run_desktop({.browser_data = folder / "browser", .browser_arguments = {}, .software_drawing = true}, [] {

@@ -6,11 +6,16 @@ import {startDesktop, startZuno} from '../e2e/zuno.mjs';
 
 // Processor seconds of a process and everything below it.
 function used(root) {
-  const lines = execFileSync('ps', ['-eo', 'pid=,ppid=,rss='], {encoding: 'utf8'}).trim().split('\n').map((line) => line.trim().split(/\s+/).map(Number));
+  const list = execFileSync('ps', ['-eo', 'pid=,ppid=,rss='], {encoding: 'utf8'}).trim();
+  const lines = list.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
   const family = new Map([[root, 0]]);
   for (let grown = true; grown;) {
     grown = false;
-    for (const [pid, parent, memory] of lines) if (family.has(parent) && !family.has(pid)) { family.set(pid, memory); grown = true; }
+    for (const [pid, parent, memory] of lines) {
+      if (!family.has(parent) || family.has(pid)) continue;
+      family.set(pid, memory);
+      grown = true;
+    }
   }
   let seconds = 0;
   for (const pid of family.keys()) {
@@ -28,7 +33,7 @@ try {
     const start = Date.now();
     const zuno = await startZuno(desktop);
     const painted = await zuno.waitFor('main',
-      "(() => { const paint = performance.getEntriesByName('first-contentful-paint')[0] || performance.getEntriesByName('first-paint')[0];" +
+      "(() => { const [paint] = performance.getEntriesByType('paint');" +
       ' return paint && performance.timeOrigin + paint.startTime; })()');
     await new Promise((resolve) => setTimeout(resolve, 10000));  // until the windows that come later are there
     const seconds = +process.argv[2] || 10;
@@ -38,9 +43,9 @@ try {
     const end = Date.now();
     await zuno.evaluate('main', "invoke('quit_app')").catch(() => {});
     await zuno.exitCode();
-    console.log(`run ${run}: console painted after ${Math.round(painted - start)} ms, idle ` +
-                `${((after.seconds - before.seconds) / seconds * 100).toFixed(1)} % of a core in ${after.processes} processes, ` +
-                `ended within ${Date.now() - end} ms`);
+    const load = ((after.seconds - before.seconds) / seconds * 100).toFixed(1);
+    console.log(`run ${run}: console painted after ${Math.round(painted - start)} ms, idle ${load} % of a core in ` +
+                `${after.processes} processes, ended within ${Date.now() - end} ms`);
     await zuno.stop();
   }
 } finally {

@@ -50,8 +50,11 @@ class Socket {
     for (;;) {
       if (this.buffer.length < 2) return;
       let start = 2, length = this.buffer[1] & 127;
-      if (length === 126) { if (this.buffer.length < 4) return; length = this.buffer.readUInt16BE(2); start = 4; }
-      else if (length === 127) { if (this.buffer.length < 10) return; length = Number(this.buffer.readBigUInt64BE(2)); start = 10; }
+      if (length > 125) {
+        start = length === 126 ? 4 : 10;
+        if (this.buffer.length < start) return;
+        length = start === 4 ? this.buffer.readUInt16BE(2) : Number(this.buffer.readBigUInt64BE(2));
+      }
       if (this.buffer.length < start + length) return;
       const [final, kind] = [this.buffer[0] & 128, this.buffer[0] & 15];
       const content = this.buffer.subarray(start, start + length);
@@ -114,7 +117,7 @@ export class Page {
       {expression: String(expression), awaitPromise: true, returnByValue: true, userGesture: true});
     if (exceptionDetails) {
       const thrown = exceptionDetails.exception || {};
-      throw new Error(thrown.description || (thrown.value !== undefined ? String(thrown.value) : exceptionDetails.text));
+      throw new Error(thrown.description ?? thrown.value ?? exceptionDetails.text);
     }
     return result.value;
   }

@@ -17,7 +17,8 @@ async function start(options) {
 afterEach(async () => { while (running.length) await running.pop().stop(); });
 
 const flag = () => fs.existsSync(path.join(data, 'running.flag'));
-const window = (title) => execFileSync('xdotool', ['search', '--name', title], {env: desktop.env, encoding: 'utf8'}).trim();
+const xdotool = (...words) => execFileSync('xdotool', words, {env: desktop.env, encoding: 'utf8'}).trim();
+const window = (title) => xdotool('search', '--name', title);
 // The answer may not find its way back any more: the program is ending.
 const quit = (zuno) => zuno.evaluate('main', "invoke('quit_app')").catch(() => {});
 
@@ -33,8 +34,9 @@ after(async () => {
 test('closing the console asks; confirming ends the program in order', async () => {
   const zuno = await start();
   assert.ok(flag());
-  await zuno.evaluate('main', "localStorage.setItem('kept', 'yes'); listen('confirm-exit', () => { window.asked = true; }); 0");
-  execFileSync('xdotool', ['windowactivate', '--sync', window('Presentation Control'), 'key', 'alt+F4'], {env: desktop.env});
+  await zuno.evaluate('main', "localStorage.setItem('kept', 'yes')");
+  await zuno.evaluate('main', "listen('confirm-exit', () => { window.asked = true; }); 0");
+  xdotool('windowactivate', '--sync', window('Presentation Control'), 'key', 'alt+F4');
   await zuno.waitFor('main', 'window.asked');
   assert.equal(zuno.child.exitCode, null);
 
@@ -55,8 +57,8 @@ test('the end of the session ends the program in order too', async () => {
 test('local storage and the language survive; the title follows the language', async () => {
   let zuno = await start();
   assert.equal(await zuno.evaluate('main', "localStorage.getItem('kept')"), 'yes');
-  const switched = zuno.evaluate('main', "new Promise((go) => { listen('lang', go); invoke('set_language', {lang: 'VI'}); })");
-  assert.equal(await switched, 'vi');
+  const heard = "new Promise((go) => { listen('lang', go); invoke('set_language', {lang: 'VI'}); })";
+  assert.equal(await zuno.evaluate('main', heard), 'vi');
   await until(() => window('Điều khiển trình chiếu'), 'the Vietnamese title');
   await quit(zuno);
   await zuno.exitCode();
@@ -73,7 +75,8 @@ test('after a sudden death the next start says so, and what was on Program', asy
   const cue = '6e62dcde-4c29-41d2-8796-66a67deff05e';
   fs.writeFileSync(path.join(data, 'program.json'), JSON.stringify([{cueId: null, index: 1}, {cueId: cue, index: 3}]));
   const next = await start();
-  assert.ok(next.log().some((line) => line.endsWith('[WARN] The previous run ended abnormally. Program at that time: [(2, None, 3)]')));
+  const report = '[WARN] The previous run ended abnormally. Program at that time: [(2, None, 3)]';
+  assert.ok(next.log().some((line) => line.endsWith(report)));
 });
 
 test('a second program in the same data directory says so and ends; the first goes on', async () => {
@@ -99,11 +102,12 @@ test('commands answer with the exact texts', async () => {
   const refusal = (call) => zuno.evaluate('main', `${call}.then(() => 'answered', (text) => text)`);
   assert.equal(await refusal("invoke('Get_language')"), 'Command Get_language not found');
   assert.equal(await refusal("invoke('')"), 'Command  not found');
-  assert.equal(await refusal("invoke('ui_log')"), 'invalid args `msg` for command `ui_log`: command ui_log missing required key msg');
-  assert.match(await refusal("invoke('ui_log', {msg: 5})"), /^invalid args `msg` for command `ui_log`: invalid type/);
+  const invalid = 'invalid args `msg` for command `ui_log`: ';
+  assert.equal(await refusal("invoke('ui_log')"), invalid + 'command ui_log missing required key msg');
+  assert.ok((await refusal("invoke('ui_log', {msg: 5})")).startsWith(invalid + 'invalid type'));
   assert.equal(await refusal("invoke('ui_log', new Uint8Array(1))"),
-               'invalid args `msg` for command `ui_log`: command ui_log expected a value for key msg but the IPC call used a bytes payload');
-  const logged = zuno.evaluate('main', "new Promise((go) => { listen('log', go); invoke('ui_log', {msg: 'Chào', extra: 1}); })");
-  assert.deepEqual(Object.keys(await logged), ['time', 'level', 'msg']);
+               invalid + 'command ui_log expected a value for key msg but the IPC call used a bytes payload');
+  const heard = "new Promise((go) => { listen('log', go); invoke('ui_log', {msg: 'Chào', extra: 1}); })";
+  assert.deepEqual(Object.keys(await zuno.evaluate('main', heard)), ['time', 'level', 'msg']);
   assert.ok(zuno.log().some((line) => line.endsWith('[WARN] UI: Chào')));
 });

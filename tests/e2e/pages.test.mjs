@@ -23,11 +23,15 @@ after(async () => {
 
 test('a video of the show plays, seeks, and its pixels can be read', async () => {
   const file = path.join(data, 'cache', 'red then blue.mp4');
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=red:s=320x180:d=20:r=25', '-f', 'lavfi', '-i', 'color=blue:s=320x180:d=20:r=25',
-                          '-filter_complex', 'concat=n=2', '-pix_fmt', 'yuv420p', '-g', '25', file]);
+  const colours = ['red', 'blue'].flatMap((name) => ['-f', 'lavfi', '-i', `color=${name}:s=320x180:d=20:r=25`]);
+  execFileSync('ffmpeg', ['-v', 'error', ...colours, '-filter_complex', 'concat=n=2', '-pix_fmt', 'yuv420p',
+                          '-g', '25', file]);
   const seen = await zuno.evaluate('main', `(async () => {
     const video = document.createElement('video');
-    const event = (name) => new Promise((go, fail) => { video.addEventListener(name, go, {once: true}); video.onerror = () => fail(video.error.message); });
+    const event = (name) => new Promise((go, fail) => {
+      video.addEventListener(name, go, {once: true});
+      video.onerror = () => fail(video.error.message);
+    });
     video.crossOrigin = 'anonymous';
     video.src = fileAddress(${JSON.stringify(file)});
     await event('loadeddata');
@@ -65,9 +69,9 @@ test('cameras are given to our pages without a question', async () => {
 test('the operator chooses a file', async () => {
   const file = path.join(data, 'cache', 'a picture.png');
   fs.writeFileSync(file, '');
+  const wish = {title: 'Choose', defaultPath: path.dirname(file), filters: [{name: 'Pictures', extensions: ['png']}]};
   const pick = () => zuno.evaluate('main',
-    `window.picked = undefined; pickFiles({title: 'Choose', defaultPath: ${JSON.stringify(path.dirname(file))}, filters: [{name: 'Pictures', extensions: ['png']}]})` +
-    '.then((paths) => { window.picked = paths; }); 0');
+    `window.picked = undefined; pickFiles(${JSON.stringify(wish)}).then((paths) => { window.picked = paths; }); 0`);
   const focused = () => { try { return xdotool('getwindowfocus', 'getwindowname'); } catch { return ''; } };
   await pick();
   await until(() => focused() === 'Choose', 'the dialog');

@@ -55,8 +55,8 @@ async function end(child, signal = 'SIGTERM') {
 
 // size: the whole screen; monitors: [{name, x, y, w, h}] for xrandr, one for the whole screen when left out.
 // display: a number to begin with; the first free one from there is taken.
-export async function startDesktop({size = '1920x1080', monitors = [], display = 200 + process.pid % 700, compositor = true,
-                                    sound = false} = {}) {
+export async function startDesktop({size = '1920x1080', monitors = [], display = 200 + process.pid % 700,
+                                    compositor = true, sound = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
   const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1'};
@@ -86,11 +86,12 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     }
     env.DISPLAY = desktop.display = `:${display}`;
     for (const {name, x, y, w, h} of monitors) {
-      desktop.xrandr('--setmonitor', name, `${w}/${w}x${h}/${h}+${x}+${y}`, monitors[0].name === name ? 'screen' : 'none');
+      const output = monitors[0].name === name ? 'screen' : 'none';
+      desktop.xrandr('--setmonitor', name, `${w}/${w}x${h}/${h}+${x}+${y}`, output);
     }
     start('openbox', []);
-    const supported = () => execFileSync('xprop', ['-root', '_NET_SUPPORTING_WM_CHECK'], {env, encoding: 'utf8'}).includes('#');
-    await until(supported, 'the window manager starts');
+    const manager = () => execFileSync('xprop', ['-root', '_NET_SUPPORTING_WM_CHECK'], {env, encoding: 'utf8'});
+    await until(() => manager().includes('#'), 'the window manager starts');
     if (compositor) start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
     if (sound) {
       start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '--load=module-native-protocol-unix',
@@ -172,7 +173,8 @@ export class Zuno {
   log() {
     const logs = path.join(this.data, 'logs');
     if (!fs.existsSync(logs)) return [];
-    return fs.readdirSync(logs).sort().flatMap((name) => fs.readFileSync(path.join(logs, name), 'utf8').split('\n')).filter(Boolean);
+    const lines = (name) => fs.readFileSync(path.join(logs, name), 'utf8').split('\n');
+    return fs.readdirSync(logs).sort().flatMap(lines).filter(Boolean);
   }
   waitForLog(text, milliseconds = 10000) {
     return until(() => this.log().find((line) => line.includes(text)), `"${text}" in the log`, milliseconds);

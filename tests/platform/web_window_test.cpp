@@ -79,8 +79,8 @@ class WebWindow : public testing::Test {
   static std::string ask(const std::string& label, const std::string& body) {
     const std::string name = "answer" + new_uuid()->text().substr(0, 8);
     if (!wait_for(label, "document.readyState === 'complete' && location.href !== 'about:blank'")) return "no page";
-    run_script(label, "(async () => {" + body + "})().then((v) => { window." + name + " = {v: String(v)}; }, (e) => { window." +
-                          name + " = {v: '!' + (e.message || e)}; });");
+    run_script(label, "(async () => {" + body + "})().then((v) => { window." + name +
+                          " = {v: String(v)}; }, (e) => { window." + name + " = {v: '!' + (e.message || e)}; });");
     if (!wait_for(label, "window." + name)) return "no answer";
     return evaluate_script(label, name + ".v")->text_or("no text");
   }
@@ -125,7 +125,8 @@ TEST_F(WebWindow, EventsReachTheirWindowInOrder) {
     open("one");
     open("two");
     const std::string count =
-        "window.got = []; listen('tick', (n) => got.push(n)); listen('all', (n) => { window.last = n; }); await invoke('ready');";
+        "window.got = []; listen('tick', (n) => got.push(n)); listen('all', (n) => { window.last = n; }); await "
+        "invoke('ready');";
     ask("one", count);
     ask("two", count);
     for (int n = 0; n < 10000; ++n) send_page_event("one", "tick", std::to_string(n));
@@ -147,8 +148,11 @@ TEST_F(WebWindow, ABusyUiThreadHoldsUpNoCall) {
       call.reply.json("null");
     });
     open("one");
-    EXPECT_EQ(ask("one", "await invoke('block'); const start = performance.now(); for (let n = 0; n < 100; ++n) await invoke('quick');"
-                         "return performance.now() - start < 1500"), "true");
+    EXPECT_EQ(ask("one",
+                  "await invoke('block'); const start = performance.now(); for (let n = 0; n < 100; ++n) await "
+                  "invoke('quick');"
+                  "return performance.now() - start < 1500"),
+              "true");
   });
 }
 
@@ -167,14 +171,20 @@ TEST_F(WebWindow, OnlyOurOwnPagesReachTheProgram) {
     set_page_call_handler([&](PageCall) { ++calls; });
     allow_file(foreign);
     open("one");
-    EXPECT_EQ(ask("one", "const frame = document.createElement('iframe');"
-                         "const said = (n) => new Promise((go) => { let left = n; onmessage = (m) => { if (--left === 0) go(m.data); }; });"
-                         "const ready = said(1); frame.src = '" + file_address(foreign) + "'; document.body.append(frame); await ready;"
-                         "const answer = said(1); frame.contentWindow.postMessage(zunoPage.server, '*'); return answer"),
+    EXPECT_EQ(ask("one",
+                  "const frame = document.createElement('iframe');"
+                  "const said = (n) => new Promise((go) => { let left = n; onmessage = (m) => { if (--left === 0) "
+                  "go(m.data); }; });"
+                  "const ready = said(1); frame.src = '" +
+                      file_address(foreign) +
+                      "'; document.body.append(frame); await ready;"
+                      "const answer = said(1); frame.contentWindow.postMessage(zunoPage.server, '*'); return answer"),
               "undefined closed undefined");
-    EXPECT_EQ(ask("one", "const frame = document.createElement('iframe'); frame.srcdoc = '<script src=\"zuno://app/shared/bridge.js\"></script>';"
-                         "await new Promise((go) => { frame.onload = go; document.body.append(frame); });"
-                         "return frame.contentWindow.invoke('get_state')"),
+    EXPECT_EQ(ask("one",
+                  "const frame = document.createElement('iframe'); frame.srcdoc = '<script "
+                  "src=\"zuno://app/shared/bridge.js\"></script>';"
+                  "await new Promise((go) => { frame.onload = go; document.body.append(frame); });"
+                  "return frame.contentWindow.invoke('get_state')"),
               "!Command get_state not allowed by ACL");
     EXPECT_EQ(calls, 0);
   });
@@ -191,12 +201,15 @@ TEST_F(WebWindow, ServesFilesOfTheShowToOurPagesOnly) {
       return PageContent{"text/plain", std::make_shared<std::vector<uint8_t>>(std::vector<uint8_t>{'m', 'e', 'm'})};
     });
     open("one");
-    const std::string get = "const get = (address) => new Promise((go) => { const r = new XMLHttpRequest(); r.onload = () => go(r.responseText);"
-                            "r.onerror = () => go('refused'); r.open('GET', address); r.send(); });";
+    const std::string get =
+        "const get = (address) => new Promise((go) => { const r = new XMLHttpRequest(); r.onload = () => "
+        "go(r.responseText);"
+        "r.onerror = () => go('refused'); r.open('GET', address); r.send(); });";
     EXPECT_EQ(ask("one", "return fileAddress(" + Json(allowed).dump() + ")"), file_address(allowed));
     EXPECT_EQ(ask("one", get + "return get('" + file_address(allowed) + "?t=1')"), "content");
     EXPECT_EQ(ask("one", get + "return get('" + file_address(other) + "')"), "refused");
-    EXPECT_EQ(ask("one", get + "return get('zuno://file" + folder.path().string() + "/x/%2e%2e/other.txt')"), "refused");
+    EXPECT_EQ(ask("one", get + "return get('zuno://file" + folder.path().string() + "/x/%2e%2e/other.txt')"),
+              "refused");
     EXPECT_EQ(ask("one", get + "return get(fileAddress('zupage:k/1'))"), "mem");
     EXPECT_EQ(ask("one", get + "return get('/../../etc/passwd')"), "refused");
     // A page without an origin of its own counts as one from elsewhere.
@@ -210,17 +223,22 @@ TEST_F(WebWindow, KeysAndClicksArriveInAWindowThatWasNeverInFront) {
   run([] {
     open("below");
     open("above");
-    ask("below", "window.seen = []; for (const kind of ['keydown', 'keyup', 'mousedown', 'mouseup', 'click']) "
-                 "addEventListener(kind, (e) => seen.push([kind, e.isTrusted, e.key || e.clientX + ',' + e.clientY].join(' ')));");
+    ask("below",
+        "window.seen = []; for (const kind of ['keydown', 'keyup', 'mousedown', 'mouseup', 'click']) "
+        "addEventListener(kind, (e) => seen.push([kind, e.isTrusted, e.key || e.clientX + ',' + e.clientY].join(' "
+        "')));");
     press_key("below", "ArrowRight");
     press_key("below", "a");
     send_mouse("below", MouseEvent::Press, 20, 30, true);
     send_mouse("below", MouseEvent::Release, 20, 30, false);
-    EXPECT_EQ(ask("below", "while (!seen.join().includes('click')) await new Promise((go) => setTimeout(go, 5)); return seen.join('; ')"),
+    EXPECT_EQ(ask("below",
+                  "while (!seen.join().includes('click')) await new Promise((go) => setTimeout(go, 5)); return "
+                  "seen.join('; ')"),
               "keydown true ArrowRight; keyup true ArrowRight; keydown true a; keyup true a; "
-                   "mousedown true 20,30; mouseup true 20,30; click true 20,30");
+              "mousedown true 20,30; mouseup true 20,30; click true 20,30");
     // What pages need a gesture for works from scripts too.
-    EXPECT_EQ(ask("below", "await document.documentElement.requestFullscreen(); return !!document.fullscreenElement"), "true");
+    EXPECT_EQ(ask("below", "await document.documentElement.requestFullscreen(); return !!document.fullscreenElement"),
+              "true");
   });
 }
 

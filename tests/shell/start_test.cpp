@@ -98,7 +98,8 @@ TEST(Logger, WritesTheFileTheRingAndTheConsole) {
   TemporaryFolder folder;
   setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
   std::string event;
-  set_event_sink([&](std::string window, std::string name, std::string json) { event = window + " " + name + " " + json; });
+  set_event_sink(
+      [&](std::string window, std::string name, std::string json) { event = window + " " + name + " " + json; });
   install_logger();
   log_info("library", "dropped");
   log_warn("library", "kept");

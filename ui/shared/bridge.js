@@ -116,7 +116,8 @@ Object.assign(window, (() => {
 })());
 
 function fileAddress(path) {
-  const escape = (part) => encodeURIComponent(part).replace(/[!'()*]/g, (c) => '%' + c.charCodeAt(0).toString(16).toUpperCase());
+  const hex = (c) => '%' + c.charCodeAt(0).toString(16).toUpperCase();
+  const escape = (part) => encodeURIComponent(part).replace(/[!'()*]/g, hex);
   if (path.startsWith('zupage:')) return 'zuno://memory/' + escape(path.slice(7));
   return 'zuno://file' + path.split('/').map(escape).join('/');
 }

@@ -165,7 +165,10 @@ class Bridge : public QObject {
     FileDialog dialog;
     using Kind = FileDialog::Kind;
     const bool many = kind == "files" && wish["multiple"].bool_or(true);
-    dialog.kind = kind == "folder" ? Kind::OpenFolder : kind == "save" ? Kind::Save : many ? Kind::OpenFiles : Kind::OpenFile;
+    dialog.kind = kind == "folder" ? Kind::OpenFolder
+                  : kind == "save" ? Kind::Save
+                  : many           ? Kind::OpenFiles
+                                   : Kind::OpenFile;
     dialog.title = wish["title"].text_or("");
     dialog.default_path = wish["defaultPath"].text_or("");
     if (const Json::Array* filters = wish["filters"].as_array()) {
@@ -196,7 +199,9 @@ QString address;
 
 namespace web {
 
-void send_window_place(const std::string& label, Rect rect) { send_page_event(label, "window-moved", place_text(rect)); }
+void send_window_place(const std::string& label, Rect rect) {
+  send_page_event(label, "window-moved", place_text(rect));
+}
 
 bool start_bridge() {
   auto [sender, receiver] = make_channel<QString>();
@@ -216,8 +221,9 @@ bool start_bridge() {
 }
 
 QByteArray page_link(std::string_view label) {
-  const Json link(Json::Object{{"label", std::string(label)},
-                               {"server", address.toStdString() + QUrl::toPercentEncoding(to_qt(label)).toStdString()}});
+  const Json link(
+      Json::Object{{"label", std::string(label)},
+                   {"server", address.toStdString() + QUrl::toPercentEncoding(to_qt(label)).toStdString()}});
   return QString("if (location.protocol === '%1:' && location.host === '%2') window.zunoPage = Object.freeze(%3);")
       .arg(page_scheme, page_host, to_qt(link.dump()))
       .toUtf8();
@@ -233,9 +239,12 @@ void set_page_call_handler(std::function<void(PageCall)> handler) {
 void send_page_event(std::string window, std::string event, std::string json) {
   Bridge* target = bridge;
   if (!target) return;
-  QMetaObject::invokeMethod(target, [target, window = std::move(window), event = std::move(event), json = std::move(json)] {
-    target->send_event(window, event, json);
-  }, Qt::QueuedConnection);
+  QMetaObject::invokeMethod(
+      target,
+      [target, window = std::move(window), event = std::move(event), json = std::move(json)] {
+        target->send_event(window, event, json);
+      },
+      Qt::QueuedConnection);
 }
 
 }  // namespace zuno

@@ -96,7 +96,8 @@ double text_scale() {
 bool has_render_device() {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator("/dev/dri", ignored)) {
-    if (entry.path().filename().string().starts_with("renderD") && access(entry.path().c_str(), R_OK | W_OK) == 0) return true;
+    const std::string name = entry.path().filename();
+    if (name.starts_with("renderD") && access(entry.path().c_str(), R_OK | W_OK) == 0) return true;
   }
   return false;
 }
@@ -116,7 +117,8 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   // The browser engine takes its switches from the arguments after --webEngineArgs, which live as long as the process
   // (and are replaced by QTWEBENGINE_CHROMIUM_FLAGS, when someone sets that to try something).
   static std::vector<std::string> words{program_path(), "-platform", "xcb", "--webEngineArgs"};
-  std::istringstream switches(options.browser_arguments + fixed_switches + (options.software_drawing ? " --disable-gpu" : ""));
+  std::istringstream switches(options.browser_arguments + fixed_switches +
+                              (options.software_drawing ? " --disable-gpu" : ""));
   for (std::string word; switches >> word;) words.push_back(word);
   static std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
@@ -175,7 +177,8 @@ void end_desktop(int exit_code) {
 bool run_on_ui(std::function<void()> task) {
   std::shared_lock held(loop_lock);
   if (!loop_open) return false;
-  return QMetaObject::invokeMethod(qApp, [task = std::move(task)] { guarded("task of the UI thread", task); }, Qt::QueuedConnection);
+  return QMetaObject::invokeMethod(
+      qApp, [task = std::move(task)] { guarded("task of the UI thread", task); }, Qt::QueuedConnection);
 }
 
 bool on_ui_thread() { return std::this_thread::get_id() == ui_thread; }

@@ -25,7 +25,7 @@ Key key_of(const std::string& name) {
   if (auto found = named.find(name); found != named.end()) {
     return {found->second, name == "Enter" ? "\r" : name == "Space" ? " " : ""};
   }
-  if (name.size() > 1 && name[0] == 'F' && std::isdigit(name[1])) return {Qt::Key_F1 + std::stoi(name.substr(1)) - 1, ""};
+  if (name.size() > 1 && name[0] == 'F') return {Qt::Key_F1 + std::atoi(name.c_str() + 1) - 1, ""};
   const QString text = web::to_qt(name);
   return {text.isEmpty() ? 0 : text[0].toUpper().unicode(), text};
 }

@@ -42,7 +42,8 @@ class Page : public QWebEnginePage {
     scripts().insert(link);
 
     connect(this, &QWebEnginePage::featurePermissionRequested, this, &Page::decide);
-    connect(this, &QWebEnginePage::fullScreenRequested, this, [](QWebEngineFullScreenRequest request) { request.accept(); });
+    connect(this, &QWebEnginePage::fullScreenRequested, this,
+            [](QWebEngineFullScreenRequest request) { request.accept(); });
     connect(this, &QWebEnginePage::newWindowRequested, this, &Page::open_window);
     choose_background();
     connect(this, &QWebEnginePage::urlChanged, this, [this] {
@@ -50,11 +51,12 @@ class Page : public QWebEnginePage {
       note_page_address(window_);
     });
     connect(this, &QWebEnginePage::loadingChanged, this, &Page::loading_changed);
-    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this](RenderProcessTerminationStatus status, int code) {
-      if (status == NormalTerminationStatus) return;
-      log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
-      QTimer::singleShot(0, this, [this] { load(url()); });
-    });
+    connect(this, &QWebEnginePage::renderProcessTerminated, this,
+            [this](RenderProcessTerminationStatus status, int code) {
+              if (status == NormalTerminationStatus) return;
+              log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
+              QTimer::singleShot(0, this, [this] { load(url()); });
+            });
   }
 
  protected:
@@ -67,9 +69,11 @@ class Page : public QWebEnginePage {
   bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset, QString* answer) override {
     return of_operator_ && QWebEnginePage::javaScriptPrompt(origin, text, preset, answer);
   }
-  void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int line, const QString& source) override {
+  void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int line,
+                                const QString& source) override {
     if (is_own_page(QUrl(source))) {
-      fmt::print(stderr, "[{}] {}:{}: {}\n", window_.label(), QUrl(source).path().toStdString(), line, text.toStdString());
+      fmt::print(stderr, "[{}] {}:{}: {}\n", window_.label(), QUrl(source).path().toStdString(), line,
+                 text.toStdString());
     }
   }
 
@@ -82,7 +86,8 @@ class Page : public QWebEnginePage {
   }
 
   void decide(const QUrl& origin, Feature feature) {
-    const bool media = feature == MediaAudioCapture || feature == MediaVideoCapture || feature == MediaAudioVideoCapture;
+    const bool media =
+        feature == MediaAudioCapture || feature == MediaVideoCapture || feature == MediaAudioVideoCapture;
     if (is_own_page(origin)) return setFeaturePermission(origin, feature, PermissionGrantedByUser);
     if (!media) return setFeaturePermission(origin, feature, PermissionDeniedByUser);
     ask_operator(origin, feature);
