@@ -37,6 +37,13 @@
       await pause(300);
       same(asked('command'), []);
     },
+    async 'CUT is not lost while another request runs'() {
+      tile(0).click();
+      await until('Preview', previewReady);
+      standIn.sendEngine(1);
+      $('btnCut').click();
+      await until('Program', () => S.engine.program?.cue.id === S.show.cues[0].id);
+    },
     async 'Take is never repeated by a held key, Next is'() {
       press('Enter', 'Enter', { repeat: true });
       press('PageDown', 'PageDown', { repeat: true });

@@ -53,7 +53,9 @@ function chooseEffect(event, position) {
 function previewReady() { return S.engine?.preview?.info.state === 'Ready'; }
 
 function drawTransitions() {
-  const busy = S.pending > 0, off = !previewReady() || busy, settings = S.output?.settings ?? {};
+  // Requests under way only change the pointer: the engine takes everything in order, and a click on CUT must not be
+  // lost because some other request happens to run.
+  const busy = S.pending > 0, off = !previewReady(), settings = S.output?.settings ?? {};
   for (const button of [$('btnCut'), $('btnFade')]) {
     setDisabled(button, off);
     setClass(button, 'busy', busy);
