@@ -78,7 +78,7 @@ Result<> open_console() {
   console.page = "index.html";
   console.title = format_main_window_title();
   console.size = Size{1600, 940};  // when it is not maximized
-  console.minimum_size = Size{1200, 720};
+  console.minimum_size = Size{1200, 640};  // what a 1280 x 720 screen leaves beside a panel
   console.maximized = true;
   return create_web_window(console);
 }

@@ -2,6 +2,7 @@
 
 #include <QCloseEvent>
 #include <QMimeData>
+#include <QScreen>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
 #include <QWindow>
@@ -23,11 +24,23 @@ Qt::WindowFlags flags_of(const WebWindowOptions& options) {
   return flags;
 }
 
+// Windows of the operator follow the size of texts on the desktop, as far as their page still fits the screen; output
+// windows show every pixel as it is.
+double scale_of(const WebWindowOptions& options, const QScreen* screen) {
+  if (!options.frame) return 1;
+  double scale = text_scale();
+  if (options.minimum_size && screen) {
+    const QSize room = screen->availableSize() - QSize(20, 60);  // beside the frame and a panel
+    scale = std::min(
+        {scale, room.width() / double(options.minimum_size->w), room.height() / double(options.minimum_size->h)});
+  }
+  return std::max(scale, 0.5);
+}
+
 }  // namespace
 
 Window::Window(const WebWindowOptions& options) : label_(options.label), maximized_(options.maximized) {
-  // Windows of the operator follow the size of texts on the desktop, output windows show every pixel as it is.
-  const double scale = options.frame ? text_scale() : 1;
+  const double scale = scale_of(options, screen());
   auto scaled = [scale](Size size) { return QSize(int(size.w * scale), int(size.h * scale)); };
   setWindowFlags(flags_of(options));
   setWindowTitle(to_qt(options.title));
