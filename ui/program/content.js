@@ -220,5 +220,6 @@ function discard(layer) {
   for (const video of layer.querySelectorAll('video')) {
     video.removeAttribute('src');
     video.load();
+    video.remove(); // the browser keeps a video that had audio effects, and with it whatever it stands in
   }
 }

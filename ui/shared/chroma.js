@@ -404,13 +404,12 @@ const ZunoKey = (() => {
     }
 
     watchFrames() {
-      const next = () => this.source.requestVideoFrameCallback(async () => {
+      this.nextFrame = this.source.requestVideoFrameCallback(async () => {
         if (this.stopped) return;
-        next();
+        this.watchFrames();
         if (this.delay) await this.keepFrame();
         this.draw();
       });
-      next();
     }
 
     async keepFrame() {
@@ -507,6 +506,7 @@ const ZunoKey = (() => {
       this.stopped = true;
       clearInterval(this.check);
       this.source.removeEventListener(this.isVideo ? 'loadeddata' : 'load', this.redraw);
+      if (this.isVideo) this.source.cancelVideoFrameCallback(this.nextFrame);
       this.forgetDelayed();
       this.painter.release();
       this.canvas.remove();
