@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "base/worker_pool.h"
 
 namespace zuno {
@@ -70,10 +71,16 @@ bool EncoderSet::is_ready(Slot& one) {
   if (!one.opening) {
     if (std::chrono::steady_clock::now() < one.next_try) return false;
     one.opening = std::make_shared<Guarded<Opened>>();
-    run_blocking([result = one.opening, key = one.key] {
+    // The encoder's own threads take the name and the precedence of the one that opens it.
+    bool started = start_detached("zuno-encode", [result = one.opening, key = one.key] {
+      prefer_this_thread();
       auto encoder = open_encoder(key);
       *result->lock() = std::move(encoder);
     });
+    if (!started) {
+      one.opening.reset();
+      one.next_try = std::chrono::steady_clock::now() + pause_after_failure;
+    }
     return false;
   }
   Opened opened = std::exchange(*one.opening->lock(), std::nullopt);
