@@ -46,8 +46,12 @@ void place_shown_windows(const OutputChannel& channel, const WindowOrder& order)
   }
 }
 
-void take_slide_show(const OutputChannel& channel, int64_t slide_show) {
-  auto window = static_cast<WindowId>(slide_show);
+// A show that did not answer when it came on Program is put into the host window later.
+void take_slide_show(OutputChannel& channel) {
+  WindowId window = 0;
+  if (auto state = channel.state.lock(); auto* show = std::get_if<RenderNative>(&state->program_render)) {
+    window = static_cast<WindowId>(show->hwnd);
+  }
   if (!channel.host_window || !window || get_child_window(channel.host_window)) return;
   if (!is_window_responsive(window)) return;  // the next arrangement tries again
   if (auto done = embed_in_host_window(channel.host_window, window); !done) {
@@ -73,9 +77,9 @@ Clock::time_point next_change(OutputChannel& channel) {
 
 void arrange_now(OutputChannel& channel) {
   update_web_windows(channel);
+  take_slide_show(channel);
   WindowOrder order = find_window_order(channel);
   place_shown_windows(channel, order);
-  take_slide_show(channel, order.slide_show);
   if (order.preview_page.window) {
     place_window(order.preview_page.window, order.preview_page.rect, Placement::AboveOther, order.console);
   }

@@ -73,6 +73,7 @@ void create_extra_windows(OutputChannel& channel) {
                                                      {"canvapvw", blank, "Zuno Web A", false, false}});
   }
   if (!created) {
+    if (channel.app.exiting) return;
     log_warn("zuno", "{}{}", tr("Cannot create the overlay / web preview windows: ",
                                 "Không tạo được cửa sổ overlay / xem trước web: "), created.error().full());
     return;

@@ -89,7 +89,7 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
   RenderEvent event{render, {}, cue ? clone_input_layout(*cue) : std::nullopt, next_event_id()};
   std::optional<Uuid> left, came;
   if (cue) came = cue->id;
-  bool windows_change = false, instant = false;
+  bool windows_change = false, instant = false, show_ends = false;
   {
     auto state = channel.state.lock();
     const PictureWindow before = visible_window(channel, *state);
@@ -111,11 +111,14 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
       state->leaving = LeavingWindow{before, Clock::now() + longest_leave(render)};
     }
     state->slide_show_from = state->render_moment + (before == PictureWindow::SlideShow ? 0ms : 150ms);
+    show_ends = before == PictureWindow::SlideShow && after != PictureWindow::SlideShow;
     windows_change = before != PictureWindow::Page || after != PictureWindow::Page;
     event.settings = state->settings;
     event.settings.transition = take_chosen_transition(channel, state->settings.transition);
   }
   emit_render(channel, std::move(event));
+  // The engine ends the show as soon as this returns, and its last picture is still needed.
+  if (show_ends) freeze_host_window(channel.host_window);
   if (instant) {
     log_info("zuno::output", "{}", tr("Web / Canva: the preview window went on air instantly",
                                       "Web / Canva: cửa sổ xem trước lên màn chiếu ngay"));

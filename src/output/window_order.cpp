@@ -18,7 +18,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
   const WindowId program = channel_window_handle(channel, "program"), curtain = channel_window_handle(channel, "curtain"),
                  overlay = channel_window_handle(channel, "overlay"), web_a = channel_window_handle(channel, "canva"),
                  web_b = channel_window_handle(channel, "canvapvw");
-  const WindowId slide_show = channel.host_window && get_child_window(channel.host_window) ? channel.host_window : 0;
+  const bool has_slide_show = channel.host_window && get_child_window(channel.host_window);
   // Without a compositing manager the overlay's transparency is black: better no overlay than no picture.
   const bool overlay_needed = is_overlay_window_needed(channel) && has_compositing_manager();
   WindowOrder order;
@@ -31,7 +31,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
   const Rect picture = fit_aspect(output.rect, state->settings.aspect);
   auto handle = [&](PictureWindow window) {
     switch (window) {
-      case PictureWindow::SlideShow: return slide_show;
+      case PictureWindow::SlideShow: return channel.host_window;
       case PictureWindow::WebA: return web_a;
       case PictureWindow::WebB: return web_b;
       case PictureWindow::Page: break;
@@ -51,9 +51,8 @@ WindowOrder find_window_order(OutputChannel& channel) {
     if (may_be_seen) show(window, picture);
   };
   if (on_screen) {
-    if (auto* native = std::get_if<RenderNative>(&state->program_render)) {
-      order.slide_show = native->hwnd;
-      show_picture(channel.host_window, state->slide_show_from <= now);
+    if (std::holds_alternative<RenderNative>(state->program_render)) {
+      show_picture(has_slide_show ? channel.host_window : 0, state->slide_show_from <= now);
     } else if (state->web.on_air) {
       show_picture(handle(program_web), state->web.program().ready && state->web.painted);
     } else {

@@ -18,7 +18,6 @@ struct WindowOrder {
   std::vector<WindowId> hidden;
   Place preview_page{};  // over the console's Preview tile; no window: none is shown there
   WindowId console = 0;
-  int64_t slide_show = 0;  // to be put into the host window
 };
 
 WindowOrder find_window_order(OutputChannel& channel);

@@ -73,6 +73,8 @@ Result<HostWindow> create_host_window(const std::string& title);
 void close_host_window(WindowId host);
 // Places the host and its child. Waits 250 ms at most; a busy host does it later.
 void request_host_placement(WindowId host, Rect rect, Placement placement, WindowId reference = 0);
+// The host goes on showing what is in it now, also when its child ends, until it gets another one.
+void freeze_host_window(WindowId host);
 // Makes `window` the host's only child, filling it; an earlier child is parked off screen.
 Result<> embed_in_host_window(WindowId host, WindowId window);
 

@@ -24,6 +24,7 @@
 #include "platform/file_scope.h"
 #include "platform/page_bridge.h"
 #include "platform/picture_files.h"
+#include "platform/screen_capture.h"
 #include "platform/web_window.h"
 #include "shell/dispatch.h"
 #include "state/events.h"
@@ -225,6 +226,29 @@ struct Screens {
     set_overlay_slot(channel, 0, false, std::nullopt);
   }
 
+  // A virtual output is never on the screen, and is recorded from its window.
+  void record_virtual_output(const std::string& red_picture, const std::string& green_picture) {
+    ChannelPtr recorded = new_virtual_channel_state(app, 640, 360);
+    register_virtual_channel(recorded);
+    if (!create_output_windows_when_ready(app, recorded->window_number)) return;
+    arrange_output_windows(*recorded);
+    auto grabber = open_pixel_grabber();
+    std::vector<double> times;
+    for (int i = 0; i < 21; ++i) {
+      auto begin = Clock::now();
+      (void)set_program_render(*recorded, RenderImage{i % 2 ? green_picture : red_picture}, nullptr);
+      for (uint32_t color = 0; !near(color, i % 2 ? 0x00ff00 : 0xff0000) && Clock::now() - begin < 10s;) {
+        auto view = (*grabber)->grab_window(get_output_window_handle(*recorded));
+        if (view) std::memcpy(&color, view->pixels + view->pitch * 100 + 400, 4);
+        color &= 0xffffff;
+      }
+      if (i > 0) times.push_back(milliseconds(Clock::now() - begin));
+    }
+    std::ranges::sort(times);
+    fmt::print("virtual output, off every screen       median {:6.1f} ms  worst {:6.1f} ms\n", times[10], times.back());
+    close_output_windows(recorded->window_number);
+  }
+
   void run() {
     constexpr uint32_t red = 0xff0000, green = 0x00ff00, blue = 0x0000ff, white = 0xffffff;
     std::string pictures[] = {picture("red.png", red), picture("green.png", green)};
@@ -232,6 +256,32 @@ struct Screens {
     while (take(RenderImage{pictures[0]}, red) < 0) fmt::print("the Program page does not draw\n");
 
     measure("picture to picture", 50, {red, green}, [&](int i) { return take(RenderImage{pictures[i % 2]}, i % 2 ? green : red); });
+    const std::string clip = folder / "blue.mp4";
+    const std::string make = "ffmpeg -v error -f lavfi -i color=blue:s=1280x720:r=30:d=30 -c:v libx264 -pix_fmt yuv420p " + clip;
+    if (std::system(make.c_str()) == 0) {
+      allow_file(clip);
+      constexpr uint32_t decoded_blue = 0x000efd;
+      measure("picture to video and back", 20, {red, decoded_blue}, [&](int i) {
+        return i % 2 ? take(RenderVideo{clip, true}, decoded_blue) : take(RenderImage{pictures[0]}, red);
+      });
+    }
+    OutputSettings fading = get_output_settings(channel);
+    fading.transition = Transition::Fade;
+    apply_output_settings(channel, fading);
+    size_t dark = 0;
+    {
+      Film film;
+      for (int i = 0; i < 20; ++i) {
+        take(RenderImage{pictures[i % 2]}, i % 2 ? green : red);
+        std::this_thread::sleep_for(100ms);
+      }
+      film.stop();
+      // Between red and green every mixture is as bright as the two.
+      for (const auto& change : film.changes) dark += (change.color >> 16 & 255) + (change.color >> 8 & 255) < 200;
+      fmt::print("20 fades: {} colours seen, {} too dark\n", film.changes.size(), dark);
+    }
+    fading.transition = Transition::Cut;
+    apply_output_settings(channel, fading);
     measure("picture to web page (from Preview)", 10, {red, blue}, [&](int i) {
       if (i % 2) return take(RenderBrowser{pages[0]}, blue);
       double time = take(RenderImage{pictures[0]}, red);
@@ -257,6 +307,7 @@ struct Screens {
       return milliseconds(Clock::now() - begin);
     });
 
+    record_virtual_output(pictures[0], pictures[1]);
     double after_twenty = 0;
     for (int i = 1; i <= 200; ++i) {
       take(RenderImage{pictures[i % 2]}, i % 2 ? green : red);

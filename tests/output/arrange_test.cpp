@@ -167,5 +167,20 @@ TEST_F(Arrange, ASlideShowThatCannotBeHadLeavesTheRunningProgramAlone) {
   EXPECT_EQ(count_events("program-0", "render"), 0u);
 }
 
+TEST_F(Arrange, TheLastSlideStaysUntilTheNextPictureIsDrawn) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  auto show = std::make_unique<TestWindow>(Rect{0, 0, 300, 200}, TestWindow::Look{.color = 0xabcdef, .process = 1});
+  ASSERT_TRUE(set_program_render(screen, RenderNative{static_cast<int64_t>(show->id())}, make_cue(SourceKind::PowerPoint)));
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == 0xabcdef; }));
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, make_cue(SourceKind::Image)));
+  const WindowId ended = show->id();
+  show.reset();  // the engine ends it at once
+  ASSERT_TRUE(eventually([&] { return !window_exists(ended); }));
+  EXPECT_EQ(color_at(300, 200), 0xabcdefu);
+  const uint64_t number = screen.state.lock()->render_number;
+  program_page_shown(screen, number);
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+}
+
 }  // namespace
 }  // namespace zuno

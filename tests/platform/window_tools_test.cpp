@@ -128,6 +128,20 @@ TEST_F(WindowTools, AHostHoldsOneForeignWindowAtATime) {
   EXPECT_TRUE(window_exists(second.id()));
 }
 
+TEST_F(WindowTools, AFrozenHostOutlivesItsShow) {
+  auto host = create_host_window("Host");
+  ASSERT_TRUE(host);
+  request_host_placement(host->window, {100, 100, 200, 200}, Placement::Topmost);
+  {
+    TestWindow show({0, 0, 50, 50}, {.color = 0xff0000});
+    ASSERT_TRUE(embed_in_host_window(host->window, show.id()));
+    freeze_host_window(host->window);
+  }
+  for (int i = 0; i < 200 && get_child_window(host->window); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(get_child_window(host->window), 0u);
+  EXPECT_EQ(color_at(200, 200), 0xff0000u);
+}
+
 TEST_F(WindowTools, ChangesOnTheScreenWakeTheWaitingThread) {
   while (wait_for_window_change(std::chrono::milliseconds(50))) {
   }

@@ -84,6 +84,23 @@ void park_children(const Display& display, xcb_window_t host, xcb_window_t excep
   }
 }
 
+void freeze(const Display& display, xcb_window_t host) {
+  xcb_connection_t* connection = display.connection();
+  auto geometry = x11::reply(display, xcb_get_geometry_reply, xcb_get_geometry(connection, host));
+  if (!geometry) return;
+  const xcb_pixmap_t picture = xcb_generate_id(connection);
+  const xcb_gcontext_t context = xcb_generate_id(connection);
+  const uint32_t with_children[] = {XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
+  xcb_create_pixmap(connection, geometry->depth, picture, host, geometry->width, geometry->height);
+  xcb_create_gc(connection, context, host, XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, with_children);
+  xcb_copy_area(connection, host, picture, context, 0, 0, 0, 0, geometry->width, geometry->height);
+  // The server paints it wherever no child does.
+  xcb_change_window_attributes(connection, host, XCB_CW_BACK_PIXMAP, &picture);
+  xcb_free_gc(connection, context);
+  xcb_free_pixmap(connection, picture);
+  display.finish();
+}
+
 Result<> embed(const Display& display, xcb_window_t host, xcb_window_t window) {
   xcb_connection_t* connection = display.connection();
   auto geometry = x11::reply(display, xcb_get_geometry_reply, xcb_get_geometry(connection, host));
@@ -101,6 +118,7 @@ Result<> embed(const Display& display, xcb_window_t host, xcb_window_t window) {
   resize_child(display, window, geometry->width + 1, geometry->height + 1);
   resize_child(display, window, geometry->width, geometry->height);
   xcb_map_window(connection, window);
+  xcb_change_window_attributes(connection, host, XCB_CW_BACK_PIXEL, &display.screen().black_pixel);
   park_children(display, host, window);  // only now: a window that cannot be had does not cost the present one
   display.finish();
   return {};
@@ -159,6 +177,17 @@ void request_host_placement(WindowId host, Rect rect, Placement placement, Windo
     log_warn("zuno_ppt::host", "{}", tr("Host window is busy (PowerPoint hung?) - placement will apply later",
                                         "Cửa sổ host đang bận (PowerPoint treo?) - đặt vị trí sẽ áp dụng sau"));
   }
+}
+
+void freeze_host_window(WindowId host) {
+  Sender<HostTask> tasks = tasks_of(host);
+  if (!tasks) return;
+  auto done = make_channel<bool>();
+  tasks.send([slot = std::move(done.sender)](const Display& display, xcb_window_t window) {
+    freeze(display, window);
+    slot.send(true);
+  });
+  done.receiver.receive_for(std::chrono::milliseconds(250));
 }
 
 Result<> embed_in_host_window(WindowId host, WindowId window) {
