@@ -79,6 +79,7 @@ void arrange_now(OutputChannel& channel) {
   update_web_windows(channel);
   take_slide_show(channel);
   WindowOrder order = find_window_order(channel);
+  zoom_web_windows(channel, order.preview_page.window ? order.preview_page.rect.w : 0);
   place_shown_windows(channel, order);
   if (order.preview_page.window) {
     place_window(order.preview_page.window, order.preview_page.rect, Placement::AboveOther, order.console);

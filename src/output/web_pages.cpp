@@ -1,5 +1,6 @@
 #include "output/web_pages.h"
 
+#include <cmath>
 #include <map>
 #include <thread>
 
@@ -118,6 +119,20 @@ void update_web_windows(OutputChannel& channel) {
   }
 }
 
+void zoom_web_windows(OutputChannel& channel, int32_t preview_width) {
+  const double width = compute_content_rect(channel).w;
+  for (size_t i = 0; i < 2; ++i) {
+    double zoom = 1;
+    {
+      auto state = channel.state.lock();
+      WebPage& page = state->web.windows[i];
+      if (preview_width > 0 && &page == &state->web.preview()) zoom = std::clamp(preview_width / width, 0.25, 5.0);
+      if (std::abs(std::exchange(page.zoom, zoom) - zoom) < 0.001) continue;
+    }
+    set_page_zoom(web_label(channel, i), zoom);
+  }
+}
+
 void mark_web_page_ready(App& app, std::string_view label) {
   ChannelPtr channel = find_channel_by_web_label(app, label);
   if (!channel) return;
@@ -139,7 +154,7 @@ void web_page_loaded(App& app, std::string_view label) {
 // Asks the page itself: once it has got the window's size, two more animation frames have been drawn with it.
 static void wait_until_drawn(const std::string& label, int32_t width) {
   run_script(label, fmt::format("window.__zunoDrawn=0;(function f(n){{requestAnimationFrame(()=>{{"
-                                "if(Math.abs(innerWidth*devicePixelRatio-{})>2)f(2);else if(n)f(n-1);else window.__zunoDrawn=1"
+                                "if(Math.abs(innerWidth-{})>2)f(2);else if(n)f(n-1);else window.__zunoDrawn=1"
                                 "}})}})(2)", width));
   for (auto limit = Clock::now() + 500ms; Clock::now() < limit; std::this_thread::sleep_for(5ms)) {
     auto drawn = evaluate_script(label, "window.__zunoDrawn||0", 200ms);

@@ -51,9 +51,10 @@ Result<> check_web_address(std::string_view address);
 // A page on air that has not loaded by then is shown as it is: black.
 constexpr std::chrono::seconds longest_page_load(4);
 
-// For the placing thread: brings both windows in line with the channel's state; and, once they stand, finds out when
-// the page on air has been drawn.
+// For the placing thread: brings both windows in line with the channel's state; makes the one over the Preview tile
+// (0: none) show the page as it will look on air; and, once they stand, finds out when the page on air has been drawn.
 void update_web_windows(OutputChannel& channel);
+void zoom_web_windows(OutputChannel& channel, int32_t preview_width);
 void watch_web_page_appear(OutputChannel& channel);
 
 }  // namespace zuno

@@ -14,6 +14,7 @@ struct WebPage {
   std::string loaded;
   bool loading = false;
   bool muted = false;
+  double zoom = 1;
 };
 
 // The two web windows of a channel. One has the Program role, the other the Preview role; the roles change, so that

@@ -58,6 +58,7 @@ void go_back(std::string_view label);
 void go_forward(std::string_view label);
 void reload_page(std::string_view label);
 void set_page_muted(std::string_view label, bool muted);
+void set_page_zoom(std::string_view label, double factor);  // 0.25 to 5
 std::string page_address(std::string_view label);
 
 // Hands a script to the page and returns; false without that window.

@@ -26,6 +26,7 @@ const shows = (place, colour) => until(() => seen(place) === colour, `${place} i
 async function take(ch, name, transition = 'Cut') {
   await call('select_preview', {ch, id: cues[name]});
   await call('command', {ch, cmd: 'Take', transition});
+  await new Promise((resolve) => setTimeout(resolve, 160));  // a second press within 150 ms counts as a bouncing key
 }
 
 before(async () => {

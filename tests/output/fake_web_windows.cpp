@@ -52,6 +52,7 @@ void navigate(std::string_view label, std::string_view address) {
 void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [&](FakeWebWindow& window) { window.muted = muted; });
 }
+void set_page_zoom(std::string_view, double) {}
 void go_back(std::string_view) {}
 void go_forward(std::string_view) {}
 void reload_page(std::string_view) {}

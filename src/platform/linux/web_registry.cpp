@@ -199,6 +199,9 @@ void reload_page(std::string_view label) {
 void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [muted](web::Window& window) { window.page()->setAudioMuted(muted); });
 }
+void set_page_zoom(std::string_view label, double factor) {
+  with_window(label, [factor](web::Window& window) { window.page()->setZoomFactor(factor); });
+}
 std::string page_address(std::string_view label) {
   auto known = facts_of(label);
   return known ? known->address : std::string();
