@@ -43,7 +43,8 @@ async function reportStats() {
     width: video.videoWidth,
     height: video.videoHeight,
     total: quality.totalVideoFrames,
-    dropped: quality.droppedVideoFrames,
+    // Beneath its picture effects a video is not painted, and the browser calls all its frames dropped.
+    dropped: video.style.visibility === 'hidden' ? 0 : quality.droppedVideoFrames,
     presented: record.presented,
     maxGapMs: Math.round(record.maxGapMs),
     firstFrameMs: record.firstFrameMs === null ? null : Math.max(0, Math.round(record.firstFrameMs)),
