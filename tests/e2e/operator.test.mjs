@@ -117,6 +117,7 @@ test('a screen moves to its monitor, and pictures go there with each kind of tak
     await waitFor(`S.engine.preview?.cue.displayName === '${name}' && !document.querySelector('${button}').disabled`);
     await page(`document.querySelector('${button}').click()`);
     await waitFor(`S.engine.program?.cue.displayName === '${name}' && ${tile(name)}.classList.contains('pgm')`);
+    await new Promise((done) => setTimeout(done, 160)); // sooner, the engine takes the next press for a bounce
   }
 });
 
@@ -136,6 +137,17 @@ test('the T-bar mixes and takes, Next turns the pages', async () => {
     `document.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', code: 'PageDown', bubbles: true }))`,
   );
   await waitFor(`S.engine.program.info.itemIndex === 2 && $('pgmPos').textContent.startsWith('Page 2/4')`);
+});
+
+test('a monitor that is plugged in is offered', async () => {
+  await page(`await call('add_output')`);
+  await waitFor('S.outputs.length === 2');
+  desktop.xrandr('--setmonitor', 'SIDE', '640/160x360/90+1920+720', 'none');
+  await waitFor(`$('dlgConfirm').open && $('confirmText').textContent.includes('SIDE')`);
+  await page(`$('dlgConfirm').close('ok')`);
+  await waitFor(`S.outputs[1].device === 'SIDE'`);
+  await page(`removeOutput(1); $('dlgConfirm').close('ok')`);
+  await waitFor('S.outputs.length === 1');
 });
 
 test('the Program tile shows what is on air', async () => {

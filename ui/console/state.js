@@ -74,6 +74,7 @@ function onOutputStatus(status) {
   S.outputs[status.ch] = status;
   if (status.ch === S.active) S.output = status;
   if (!S.ready) return;
+  checkNewMonitor();
   drawOutputs();
   wakeProgramPicture();
 }
