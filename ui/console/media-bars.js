@@ -77,13 +77,14 @@ function drawMediaBars() {
   animateMediaBars();
 }
 
-let barsFrame = 0;
-function animateMediaBars() {
-  if (!barsFrame) barsFrame = requestAnimationFrame(stepMediaBars);
+// Ten steps a second look alike to the eye and cost half of what every frame costs.
+let barsTimer = 0;
+function animateMediaBars(delay = 0) {
+  clearTimeout(barsTimer);
+  barsTimer = setTimeout(stepMediaBars, delay);
 }
 
 function stepMediaBars() {
-  barsFrame = 0;
   const player = previewPlayer();
   let moving = false;
   if (player) {
@@ -110,7 +111,7 @@ function stepMediaBars() {
     moving ||= at.playing;
   }
   moving = drawStripTimes() || moving;
-  if (moving && !document.hidden) animateMediaBars();
+  if (moving && !document.hidden) animateMediaBars(100);
 }
 
 function startMediaBars() {
@@ -149,7 +150,7 @@ function startMediaBars() {
     player.loop = on;
     control(false, { op: 'loop', on });
   };
-  document.addEventListener('visibilitychange', animateMediaBars);
+  document.addEventListener('visibilitychange', () => animateMediaBars());
   startWebBar();
 }
 
