@@ -114,6 +114,7 @@ TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
   app.shared->show.lock()->overlay_fx = {{"fade", 1000}, {"cut", 0}};
   set_overlay_slot(screen, 0, false, picture());
   set_overlay_slot(screen, 1, false, picture());
+  ASSERT_TRUE(eventually([&] { return color_at(300, 200) == overlay; }));
   forget_events();
   auto cleared = std::chrono::steady_clock::now();
   set_overlay_slot(screen, 0, false, std::nullopt);
