@@ -149,6 +149,7 @@ void web_page_loaded(App& app, std::string_view label) {
   if (!channel) return;
   channel->state.lock()->web.windows[label == web_label(*channel, 0) ? 0 : 1].loading = false;
   arrange_output_windows(*channel);
+  set_web_page_volume(*channel);  // the players of the page before are gone
 }
 
 // Asks the page itself: once it has got the window's size, two more animation frames have been drawn with it.

@@ -28,8 +28,6 @@ void place_window(WindowId window, Rect rect, Placement placement, WindowId refe
 void hide_window(WindowId window);
 // Gives the window the keyboard and raises it.
 void bring_to_front(WindowId window);
-// Transient-for; changed only when it differs. 0 = no owner.
-void set_window_owner(WindowId window, WindowId owner);
 // Lets the window paint, and be captured, also where no monitor shows it.
 void keep_window_painting(WindowId window);
 

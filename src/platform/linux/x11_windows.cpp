@@ -157,21 +157,6 @@ void bring_to_front(WindowId window) {
   display->flush();
 }
 
-void set_window_owner(WindowId window, WindowId owner) {
-  auto display = x11::shared_display();
-  if (!display || !window) return;
-  auto present = x11::property_numbers(*display, xid(window), XCB_ATOM_WM_TRANSIENT_FOR);
-  if ((present.empty() ? 0 : present.front()) == owner) return;
-  xcb_window_t value = xid(owner);
-  if (owner) {
-    xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE, xid(window), XCB_ATOM_WM_TRANSIENT_FOR,
-                        XCB_ATOM_WINDOW, 32, 1, &value);
-  } else {
-    xcb_delete_property(display->connection(), xid(window), XCB_ATOM_WM_TRANSIENT_FOR);
-  }
-  display->flush();
-}
-
 void keep_window_painting(WindowId window) {
   auto display = x11::shared_display();
   if (!display || !window) return;
