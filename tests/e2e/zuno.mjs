@@ -59,8 +59,8 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
                                     compositor = true, sound = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
-  const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1'};
-  delete env.DBUS_SESSION_BUS_ADDRESS;
+  const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1',
+               DBUS_SESSION_BUS_ADDRESS: 'disabled:'};
   const start = (program, args) => {
     const child = spawn(program, args, {env, stdio: 'ignore'});
     children.push(child);

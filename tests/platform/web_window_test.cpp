@@ -40,6 +40,7 @@ class WebWindow : public testing::Test {
     if (child == 0) {
       setenv("ZUNO_UI_DIR", pages.c_str(), 1);
       setenv("QTWEBENGINE_DISABLE_SANDBOX", "1", 1);
+      setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);  // else a bus is looked for by forking, with threads running
       auto code = run_desktop({.browser_data = folder / "browser", .software_drawing = true}, [&]() -> Result<> {
         start_detached("test", [&] {
           body();
