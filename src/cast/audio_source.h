@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -28,6 +29,9 @@ class AudioSource {
  public:
   virtual ~AudioSource() = default;
   virtual void read(size_t frames, bool with_tracks, AudioBlock& block) = 0;
+  // How much earlier than at the moment of read() the newest frame it gave was heard: sound takes its time through the
+  // system. The recordings put it back to where it belongs, beside its picture.
+  virtual std::chrono::microseconds lateness() const { return {}; }
   // The mode really in force: App can fall back to System, and a machine without a sound server stays at what was
   // asked for and delivers silence.
   virtual AudioCaptureMode mode() const = 0;

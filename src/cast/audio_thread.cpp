@@ -71,7 +71,8 @@ class SoundWork {
     if (!on) demand.track_kbps.clear();
     source_->read(frames, !demand.track_kbps.empty(), block_);
     block_.master.resize(frames * 2);
-    int64_t time = time_of(produced_);
+    late_ = source_->lateness().count() * 10;
+    int64_t time = time_of(produced_) - late_;
     measure();
     if (demand.raw) registry_.deliver_raw_sound(run_, block_.master, time);
     if (on && demand.packets) {
@@ -106,7 +107,7 @@ class SoundWork {
       auto packets = master_.encode(kbps, produced_, block_.master);
       if (packets) {
         failed_ = false;
-        for (const AacPacket& packet : *packets) registry_.deliver_aac(run_, kbps, packet);
+        for (const AacPacket& packet : *packets) registry_.deliver_aac(run_, kbps, in_place(packet));
       } else if (!std::exchange(failed_, true)) {  // once, not a hundred times a second
         log_message(LogLevel::Error, log_target,
                     trf("No AAC encoder: {}", "Không có bộ mã hóa AAC: {}", packets.error().full()));
@@ -122,9 +123,11 @@ class SoundWork {
     for (uint32_t kbps : rates) {
       auto packets = encoders.encode(kbps, produced_, samples);
       if (!packets) continue;  // the master track reports what is wrong
-      for (const AacPacket& packet : *packets) registry_.deliver_track(run_, kbps, {track, packet});
+      for (const AacPacket& packet : *packets) registry_.deliver_track(run_, kbps, {track, in_place(packet)});
     }
   }
+
+  AacPacket in_place(const AacPacket& packet) const { return {packet.data, packet.time - late_}; }
 
   EngineRun& run_;
   PipelineRegistry& registry_;
@@ -132,6 +135,7 @@ class SoundWork {
   AudioBlock block_;
   AacEncoders master_, microphones_, program_;
   uint64_t produced_ = 0;
+  int64_t late_ = 0;  // 100 ns
   int peak_ = 0;
   Clock::time_point measured_ = Clock::now();
   std::string_view mode_;
