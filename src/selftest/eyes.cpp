@@ -1,8 +1,8 @@
 #include "selftest/eyes.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
-#include <fstream>
 #include <thread>
 
 #include "media/picture.h"
@@ -55,9 +55,18 @@ double Picture::difference(const Picture& other, Region region) const {
   return count ? static_cast<double>(sum) / static_cast<double>(count) : 0;
 }
 
-bool is_red(const std::optional<Rgb>& colour) { return colour && std::get<0>(*colour) > 150 && std::get<1>(*colour) < 90; }
-bool is_green(const std::optional<Rgb>& colour) { return colour && std::get<1>(*colour) > 150 && std::get<0>(*colour) < 90; }
-bool is_blue(const std::optional<Rgb>& colour) { return colour && std::get<2>(*colour) > 150 && std::get<0>(*colour) < 90; }
+namespace {
+bool is_mostly(const std::optional<Rgb>& colour, size_t part) {
+  if (!colour) return false;
+  const auto [r, g, b] = *colour;
+  const std::array<int, 3> parts{r, g, b};
+  return parts[part] > 150 && parts[(part + 1) % 3] < 100 && parts[(part + 2) % 3] < 100;
+}
+}  // namespace
+
+bool is_red(const std::optional<Rgb>& colour) { return is_mostly(colour, 0); }
+bool is_green(const std::optional<Rgb>& colour) { return is_mostly(colour, 1); }
+bool is_blue(const std::optional<Rgb>& colour) { return is_mostly(colour, 2); }
 unsigned brightness(const std::optional<Rgb>& colour) {
   return colour ? std::get<0>(*colour) + std::get<1>(*colour) + std::get<2>(*colour) : 0;
 }
@@ -68,54 +77,62 @@ bool is_near(const std::optional<Rgb>& colour, Rgb expected, int tolerance) {
   return std::abs(r - r2) <= tolerance && std::abs(g - g2) <= tolerance && std::abs(b - b2) <= tolerance;
 }
 
-namespace {
+bool keep_picture(Step& step, std::string_view file, const Picture& picture) {
+  if (file.ends_with(".png")) return write_png(step.evidence / file, picture.pixels()).has_value();
+  const auto jpeg = encode_jpeg(picture.pixels(), 85);
+  return jpeg && step.keep(file, *jpeg);
+}
 
-struct Photograph {
-  std::vector<uint8_t> jpeg;
-  Picture picture;
-};
-
-std::optional<Photograph> photograph_program(Step& step) {
-  auto jpeg = capture_output_jpeg(*get_channel(step.app, 0), 1280, 720);
+std::optional<Picture> look_at_program(Step& step) {
+  const auto jpeg = capture_output_jpeg(*get_channel(step.app, 0), 1280, 720);
   if (!jpeg) return std::nullopt;
   auto image = decode_page_jpeg(*jpeg);
   if (!image) return std::nullopt;
-  return Photograph{std::move(*jpeg), Picture(std::move(*image))};
-}
-
-}  // namespace
-
-std::optional<Picture> look_at_program(Step& step) {
-  auto taken = photograph_program(step);
-  if (!taken) return std::nullopt;
-  return std::move(taken->picture);
+  return Picture(std::move(*image));
 }
 
 Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected, std::chrono::milliseconds limit) {
   const auto end = std::chrono::steady_clock::now() + limit;
-  std::optional<Photograph> taken;
+  std::optional<Picture> seen;
   for (;;) {
-    if (auto now = photograph_program(step)) taken = std::move(now);
-    if (taken && (!expected || expected(taken->picture))) break;
+    if (auto now = look_at_program(step)) seen = std::move(now);
+    if (seen && (!expected || expected(*seen))) break;
     if (std::chrono::steady_clock::now() > end) break;
     std::this_thread::sleep_for(30ms);
   }
-  if (!taken) return fail("frame");
-  step.keep(file, taken->jpeg);
-  return std::move(taken->picture);
+  if (!seen) return fail("frame");
+  keep_picture(step, file, *seen);
+  return std::move(*seen);
 }
+
+namespace {
+
+std::optional<Picture> look_at_console(PixelGrabber& grabber) {
+  const auto pixels = grabber.grab_window(native_window("main"));
+  if (!pixels) return std::nullopt;
+  const double scale = std::min({1.0, 2560.0 / pixels->width, 1440.0 / pixels->height});
+  const Size size{int32_t(pixels->width * scale), int32_t(pixels->height * scale)};
+  return Picture(BgraImage{scale_picture(*pixels, size), uint32_t(size.w), uint32_t(size.h)});
+}
+
+// A window that has not been drawn yet is one plain colour.
+bool is_plain(const Picture& picture) {
+  for (uint32_t y = 0; y < picture.height(); y += 9) {
+    for (uint32_t x = 0; x < picture.width(); x += 9) {
+      if (picture.at(x, y) != picture.at(0, 0)) return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
 
 bool photograph_console(Step& step, std::string_view file) {
   auto grabber = open_pixel_grabber();
-  const WindowId window = native_window("main");
-  if (!grabber || !window) return false;
-  auto pixels = (*grabber)->grab_window(window);
-  if (!pixels) return false;
-  const double scale = std::min({1.0, 2560.0 / pixels->width, 1440.0 / pixels->height});
-  const Size size{int32_t(pixels->width * scale), int32_t(pixels->height * scale)};
-  BgraImage image{scale_picture(*pixels, size), uint32_t(size.w), uint32_t(size.h)};
-  auto jpeg = encode_jpeg(image, 85);
-  return jpeg && step.keep(file, *jpeg);
+  if (!grabber) return false;
+  std::optional<Picture> seen;
+  const bool drawn = wait_until([&] { return (seen = look_at_console(**grabber)) && !is_plain(*seen); }, 10s);
+  return drawn && keep_picture(step, file, *seen);
 }
 
 Json in_console(std::string_view script) { return evaluate_script("main", script, 5s).value_or(Json()); }

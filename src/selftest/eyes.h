@@ -33,6 +33,7 @@ class Picture {
   std::optional<Rgb> average(Region region) const;
   // The mean difference of the colours, 0 to 255; both have the same size.
   double difference(const Picture& other, Region region = {}) const;
+  const BgraImage& pixels() const { return image_; }
 
  private:
   BgraImage image_;
@@ -43,6 +44,9 @@ bool is_green(const std::optional<Rgb>& colour);
 bool is_blue(const std::optional<Rgb>& colour);
 unsigned brightness(const std::optional<Rgb>& colour);  // the sum of the three
 bool is_near(const std::optional<Rgb>& colour, Rgb expected, int tolerance = 29);
+
+// As PNG or JPEG, by the name's ending.
+bool keep_picture(Step& step, std::string_view file, const Picture& picture);
 
 // What the audience sees now, up to 1280 x 720.
 std::optional<Picture> look_at_program(Step& step);

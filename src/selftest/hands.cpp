@@ -1,6 +1,6 @@
 #include "selftest/hands.h"
 
-#include <algorithm>
+#include <thread>
 
 #include "commands/cue_edit.h"
 #include "commands/inputs.h"
@@ -80,6 +80,12 @@ Result<ChannelSnapshot> wait_for_channel(Step& step, const std::function<bool(co
   }
 }
 
+Result<> press(Step& step, Action action, std::optional<Transition> transition) {
+  std::this_thread::sleep_for(200ms);
+  TRY(command(step, "command", {{"ch", 0}, {"cmd", enum_name(action)}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
+  return {};
+}
+
 Result<> preview(Step& step, const CuePtr& cue, std::optional<uint32_t> item) {
   const CuePtr stored = step.app.shared->find_cue(cue->id);
   if (!stored) return fail("khong co cue");
@@ -98,7 +104,7 @@ Result<> take(Step& step, std::optional<Transition> transition) {
   const ChannelSnapshot before = TRY(read_channel(step));
   if (!before.preview) return fail("Preview trong");
   const Uuid id = before.preview->cue->id;
-  TRY(command(step, "command", {{"ch", 0}, {"cmd", "Take"}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
+  TRY(press(step, Action::Take, transition));
   const auto arrived = [&](const ChannelSnapshot& state) {
     return state.program && state.program->cue->id == id && !state.program->info.in_transition;
   };

@@ -34,6 +34,9 @@ Result<ChannelSnapshot> read_channel(Step& step);
 Result<ChannelSnapshot> wait_for_channel(Step& step, const std::function<bool(const ChannelSnapshot&)>& reached,
                                          std::chrono::seconds limit = std::chrono::seconds(15));
 
+// One of the keys and buttons of Program, no faster than a hand is: two presses within 150 ms count as one.
+Result<> press(Step& step, Action action, std::optional<Transition> transition = {});
+
 // Into Preview, until it is ready there.
 Result<> preview(Step& step, const CuePtr& cue, std::optional<uint32_t> item = {});
 // What is in Preview goes to Program.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <concepts>
 #include <optional>
 #include <string>
@@ -11,6 +13,7 @@
 
 #include "base/json.h"
 #include "base/record.h"
+#include "containers/probe_mp4.h"
 
 namespace zuno {
 
@@ -65,6 +68,11 @@ std::string shown(const std::vector<T>& list) {
   std::string out;
   for (const T& item : list) out += (out.empty() ? "" : ", ") + shown(item);
   return "[" + out + "]";
+}
+
+inline std::string shown(const VideoInfo& video) {
+  return fmt::format("VideoInfo {{ codec: {}, width: {}, height: {}, duration_secs: {} }}", shown(video.codec), video.width, video.height,
+                     shown(video.duration_secs));
 }
 
 }  // namespace zuno

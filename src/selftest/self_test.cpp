@@ -24,15 +24,44 @@ struct Scenario {
   std::string_view title;
   Result<> (*run)(Step&);
   size_t arguments = 0;  // how many words it needs after the switch; it gets all up to the next switch
+  std::string_view option = "", folder = "", report = "REPORT.md";  // where they differ from the others'
 };
 
 constexpr Scenario scenarios[] = {
-    {"play", "Phat video", scenario::play, 1},
+    {"quit", "Thoat khi dang chieu", scenario::quit, 1},
+    {"ovl", "Overlay", scenario::overlay},
     {"vfade", "FADE video", scenario::video_fade, 2},
-    {"marks", "Mark In / Out + chinh mau", scenario::marks},
     {"vconv", "Chuyen ma video", scenario::conversion, 1},
+    {"play", "Phat video", scenario::play, 1},
+    {"ui", "Giao dien", scenario::views},
+    {"tbar", "T-Bar", scenario::tbar},
+    {"trans", "Chuyen canh", scenario::transitions},
+    {"layout", "Vi tri / khoa mau", scenario::layout},
+    {"list", "Input danh sach", scenario::file_lists},
+    {"multi", "Input nhieu lop", scenario::multi_layer},
+    {"marks", "Mark In / Out + chinh mau", scenario::marks},
+    {"multiq", "Nhieu chat luong cung luc", scenario::two_qualities},
+    {"ofx", "Hieu ung kenh overlay", scenario::overlay_transition},
     {"lut", "LUT", scenario::lut},
+    {"hevc", "Ghi HEVC", scenario::hevc},
+    {"clean", "Clean feed", scenario::clean_feed},
+    {"errpage", "Trang loi tai trang", scenario::error_page},
+    {"ilayers", "Lop chong len input", scenario::input_layers},
     {"effects", "Hieu ung input", scenario::effects},
+    {"general", "Tab General cua input", scenario::general_options},
+    {"ovllayers", "Overlay nhieu lop", scenario::overlay_with_layers},
+    {"luma", "Luma key", scenario::luma},
+    {"mkv", "Ghi MKV", scenario::mkv},
+    {"fsescape", "Thoat FULLSCREEN khi chi co 1 man hinh", scenario::leave_full_screen},
+    {"hotplug", "Cam them man hinh", scenario::new_monitor},
+    {"merge", "Transition Merge", scenario::merge},
+    {"stale", "Sua input khi dang o Preview / Program", scenario::stale},
+    {"video2", "Video / input nang cao", scenario::advanced},
+    {"vsrc", "Nguon Preview / Input", scenario::hidden_sources},
+    {"pdf", "Danh gia PDF", scenario::pdf, 1},
+    {"keys", "Phim Next", scenario::next_key, 1, "", "eval_pdf", "KEYS.md"},
+    {"pdf", "Bench PDF", scenario::pdf_benchmark, 1, "--bench-pdf", "eval_pdf", "BENCH.md"},
+    {"selftest", "Tu kiem thu Zuno", scenario::full_run, 0, "--selftest", "app_selftest"},
 };
 
 // The words after the switch, as far as they belong to it.
@@ -57,14 +86,15 @@ Result<> run(const Scenario& scenario, Step& step) {
 void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> arguments) {
   std::error_code ignored;
   const fs::path base = fs::current_path(ignored) / "poc";
-  Step step(app, base / "evidence" / fmt::format("eval_{}", scenario.id), base / "samples", std::move(arguments));
-  fs::remove_all(step.evidence, ignored);
+  const std::string folder = scenario.folder.empty() ? fmt::format("eval_{}", scenario.id) : std::string(scenario.folder);
+  Step step(app, base / "evidence" / folder, base / "samples", std::move(arguments));
+  if (scenario.report == "REPORT.md") fs::remove_all(step.evidence, ignored);
   fs::create_directories(step.evidence, ignored);
 
   step.report = fmt::format("# {} (eval-{})\n\n", scenario.title, scenario.id);
   if (auto done = run(scenario, step); !done) step.check(false, "LOI: {}", done.error().full());
   step.report += fmt::format("\nKet qua: {}\n", step.passed ? "PASS" : "FAIL");
-  step.keep("REPORT.md", std::span(reinterpret_cast<const uint8_t*>(step.report.data()), step.report.size()));
+  step.keep(scenario.report, std::span(reinterpret_cast<const uint8_t*>(step.report.data()), step.report.size()));
   log_info("zuno::selftest", "{}: {}", scenario.id, step.passed ? "PASS" : "FAIL");
 }
 
@@ -72,13 +102,19 @@ void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> a
 
 void start_self_tests(App& app, const std::vector<std::string>& arguments, std::function<void()> end_program) {
   for (const Scenario& scenario : scenarios) {
-    const auto option = std::ranges::find(arguments, fmt::format("--eval-{}", scenario.id));
-    if (option == arguments.end()) continue;
-    auto values = values_of(arguments, option);
+    const std::string option = scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
+    const auto word = std::ranges::find(arguments, option);
+    if (word == arguments.end()) continue;
+    auto values = values_of(arguments, word);
     if (values.size() < scenario.arguments) continue;
     start_detached("zuno-selftest", [&app, &scenario, values = std::move(values), end_program] {
       run_scenario(app, scenario, values);
-      end_program();
+      // Leaving by the console's own exit is part of that story.
+      if (scenario.run == scenario::quit) {
+        in_console("void invoke('quit_app', {})");
+      } else {
+        end_program();
+      }
     });
   }
 }

@@ -19,12 +19,43 @@ const samples = path.resolve(here, '../../build/samples');
 const film = 'video/v1080p30_h264.mp4', film60 = 'video/v1080p60_h264.mp4';
 
 // What each scenario needs: `args` after its switch (sample files are found by their names), `samples` to be made,
-// `limit` in seconds.
+// `limit` in seconds; and where its report lies when it is no eval_<id>/REPORT.md.
+const redGreen = 'selftest_red_green.png', disc = 'selftest_transparent.png', photo = 'heavy_photo.jpg';
 const scenarios = {
+  selftest: {option: '--selftest', folder: 'app_selftest', samples: [redGreen, 'selftest_red_green.tiff', 'anim_test.pdf', 'ghi_chu.txt']},
+  quit: {args: [redGreen]},
+  ovl: {samples: [redGreen, disc]},
+  ovllayers: {samples: [redGreen, photo, disc]},
+  ofx: {},
+  luma: {samples: [redGreen]},
+  lut: {samples: [redGreen]},
+  effects: {samples: [redGreen]},
+  layout: {samples: [photo, redGreen, film]},
+  ilayers: {samples: [film, redGreen]},
+  video2: {samples: [redGreen, 'video/v360p30_h264.mp4']},
   play: {args: [film]},
-  marks: {samples: [film, 'selftest_red_green.png']},
-  lut: {samples: ['selftest_red_green.png']},
-  effects: {samples: ['selftest_red_green.png']},
+  marks: {samples: [film, redGreen]},
+  vfade: {args: [film, film60]},
+  vconv: {args: ['video/v1080p30_hevc.mp4'], limit: 300},
+  trans: {samples: [photo, redGreen, 'video/stinger.mp4', 'video/stinger2.mp4'], limit: 300},
+  merge: {samples: [photo]},
+  tbar: {samples: [redGreen, photo, disc]},
+  stale: {samples: [photo, redGreen, film]},
+  list: {samples: [photo, redGreen, disc]},
+  multi: {samples: [photo, redGreen, film]},
+  general: {samples: [photo, film, redGreen]},
+  ui: {samples: [photo, 'anim_test.pdf', redGreen, film, 'heavy_60p.pdf', disc, film60, 'selftest_red_green.tiff']},
+  fsescape: {},
+  hotplug: {},
+  errpage: {samples: [redGreen]},
+  clean: {},
+  multiq: {samples: [photo]},
+  hevc: {samples: [film]},
+  mkv: {samples: [film]},
+  vsrc: {samples: [redGreen]},
+  keys: {args: ['heavy_60p.pdf'], folder: 'eval_pdf', report: 'KEYS.md', limit: 400},
+  pdf: {args: ['heavy_60p.pdf'], limit: 600},
+  'bench-pdf': {option: '--bench-pdf', args: ['heavy_60p.pdf'], folder: 'eval_pdf', report: 'BENCH.md', limit: 400},
 };
 
 const isSample = (word) => /\.\w+$/.test(word);
@@ -34,20 +65,21 @@ function makeSamples(names) {
 }
 
 async function run(id) {
-  const {args = [], limit = 150, report = `eval_${id}/REPORT.md`, size} = scenarios[id];
+  const {option = `--eval-${id}`, args = [], limit = 150, folder: evidence = `eval_${id}`, report = 'REPORT.md'} = scenarios[id];
   makeSamples(samplesOf(scenarios[id]));
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
   fs.mkdirSync(path.join(folder, 'poc'));
   fs.symlinkSync(samples, path.join(folder, 'poc/samples'));
-  const words = [id.startsWith('bench') ? `--${id}` : `--eval-${id}`, ...args.map((word) => isSample(word) ? path.join(samples, word) : word)];
+  const words = [option, ...args.map((word) => isSample(word) ? path.join(samples, word) : word)];
 
   let text = '', problem = '';
-  const desktop = await startDesktop({sound: true, size});
+  const desktop = await startDesktop({sound: true});
   const zuno = await startZuno(desktop, {args: words, cwd: folder, data: path.join(folder, 'data'), ready: false});
   try {
     const code = await zuno.exitCode(limit * 1000);
     if (code !== 0) problem = `the program ended with ${code}`;
-    text = fs.readFileSync(path.join(folder, 'poc/evidence', report), 'utf8');
+    if (fs.existsSync(path.join(folder, 'data/running.flag'))) problem = 'the next start would report an abnormal end';
+    text = fs.readFileSync(path.join(folder, 'poc/evidence', evidence, report), 'utf8');
   } catch (error) {
     problem = error.message;
     if (process.argv.includes('--keep')) desktop.picture(path.join(folder, 'screen.png'));
@@ -55,8 +87,9 @@ async function run(id) {
   await zuno.stop();
   await desktop.stop();
   const passed = !problem && /\nKet qua: PASS\n$/.test(text);
-  const errors = zuno.log().filter((line) => /\[ERROR\]/.test(line));
-  return {passed, text: [text.trim(), problem, ...(passed ? [] : [zuno.output, ...errors])].filter(Boolean).join('\n'), folder,
+  const complaints = zuno.log().filter((line) => /\[ERROR\]| UI: /.test(line));
+  if (problem) complaints.push(zuno.output);
+  return {passed, text: [text.trim(), problem, ...(passed ? [] : complaints)].filter(Boolean).join('\n'), folder,
           skipped: text.split('\n').filter((line) => line.startsWith('- BO QUA: '))};
 }
 

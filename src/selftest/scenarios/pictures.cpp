@@ -1,13 +1,21 @@
 // What an input's layout does to its picture: colour tables, effects, keys, place.
 
 #include <cstdlib>
+#include <thread>
 
+#include "commands/inputs.h"
+#include "engine/video_reports.h"
+#include "output/channels.h"
+#include "platform/picture_files.h"
+#include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
 #include "selftest/scenarios.h"
 
 namespace zuno::scenario {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -21,6 +29,28 @@ std::string exchange_table() {
     }
   }
   return text;
+}
+
+LayerCfg layer(const CuePtr& cue, float zoom, float x, float y) {
+  LayerCfg made{cue->id, {}};
+  made.layout.zoom = zoom;
+  made.layout.x = x;
+  made.layout.y = y;
+  return made;
+}
+
+Result<> put_layer_over(Step& step, const CuePtr& cue, LayerCfg over) {
+  TRY(command(step, "cue_layers_save", {{"id", cue->id.text()}, {"layers", Json::Array{record_to_json(over)}}}));
+  return {};
+}
+
+// Black but for a white block in its right half.
+Result<> write_white_block(const std::filesystem::path& path) {
+  BgraImage image{std::vector<uint8_t>(size_t{1920} * 1080 * 4), 1920, 1080};
+  for (size_t y = 301; y < 780; ++y) {
+    for (size_t x = 1101; x < 1700; ++x) std::fill_n(&image.bytes[(y * 1920 + x) * 4], 3, uint8_t{255});
+  }
+  return write_png(path, image);
 }
 
 }  // namespace
@@ -100,6 +130,209 @@ Result<> effects(Step& step) {
   };
   const Picture glowing = TRY(apply("pixel_glow.jpg", glows, [](InputLayout& layout) { layout.pixelate = layout.posterize = layout.glow = 0.5f; }));
   step.check(glows(glowing), "vo diem + giam mau + phat sang: {}", shown(glowing.average(middle_left)));
+  return {};
+}
+
+Result<> luma(Step& step) {
+  place_output(step);
+  const std::filesystem::path source = step.evidence / "luma_src.png";
+  TRY(write_white_block(source));
+  const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", source.string()}));
+  TRY(show_on_program(step, cues[0]));
+
+  constexpr Region black_area{10, 40, 30, 60}, white_block{65, 40, 85, 60};
+  const auto with_key = [&](bool inverted, std::string_view file, const Expectation& expected) -> Result<Picture> {
+    const CuePtr over = TRY(edit_input(step, cues[1], [&](Cue& edited) {
+      edited.layout = InputLayout{};
+      edited.layout->luma = true;
+      edited.layout->luma_threshold = 0.3f;
+      edited.layout->luma_soft = 0.05f;
+      edited.layout->luma_invert = inverted;
+    }));
+    overlay_off(step, 1);
+    TRY(overlay_on(step, 1, over));
+    return see_program(step, file, expected);
+  };
+
+  const auto keyed = [&](const Picture& seen) {
+    return is_red(seen.average(black_area)) && is_near(seen.average(white_block), {255, 255, 255}, 54);
+  };
+  const Picture plain = TRY(with_key(false, "luma.jpg", keyed));
+  step.check(keyed(plain), "luma key: vung den -> thay Program {}, khoi trang giu {}", shown(plain.average(black_area)),
+             shown(plain.average(white_block)));
+
+  const auto inverted = [&](const Picture& seen) {
+    return brightness(seen.average(black_area)) < 40 && is_green(seen.average(white_block));
+  };
+  const Picture other = TRY(with_key(true, "luma_invert.jpg", inverted));
+  step.check(inverted(other), "dao: vung den giu {}, khoi trang -> thay Program {}", shown(other.average(black_area)),
+             shown(other.average(white_block)));
+  return {};
+}
+
+Result<> input_layers(Step& step) {
+  place_output(step);
+  const auto cues = TRY(add_inputs(step, {"video/v1080p30_h264.mp4", "selftest_red_green.png"}));
+  const CuePtr film = TRY(edit_input(step, cues[0], [](Cue& cue) { cue.loop_video = cue.muted = true; }));
+  TRY(put_layer_over(step, film, layer(cues[1], 0.25f, 0.75f, -0.75f)));
+  TRY(show_on_program(step, film));
+
+  constexpr Region red{77, 2, 85, 20}, green{90, 2, 98, 20}, middle{30, 40, 60, 70}, moved_red{2, 80, 10, 98};
+  const auto has_layer = [&](const Picture& seen) {
+    return is_red(seen.average(red)) && is_green(seen.average(green)) && brightness(seen.average(middle)) > 60;
+  };
+  const Picture with_layer = TRY(see_program(step, "program_layer.jpg", has_layer, 20s));
+  step.check(has_layer(with_layer), "video + lop PIP: do {}, xanh {}, giua (video) {}", shown(with_layer.average(red)),
+             shown(with_layer.average(green)), shown(with_layer.average(middle)));
+
+  const auto time = [&]() -> std::optional<std::tuple<double, double, bool>> {
+    const auto video = program_video(step);
+    if (!video) return std::nullopt;
+    return std::tuple(video->position, video->duration, video->playing);
+  };
+  const auto position = [&] { return time() ? std::get<0>(*time()) : 0; };
+  const double before = position();
+  const auto sent = std::chrono::steady_clock::now();
+  step.app.engine->send(request::VideoControl{VideoSeek{10}, 0, true});
+  wait_until([&] { return position() > 9.5; }, 20s);
+  const auto sought = time();
+  const double played = std::chrono::duration<double>(std::chrono::steady_clock::now() - sent).count();
+  const bool jumped = sought && std::get<0>(*sought) > 9.5 && std::get<0>(*sought) < 13 && std::get<0>(*sought) > before + played + 1;
+  step.check(jumped, "tua video toi 10 s: {} (truoc do {:.1f} s, sau {:.1f} s)", shown(sought), before, played);
+
+  TRY(put_layer_over(step, film, layer(cues[1], 0.25f, -0.75f, 0.75f)));
+  const auto has_moved = [&](const Picture& seen) { return is_red(seen.average(moved_red)) && !is_red(seen.average(red)); };
+  const Picture moved = TRY(see_program(step, "program_moved.jpg", has_moved));
+  const bool runs = wait_until([&] { return position() > std::get<0>(*sought); }, 10s);
+  step.check(has_moved(moved) && runs, "doi vi tri lop (trai duoi) dang Program: do {}, video van chay {}",
+             shown(moved.average(moved_red)), shown(time()));
+
+  in_console(fmt::format("void openMultiDialog(null, S.show.cues.find(c => c.id === '{}'))", film->id.text()));
+  const bool open = wait_for_console("document.getElementById('dlgMulti').open");
+  step.check(open && photograph_console(step, "dialog.jpg"), "hop thoai Cac lop: {}", open);
+  return {};
+}
+
+Result<> layout(Step& step) {
+  place_output(step);
+  const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "video/v1080p30_h264.mp4"}));
+  const CuePtr &photo = cues[0], &red_green = cues[1], &film = cues[2];
+  TRY(show_on_program(step, photo));
+  constexpr Region left{10, 20, 40, 80}, right{60, 10, 90, 50}, corner{70, 70, 95, 95};
+  const Picture plain = TRY(see_program(step, "photo.jpg", [&](const Picture& seen) { return brightness(seen.average(left)) > 150; }));
+
+  // The green half of the overlay lets the photo through.
+  TRY(overlay_on(step, 1, TRY(edit_input(step, red_green, [](Cue& cue) {
+    cue.layout = InputLayout{};
+    cue.layout->chroma = true;
+  }))));
+  const auto keyed = [&](const Picture& seen) { return is_red(seen.average(left)) && seen.difference(plain, right) < 6; };
+  const Picture chroma = TRY(see_program(step, "chroma_overlay.jpg", keyed));
+  step.check(keyed(chroma), "chroma overlay: {}", keyed(chroma));
+  overlay_off(step, 1);
+
+  TRY(overlay_on(step, 2, TRY(edit_input(step, film, [](Cue& cue) {
+    cue.muted = true;
+    cue.layout = InputLayout{};
+    cue.layout->zoom = 0.33f;
+    cue.layout->x = cue.layout->y = 0.61f;
+    cue.layout->crop_l = cue.layout->crop_t = cue.layout->crop_r = cue.layout->crop_b = 0.05f;
+  }))));
+  const auto in_corner = [&](const Picture& seen) { return seen.difference(plain, corner) > 20 && seen.difference(plain, left) < 6; };
+  const Picture pip = TRY(see_program(step, "pip_overlay.jpg", in_corner, 20s));
+  step.check(in_corner(pip), "pip overlay: {}", in_corner(pip));
+  overlay_off(step, 2);
+
+  const CuePtr stored = TRY(edit_input(step, photo, [](Cue& cue) {
+    cue.layout = InputLayout{};
+    cue.layout->zoom = 0.5f;
+    cue.layout->x = -0.5f;
+    cue.layout->crop_t = cue.layout->crop_b = 0.1f;
+  }));
+  const auto at_left = [&](const Picture& seen) {
+    return brightness(seen.average({15, 40, 35, 60})) > 150 && brightness(seen.average({55, 5, 95, 95})) < 30;
+  };
+  const Picture small = TRY(see_program(step, "program_left.jpg", at_left));
+  const std::optional<float> zoom = stored->layout ? std::optional(stored->layout->zoom) : std::nullopt;
+  step.check(at_left(small) && zoom == 0.5f, "program layout sau update_cue: {} (luu zoom {})", at_left(small), shown(zoom));
+
+  in_console(fmt::format("void editCue(S.show.cues.find((c) => c.id === '{}'))", red_green->id.text()));
+  wait_for_console("document.querySelector('#cueLayout [data-l=chroma]') !== null");
+  in_console("document.querySelector('#cueLayout [data-l=chroma]').click()");
+  const bool open = wait_for_console("document.getElementById('dlgCue').open && document.querySelector('#cueLayout [data-l=chroma]').classList.contains('on')");
+  step.check(open && photograph_console(step, "dialog.jpg"), "hop thoai: {}", open);
+  return {};
+}
+
+Result<> advanced(Step& step) {
+  place_output(step);
+  TRY(add_generated_cue(step.app, "bars", "", "", ""));
+  const CuePtr bars = step.app.shared->cues().back();
+  const CuePtr blue = TRY(add_colour(step, "#1d4ed8", "Xanh"));
+  // A small film: what is tried here is the speed, not the machine.
+  const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "video/v360p30_h264.mp4"}));
+  const CuePtr &red_green = cues[0], &film = cues[1];
+
+  TRY(show_on_program(step, bars));
+  const auto bar = [](const Picture& seen, uint32_t number) { return seen.at(89 + (number - 1) * 183, 215); };
+  const auto shows_bars = [&](const Picture& seen) {
+    return is_near(bar(seen, 1), {191, 191, 191}) && is_near(bar(seen, 2), {191, 191, 0}) && is_near(bar(seen, 7), {0, 0, 191});
+  };
+  const Picture coloured = TRY(see_program(step, "bars.jpg", shows_bars));
+  step.check(shows_bars(coloured), "dai mau: soc 1 {}, soc 2 {}, soc 7 {}", shown(bar(coloured, 1)), shown(bar(coloured, 2)), shown(bar(coloured, 7)));
+
+  TRY(show_on_program(step, blue));
+  const auto shows_blue = [](const Picture& seen) { return is_near(seen.at(639, 359), {29, 78, 216}); };
+  const Picture plain = TRY(see_program(step, "blue.jpg", shows_blue));
+  step.check(shows_blue(plain), "mau don #1d4ed8: {}", shown(plain.at(639, 359)));
+
+  TRY(edit_input(step, red_green, [](Cue& cue) {
+    cue.layout = InputLayout{};
+    cue.layout->gain = 0.5f;
+  }));
+  TRY(show_on_program(step, red_green));
+  const auto half_as_bright = [](const Picture& seen) {
+    const auto [r, g, b] = seen.at(319, 359);
+    return r > 70 && r < 150 && g < 40;
+  };
+  const Picture darker = TRY(see_program(step, "gain.jpg", half_as_bright));
+  step.check(half_as_bright(darker), "gain 0.5 tren phan do (goc ~ (220,30,36)): {}", shown(darker.at(319, 359)));
+
+  TRY(edit_input(step, red_green, [](Cue& cue) {
+    cue.layout = InputLayout{};
+    cue.layout->zoom = 0.5f;
+    cue.layout->rotate = 90;
+  }));
+  const auto red_on_top = [](const Picture& seen) { return is_red(seen.at(639, 287)) && is_green(seen.at(639, 431)); };
+  const Picture turned = TRY(see_program(step, "rotate.jpg", red_on_top));
+  step.check(red_on_top(turned), "xoay 90 do: tren {}, duoi {}", shown(turned.at(639, 287)), shown(turned.at(639, 431)));
+
+  TRY(edit_input(step, film, [](Cue& cue) {
+    cue.speed = 2;
+    cue.muted = true;
+  }));
+  TRY(show_on_program(step, film));
+  const auto position = [&] {
+    const auto time = program_video(step);
+    return time ? time->position : 0;
+  };
+  // A busy machine may need a while until it can play that fast.
+  double advanced = 0;
+  for (int i = 0; i < 6 && advanced <= 4.5; ++i) {
+    const double before = position();
+    std::this_thread::sleep_for(3s);
+    advanced = position() - before;
+  }
+  const Json rate = evaluate_script(window_label("program", *get_channel(step.app, 0)), "document.querySelector('video').playbackRate").value_or(Json());
+  step.check(advanced > 4.5, "toc do 2x: trong 3 s video chay {:.1f} s (trang chieu: {}x)", advanced, rate.number_or(0));
+
+  in_console(fmt::format("void editCue(S.show.cues.find((c) => c.id === '{}')); document.querySelector('.cc-adv').open = true", red_green->id.text()));
+  const std::string count = "(() => { const d = document.getElementById('layScope').getContext('2d').getImageData(0, 0, 300, 90).data;"
+                            " let n = 0; for (let i = 0; i < d.length; i += 4) if (d[i + 1] > 40) n++; return n; })()";
+  double pixels = 0;
+  wait_until([&] { return (pixels = in_console(count).number_or(0)) > 50; }, 10s);
+  step.check(pixels > 50, "waveform: {}", pixels);
+  step.note("hop thoai: {}", photograph_console(step, "dialog.jpg"));
   return {};
 }
 

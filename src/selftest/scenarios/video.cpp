@@ -19,12 +19,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::string describe(const std::optional<VideoInfo>& video) {
-  if (!video) return "None";
-  return fmt::format("Some(VideoInfo {{ codec: {}, width: {}, height: {}, duration_secs: {} }})", shown(video->codec), video->width,
-                     video->height, shown(video->duration_secs));
-}
-
 std::optional<VideoStats> program_stats(Step& step) {
   auto entry = get_video_stats(window_label("program", *get_channel(step.app, 0)));
   if (!entry) return std::nullopt;
@@ -40,7 +34,7 @@ std::string issues_of(Step& step, const CuePtr& cue) {
 
 Result<> play(Step& step) {
   const std::string& file = step.arguments[0];
-  step.note("tep: {} {}", file, describe(probe_mp4(file)));
+  step.note("tep: {} {}", file, shown(probe_mp4(file)));
   const CuePtr film = TRY(add_inputs(step, {file}))[0];
   wait_until([&] { return step.app.shared->find_cue(film->id)->health != CueHealth::Unknown; }, 10s);
   step.note("cue: {} {}", shown(step.app.shared->find_cue(film->id)->health), issues_of(step, film));
@@ -129,7 +123,87 @@ Result<> marks(Step& step) {
   return {};
 }
 
-Result<> video_fade(Step& step) { (void)step; return {}; }
-Result<> conversion(Step& step) { (void)step; return {}; }
+Result<> video_fade(Step& step) {
+  const auto films = TRY(add_inputs(step, step.arguments));
+  const std::string &first = films[0]->display_name, &second = films[1]->display_name;
+  step.app.shared->settings.lock()->swap_on_take = true;
+  TRY(show_on_program(step, films[0]));
+  step.app.engine->send(request::VideoControl{VideoLoop{true}, 0, true});
+  const auto running = [&](double from) {
+    return [&step, from] {
+      const auto time = program_video(step);
+      return time && time->playing && time->position > from;
+    };
+  };
+  if (!wait_until(running(4), 40s)) return fail("video A khong chay");
+
+  TRY(preview(step, films[1]));
+  TRY(take(step, Transition::Fade));
+  const auto faded = TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.preview.has_value(); }));
+  const BusState& left = *faded.preview;
+  const auto* film = std::get_if<RenderVideo>(&left.render);
+  const double mark = film ? film->seek_to : -1;
+  const bool looped = left.info.video && left.info.video->looped;
+  const bool kept = left.cue->id == films[0]->id && looped && mark > 3 && !left.info.playing;
+  step.check(kept, "sau FADE: Program={}, Preview={}, moc video Preview={:.1f} s, lap={}, dang phat={} -> {}",
+             faded.program->cue->display_name, left.cue->display_name, mark, looped, left.info.playing,
+             kept ? "DUNG (giu moc, giu lap, tam dung)" : "SAI");
+
+  // The console's bar shows the time of the film that is on Program now, and it runs on.
+  const std::string position = fmt::format("videoPosition('{}')?.t ?? -1", window_label("program", *get_channel(step.app, 0)));
+  double before = -1, after = -1;
+  // It begins at its start; until then the bar shows where the first film was.
+  const bool shows = wait_until([&] { return (before = in_console(position).number_or(-1)) >= 0 && before < mark - 1; }, 20s);
+  const bool runs = shows && wait_until([&] { return (after = in_console(position).number_or(-1)) > before + 1; }, 20s);
+  step.check(runs, "thanh thoi gian Program sau FADE: {:.1f} roi {:.1f}", before, after);
+  step.note("ket luan thanh thoi gian: {}", runs ? "DUNG (hien va dang chay)" : "SAI (mat / dung)");
+
+  const auto sent = std::chrono::steady_clock::now();
+  TRY(take(step, Transition::Fade));
+  const auto back = TRY(read_channel(step));
+  const auto is_first_film = [&] {
+    const auto stats = program_stats(step);
+    return stats && stats->playing && stats->src.ends_with(std::filesystem::path(films[0]->source).filename().string());
+  };
+  wait_until(is_first_film, 15s);
+  const auto time = program_video(step);
+  const double passed = std::chrono::duration<double>(std::chrono::steady_clock::now() - sent).count();
+  const bool loops = back.program->info.video && back.program->info.video->looped;
+  const bool went_on = back.program->cue->id == films[0]->id && loops && time && time->playing && time->position > mark - 0.5 &&
+                       time->position < mark + passed + 0.5;
+  step.check(went_on, "FADE lai: Program={}, moc={:.1f} s, lap={}, dang phat={} -> {}", back.program->cue->display_name,
+             time ? time->position : -1, loops, time && time->playing, went_on ? "DUNG (phat tiep, van lap)" : "SAI");
+  step.note("video A: {}, video B: {}", first, second);
+  return {};
+}
+
+Result<> conversion(Step& step) {
+  const std::string& file = step.arguments[0];
+  const auto video = probe_mp4(file);
+  if (!video) return fail("khong doc duoc");
+  step.note("tep: {} codec={} {:.1f} s", file, shown(video->codec), video->duration_secs);
+  const CuePtr film = TRY(add_inputs(step, {file}))[0];
+  wait_until([&] { return !issues_of(step, film).empty(); }, 10s);
+  step.note("cue sau khi them: {}", issues_of(step, film));
+
+  const auto start = std::chrono::steady_clock::now();
+  const bool converted = wait_until([&] { return resolve_playable_video(file) != file; }, 240s);
+  step.check(converted, "chuyen ma: {} sau {:.0f} s -> {}", converted ? "XONG" : "CHUA XONG",
+             std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), resolve_playable_video(file));
+  wait_until([&] { return step.app.shared->find_cue(film->id)->health == CueHealth::Ok; }, 10s);
+  step.note("cue sau khi xong: {}", issues_of(step, film));
+
+  TRY(show_on_program(step, film));
+  const auto has_picture = [&] {
+    const auto stats = program_stats(step);
+    return stats && stats->width > 0 && stats->height > 0 && stats->time > 0;
+  };
+  const bool seen = wait_until(has_picture, 20s);
+  const auto stats = program_stats(step);
+  std::optional<std::tuple<uint32_t, uint32_t, double, double>> facts;
+  if (stats) facts = {stats->width, stats->height, stats->time, stats->duration};
+  step.check(seen, "Program sau TAKE: {} -> {}", shown(facts), seen ? "CO HINH" : "KHONG CO HINH");
+  return {};
+}
 
 }  // namespace zuno::scenario

@@ -1,0 +1,260 @@
+// Recordings, and the files they leave.
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "cast/capture_sources.h"
+#include "cast/cast_engine.h"
+#include "cast/recording_control.h"
+#include "containers/probe_mp4.h"
+#include "engine/video_reports.h"
+#include "media/video_reader.h"
+#include "output/channels.h"
+#include "platform/picture_scaling.h"
+#include "platform/screen_capture.h"
+#include "selftest/eyes.h"
+#include "selftest/hands.h"
+#include "selftest/notation.h"
+#include "selftest/scenarios.h"
+#include "state/log_ring.h"
+
+namespace zuno::scenario {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Recorders = std::vector<RecorderCfg>;
+
+// Two recorders of Program into the evidence folder; `change` says what differs.
+void set_recorders(Step& step, const std::string& sound, const std::function<void(Recorders&)>& change) {
+  Recorders recorders(2);
+  for (RecorderCfg& recorder : recorders) {
+    recorder.source = "pgm:0";
+    recorder.folder = step.evidence.string();
+  }
+  change(recorders);
+  auto settings = step.app.shared->settings.lock();
+  settings->cast.audio = sound;
+  settings->cast.fps = 30;
+  settings->cast.recorders = std::move(recorders);
+}
+
+void set_size(RecorderCfg& recorder, uint32_t width, uint32_t height, uint32_t kbps) {
+  recorder.quality.width = width;
+  recorder.quality.height = height;
+  recorder.quality.video_kbps = kbps;
+}
+
+Result<> start_recording(Step& step) {
+  TRY(run_cast_record(step.app, true));
+  return {};
+}
+Result<> stop_recording(Step& step) {
+  TRY(run_cast_record(step.app, false));
+  return {};
+}
+
+Result<fs::path> recorded_file(Step& step, std::string_view prefix, std::string_view ending = "") {
+  std::error_code problem;
+  for (const auto& entry : fs::directory_iterator(step.evidence, problem)) {
+    const std::string name = entry.path().filename().string();
+    if (name.starts_with(prefix) && name.ends_with(ending)) return entry.path();
+  }
+  return fail(fmt::format("no {}{}", prefix, ending));
+}
+
+uint64_t size_of(const fs::path& file) {
+  std::error_code ignored;
+  const auto size = fs::file_size(file, ignored);
+  return ignored ? 0 : size;
+}
+
+Result<> play_sample(Step& step) {
+  place_output(step);
+  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0], [](Cue& cue) { cue.loop_video = cue.muted = true; }));
+  TRY(show_on_program(step, film));
+  wait_until([&] { const auto time = program_video(step); return time && time->playing && time->position > 0; }, 20s);
+  return {};
+}
+
+}  // namespace
+
+Result<> mkv(Step& step) {
+  TRY(play_sample(step));
+  set_recorders(step, "app", [](Recorders& recorders) {
+    recorders[0].format = "mkv";
+    recorders[0].name_pattern = "MKV_{time}";
+    recorders[1].name_pattern = "MP4_{time}";
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(8s);
+  TRY(stop_recording(step));
+
+  const fs::path file = TRY(recorded_file(step, "MKV_", ".mkv"));
+  const VideoFacts facts = TRY(open_nv12_source_reader(file));
+  const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);
+  step.check(facts.width == 1920 && facts.height == 1080 && facts.has_audio && facts.seconds > 6 && rate > 28,
+             "{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}", file.filename().string(), double(size_of(file)) / 1e6,
+             facts.width, facts.height, facts.seconds, facts.frames, rate, facts.has_audio);
+  const auto second = probe_mp4(TRY(recorded_file(step, "MP4_", ".mp4")));
+  std::optional<std::tuple<uint32_t, uint32_t, double>> summary;
+  if (second) summary = {second->width, second->height, std::round(second->duration_secs * 10) / 10};
+  step.check(second && second->duration_secs > 6, "ban ghi MP4 song song: {}", shown(summary));
+  return {};
+}
+
+Result<> hevc(Step& step) {
+  TRY(play_sample(step));
+  set_recorders(step, "off", [](Recorders& recorders) {
+    for (RecorderCfg& recorder : recorders) {
+      set_size(recorder, 1280, 720, 4000);
+      recorder.quality.codec = "hevc";
+      recorder.format = &recorder == &recorders[0] ? "mp4" : "ts";
+      recorder.name_pattern = "HEVC_" + recorder.format;
+    }
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(6s);
+  const std::string encoders = fmt::format("{}", fmt::join(step.app.cast->status().engine.encoders, " | "));
+  TRY(stop_recording(step));
+  step.check(encoders.find("HEVC") != std::string::npos, "bo ma hoa: {}", encoders);
+
+  const fs::path mp4 = TRY(recorded_file(step, "HEVC_mp4")), ts = TRY(recorded_file(step, "HEVC_ts"));
+  const auto video = probe_mp4(mp4);
+  std::optional<std::tuple<std::optional<std::string>, uint32_t, uint32_t, double>> summary;
+  if (video) summary = {video->codec, video->width, video->height, video->duration_secs};
+  step.check(video && video->codec == "hvc1" && video->width == 1280 && video->duration_secs > 4, "MP4: {} byte, {}", size_of(mp4), shown(summary));
+
+  // The program map names stream 0x100 as HEVC.
+  std::ifstream in(ts, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  const auto byte = [&](size_t at) { return static_cast<uint8_t>(bytes[at]); };
+  bool found = false;
+  for (size_t packet = 0; packet + 188 <= bytes.size() && !found; packet += 188) {
+    for (size_t at = packet; at + 2 < packet + 188 && !found; ++at) {
+      found = byte(at) == 0x24 && byte(at + 1) >= 0xE0 && (byte(at + 1) & 0x1F) * 256 + byte(at + 2) == 0x100;
+    }
+  }
+  step.check(found && bytes.size() > 100000, "TS: {} byte, PMT HEVC (0x24): {}", bytes.size(), found);
+  return {};
+}
+
+Result<> two_qualities(Step& step) {
+  TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
+  set_recorders(step, "off", [](Recorders& recorders) {
+    set_size(recorders[0], 1280, 720, 4000);
+    set_size(recorders[1], 640, 360, 800);
+    recorders[0].name_pattern = "Q1_1280x720";
+    recorders[1].name_pattern = "Q2_640x360";
+    for (RecorderCfg& recorder : recorders) recorder.quality.fps = 30;
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(7s);
+  TRY(stop_recording(step));
+  for (const auto& [name, width, height] : {std::tuple("Q1_1280x720", 1280u, 720u), std::tuple("Q2_640x360", 640u, 360u)}) {
+    const fs::path file = TRY(recorded_file(step, name));
+    const auto video = probe_mp4(file);
+    step.check(video && video->width == width && video->height == height && video->duration_secs > 4 && size_of(file) > 20000, "{}: {} byte, {}",
+               name, size_of(file), shown(video));
+  }
+  return {};
+}
+
+Result<> clean_feed(Step& step) {
+  place_output(step);
+  const CuePtr blue = TRY(add_colour(step, "#1d4ed8", "Xanh")), red = TRY(add_colour(step, "#dc2626", "Do"));
+  TRY(show_on_program(step, blue));
+  TRY(see_program(step, "start.jpg", [](const Picture& seen) { return is_blue(seen.average({})); }));
+  TRY(overlay_on(step, 1, red));
+  TRY(see_program(step, "overlay.jpg", [](const Picture& seen) { return is_red(seen.average({})); }));
+  set_recorders(step, "off", [](Recorders& recorders) {
+    for (RecorderCfg& recorder : recorders) set_size(recorder, 1280, 720, 6000);
+    recorders[0].name_pattern = "PGM";
+    recorders[1].name_pattern = "CLEAN";
+    recorders[1].source = "clean:0";
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(4s);
+  TRY(stop_recording(step));
+  overlay_off(step, 1);
+
+  std::string colours;
+  bool as_recorded = true;
+  for (const std::string prefix : {"PGM", "CLEAN"}) {
+    const fs::path file = TRY(recorded_file(step, prefix));
+    TRY(show_on_program(step, TRY(add_inputs(step, {file.string()}))[0]));
+    const auto expected = [&](const Picture& seen) {
+      const Rgb middle = seen.at(640, 360);
+      return prefix == "PGM" ? is_red(middle) : is_blue(middle);
+    };
+    const Picture seen = TRY(see_program(step, prefix + ".jpg", expected));
+    as_recorded = as_recorded && expected(seen);
+    colours += (colours.empty() ? "" : ", ") + shown(std::tuple(prefix, seen.at(640, 360)));
+  }
+  step.check(as_recorded, "phat lai (giua khung): [{}]", colours);
+  return {};
+}
+
+// Preview, and an input that is on no screen, are played on hidden screens while they are recorded.
+Result<> hidden_sources(Step& step) {
+  std::vector<std::string> files{"selftest_red_green.png"};
+  files.insert(files.end(), step.arguments.begin(), step.arguments.end());
+  const auto cues = TRY(add_inputs(step, files));
+  const CuePtr &picture = cues.front(), &input = cues.back();
+  TRY(preview(step, picture));
+  const std::string source = "in:" + input->id.text();
+  set_recorders(step, "off", [&](Recorders& recorders) {
+    recorders[0].source = "pvw:0";
+    recorders[0].name_pattern = "pvw_{source}";
+    set_size(recorders[0], 1280, 720, 3000);
+    recorders[1].source = source;
+    recorders[1].format = "ts";
+    recorders[1].name_pattern = "input_{source}";
+    set_size(recorders[1], 854, 480, 1500);
+  });
+  TRY(start_recording(step));
+
+  const auto look = [&](const std::string& name) -> std::optional<Picture> {
+    const CaptureTarget target = resolve_capture_target(step.app, name);
+    const auto* window = std::get_if<WindowPicture>(&target);
+    auto grabber = open_pixel_grabber();
+    if (!window || !grabber) return std::nullopt;
+    const auto pixels = (*grabber)->grab_window(window->window);
+    if (!pixels) return std::nullopt;
+    return Picture(BgraImage{scale_picture(*pixels, {640, 360}), 640, 360});
+  };
+  constexpr Region left{12.5, 25, 37.5, 75}, right{62.5, 25, 87.5, 75};
+  std::optional<Picture> hidden;
+  const bool in_preview = wait_until([&] { return (hidden = look("pvw:0")) && is_red(hidden->average(left)) && is_green(hidden->average(right)); }, 15s);
+  step.check(in_preview, "mau cua so ao pvw:0: trai={} phai={} -> {}", shown(hidden ? hidden->average(left) : std::nullopt),
+             shown(hidden ? hidden->average(right) : std::nullopt), in_preview ? "DUNG (trai do, phai xanh)" : "SAI");
+  std::optional<Picture> second;
+  const bool has_picture = wait_until([&] { return (second = look(source)) && brightness(second->average({})) > 60; }, 15s);
+  step.check(has_picture, "khung input {}: {} -> {}", input->display_name, shown(second ? second->average({}) : std::nullopt),
+             has_picture ? "CO HINH" : "DEN / TRONG");
+
+  std::this_thread::sleep_for(3s);  // some seconds of recording
+  std::string pipelines;
+  bool live = true;
+  for (const NamedStatus& output : step.app.cast->status().outputs) {
+    live = live && output.status.state == PipelineState::Live && output.status.bytes > 0;
+    pipelines += fmt::format("{}{}={} {}kbps {}", pipelines.empty() ? "" : ", ", output.status.name, pipeline_state_name(output.status.state),
+                             output.status.kbps, output.status.error.value_or(""));
+  }
+  step.check(live && !pipelines.empty(), "dau ra: {}", pipelines);
+  step.note("bo ma hoa: {}", fmt::join(step.app.cast->status().engine.encoders, "; "));
+  TRY(stop_recording(step));
+  const bool gone = wait_until([&] { return list_virtual_channels(step.app).empty(); }, 5s);
+  step.check(gone, "dau ra ao con lai sau khi dung: {}", list_virtual_channels(step.app).size());
+  const fs::path first_file = TRY(recorded_file(step, "pvw_", ".mp4")), second_file = TRY(recorded_file(step, "input_", ".ts"));
+  const auto video = probe_mp4(first_file);
+  step.check(video && video->width == 1280 && video->duration_secs > 2 && size_of(second_file) > 10000, "tep: {} ({} KB), {} ({} KB)", first_file.filename().string(),
+             size_of(first_file) / 1024, second_file.filename().string(), size_of(second_file) / 1024);
+  return {};
+}
+
+}  // namespace zuno::scenario

@@ -1,0 +1,321 @@
+// The road from Preview to Program: transitions, the T-bar, and edits of what is being shown.
+
+#include <algorithm>
+#include <thread>
+
+#include "engine/video_reports.h"
+#include "engine/video_stats.h"
+#include "output/channels.h"
+#include "output/overlays.h"
+#include "platform/web_window.h"
+#include "selftest/eyes.h"
+#include "selftest/hands.h"
+#include "selftest/notation.h"
+#include "selftest/scenarios.h"
+
+namespace zuno::scenario {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// One side already shows the new picture and the other still the old one.
+bool is_split(const Picture& seen, const Picture& old, const Picture& fresh, Region first, Region second) {
+  const auto same = [&](const Picture& picture, Region side) { return seen.difference(picture, side) < 12; };
+  return same(fresh, first) && same(old, second) && !same(old, first) && !same(fresh, second);
+}
+
+bool is_between(const Picture& seen, const Picture& old, const Picture& fresh) {
+  const double span = old.difference(fresh);
+  return seen.difference(old) > 0.2 * span && seen.difference(fresh) > 0.2 * span;
+}
+
+}  // namespace
+
+Result<> transitions(Step& step) {
+  OutputSettings settings;
+  settings.fade_ms = 3000;  // long enough for a busy machine to draw some of it
+  settings.stinger = (step.samples / "video/stinger.mp4").string();
+  settings.stinger_cut_ms = 500;
+  settings.stinger2 = (step.samples / "video/stinger2.mp4").string();
+  settings.stinger2_cut_ms = 600;
+  place_output(step, settings);
+  step.app.shared->autosave_and_emit_show();  // lets the pages load the stingers
+
+  const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png"}));
+  std::vector<Picture> whole;
+  for (const CuePtr& cue : cues) {
+    TRY(show_on_program(step, cue));
+    std::optional<Picture> last;
+    const auto still = [&](const Picture& seen) {
+      const bool same = last && seen.difference(*last) < 0.5 && (whole.empty() || seen.difference(whole[0]) > 20) && brightness(seen.average({})) > 60;
+      last = seen;
+      return same;
+    };
+    whole.push_back(TRY(see_program(step, whole.empty() ? "a.jpg" : "b.jpg", still)));
+  }
+
+  size_t on_air = 1;
+  const auto take_other = [&](std::optional<Transition> transition, std::string_view file, auto half_way) -> Result<> {
+    const Picture &old = whole[on_air], &fresh = whole[1 - on_air];
+    TRY(preview(step, cues[1 - on_air]));
+    TRY(take(step, transition));
+    const Expectation expected = [&](const Picture& seen) { return half_way(seen, old, fresh); };
+    const Picture middle = TRY(see_program(step, file, expected, 15s));
+    const bool arrived = wait_until([&] { const auto seen = look_at_program(step); return seen && seen->difference(fresh) < 3; }, 15s);
+    step.check(expected(middle) && arrived, "{}: {}{}", file, expected(middle), arrived ? "" : ", khong toi canh moi");
+    on_air = 1 - on_air;
+    return {};
+  };
+  const auto from_left = [](const Picture& seen, const Picture& old, const Picture& fresh) {
+    return is_split(seen, old, fresh, {0, 0, 8, 100}, {92, 0, 100, 100});
+  };
+  const auto from_top = [](const Picture& seen, const Picture& old, const Picture& fresh) {
+    return is_split(seen, old, fresh, {0, 0, 100, 8}, {0, 92, 100, 100});
+  };
+
+  TRY(take_other(Transition::Wipe, "wipe_mid.jpg", from_left));
+  TRY(take_other(Transition::Slide, "slide_mid.jpg", is_between));
+  TRY(take_other(Transition::Zoom, "zoom_mid.jpg", is_between));
+  // Without a transition named, the input's own applies.
+  TRY(edit_input(step, cues[1 - on_air], [](Cue& cue) { cue.transition = Transition::Wipe; }));
+  TRY(take_other({}, "cue_wipe_mid.jpg", from_left));
+  TRY(take_other(Transition::Stinger, "stinger_before_cut.jpg", is_between));
+  TRY(take_other(Transition::WipeDown, "wipedown_mid.jpg", from_top));
+  TRY(take_other(Transition::SlideUp, "slideup_mid.jpg", is_between));
+  TRY(take_other(Transition::Fly, "fly_mid.jpg", is_between));
+  TRY(take_other(Transition::CrossZoom, "crosszoom_mid.jpg", is_between));
+  TRY(take_other(Transition::Cube, "cube_mid.jpg", is_between));
+  return take_other(Transition::Stinger2, "stinger2_before_cut.jpg", is_between);
+}
+
+Result<> merge(Step& step) {
+  OutputSettings settings;
+  settings.fade_ms = 1500;
+  place_output(step, settings, {20, 40, 960, 540});
+  const CuePtr photo = TRY(add_inputs(step, {"heavy_photo.jpg"}))[0];
+  TRY(command(step, "add_generated", {{"kind", "bars"}, {"color", ""}, {"color2", ""}, {"name", "Bars"}}));
+  const CuePtr bars = step.app.shared->cues().back();
+  const CuePtr blue = TRY(add_colour(step, "#1d4ed8", "Xanh"));
+  const auto layer = [](const CuePtr& cue, float zoom, float x, float y) {
+    LayerCfg made{cue->id, {}};
+    made.layout.zoom = zoom;
+    made.layout.x = x;
+    made.layout.y = y;
+    return record_to_json(made);
+  };
+  const Json id = TRY(command(step, "multi_save", {{"id", Json()}, {"name", "Canh B"}, {"proxy", Json()},
+      {"layers", Json::Array{layer(blue, 1, 0, 0), layer(photo, 0.5f, 0.45f, 0), layer(bars, 0.35f, -0.55f, -0.3f)}}}));
+  const CuePtr scene = step.app.shared->find_cue(TRY(parse_uuid(id.text_or(""))));
+  if (!scene) return fail("scene B");
+
+  TRY(show_on_program(step, photo));
+  const Picture start = TRY(see_program(step, "0_start.jpg", [](const Picture& seen) { return brightness(seen.average({40, 40, 60, 60})) > 150; }));
+  TRY(preview(step, scene));
+  TRY(take(step, Transition::Merge));
+  const auto sent = std::chrono::steady_clock::now();
+  std::vector<Picture> seen;
+  while (std::chrono::steady_clock::now() < sent + 2500ms) {
+    if (auto picture = look_at_program(step)) seen.push_back(std::move(*picture));
+  }
+  const Picture end = TRY(see_program(step, "4_end.jpg", [&](const Picture& now) { return is_blue(now.average({1, 80, 10, 95})); }));
+
+  const double span = start.difference(end);
+  step.note("khac biet dau / cuoi: {:.1f}", span);
+  // The picture that is farthest from both.
+  const auto distance = [&](const Picture& picture) { return std::min(picture.difference(start), picture.difference(end)); };
+  const auto middle = std::ranges::max_element(seen, {}, distance);
+  if (middle == seen.end()) return fail("frame");
+  step.note("2_50pct.jpg: khac dau {:.1f}, khac cuoi {:.1f}", middle->difference(start), middle->difference(end));
+  const bool mixed = distance(*middle) > 0.2 * span;
+  step.check(span > 10 && mixed, "khung 50 % la trang thai trung gian: {}", mixed);
+  keep_picture(step, "2_50pct.jpg", *middle);
+  const bool arrived = TRY(read_channel(step)).program->cue->id == scene->id;
+  step.check(arrived, "Program cuoi la canh B: {}", arrived);
+  return {};
+}
+
+Result<> tbar(Step& step) {
+  const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "heavy_photo.jpg", "selftest_transparent.png"}));
+  TRY(show_on_program(step, cues[0]));
+  TRY(preview(step, cues[1]));
+  wait_for_console("previewReady()");
+
+  const Json track = in_console("(() => { const r = document.querySelector('#tbar .tbar-track').getBoundingClientRect();"
+                                " return {left: r.left, top: r.top, width: r.width, height: r.height}; })()");
+  if (!track.is_object()) return fail("rect");
+  const double left = track["left"].number_or(0), width = track["width"].number_or(0);
+  const double y = track["top"].number_or(0) + track["height"].number_or(0) / 2;
+  step.note("ranh T-Bar: x {:.0f}..{:.0f}, y {:.0f}", left, left + width, y);
+
+  const auto mouse = [&](MouseEvent event, double x, bool held) {
+    send_mouse("main", event, x, y, held);
+    std::this_thread::sleep_for(40ms);
+  };
+  const auto drag = [&](int from, int to, double offset = 0) {  // in twentieths of the track
+    for (int k = from; k != to + (from < to ? 1 : -1); k += from < to ? 1 : -1) mouse(MouseEvent::Move, left + k * width / 20 + offset, true);
+  };
+  const auto press = [&] {
+    mouse(MouseEvent::Move, left + 2, false);
+    mouse(MouseEvent::Press, left + 2, true);
+  };
+  const auto value = [] { return in_console("document.getElementById('tbar').getAttribute('aria-valuenow')").text_or(""); };
+  const auto on_program = [&] {
+    const auto state = step.app.engine->query(0);
+    return state && state->program ? state->program->cue->display_name : std::string();
+  };
+  const auto at = [&](std::string_view expected) { return wait_until([&] { return value() == expected; }, 5s); };
+
+  press();
+  drag(1, 10);
+  const bool half = wait_until([&] { const int now = std::atoi(value().c_str()); return now >= 35 && now <= 65; }, 5s);
+  step.check(half && on_program() == cues[0]->display_name, "keo 50%: T-Bar {}, Program '{}' (phai van la '{}')", value(), on_program(),
+             cues[0]->display_name);
+
+  drag(11, 21);
+  mouse(MouseEvent::Release, left + 1.05 * width, false);
+  const bool taken = wait_until([&] { return on_program() == cues[1]->display_name; }, 10s) && at("0");
+  step.check(taken, "keo het: Program '{}' (phai la '{}'), T-Bar ve {}", on_program(), cues[1]->display_name, value());
+
+  TRY(preview(step, cues[2]));
+  wait_for_console("previewReady()");
+  press();
+  drag(1, 8);
+  const bool forty = wait_until([&] { return std::atoi(value().c_str()) >= 30; }, 5s);
+  const std::string highest = value();
+  drag(7, 0, -4);
+  mouse(MouseEvent::Release, left - 4, false);
+  const bool back = at("0");
+  std::this_thread::sleep_for(1s);  // long enough for a take that must not come
+  step.check(forty && back && on_program() == cues[1]->display_name, "keo 40% ({}) roi ve dau: T-Bar {}, Program '{}' (phai van la '{}')",
+             highest, value(), on_program(), cues[1]->display_name);
+  return {};
+}
+
+namespace {
+
+std::optional<float> zoom_of(const std::optional<InputLayout>& layout) { return layout ? std::optional(layout->zoom) : std::nullopt; }
+
+std::optional<float> second_layer_zoom(const std::optional<BusState>& bus) {
+  const auto* multi = bus ? std::get_if<RenderMulti>(&bus->render) : nullptr;
+  if (!multi || multi->items.size() < 2) return std::nullopt;
+  return multi->items[1].layout.zoom;
+}
+
+}  // namespace
+
+Result<> stale(Step& step) {
+  place_output(step);
+  const ChannelPtr channel = get_channel(step.app, 0);
+  const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "video/v1080p30_h264.mp4"}));
+  const CuePtr &photo = cues[0], &picture = cues[1], &film = cues[2];
+  const auto placed = [](float zoom, float x = 0, float y = 0) {
+    return [=](Cue& cue) {
+      cue.layout = InputLayout{};
+      cue.layout->zoom = zoom;
+      cue.layout->x = x;
+      cue.layout->y = y;
+    };
+  };
+  // The channel once `reached` holds, or as it is after five seconds.
+  const auto settle = [&](auto reached) -> Result<ChannelSnapshot> {
+    if (auto state = wait_for_channel(step, reached, 5s)) return state;
+    return read_channel(step);
+  };
+  const auto output_zoom = [&] { return zoom_of(get_program_layout(*channel)); };
+  const auto program_zoom = [&](float zoom) {
+    return [&, zoom](const ChannelSnapshot& state) {
+      return state.program && zoom_of(state.program->cue->layout) == zoom && output_zoom() == zoom;
+    };
+  };
+
+  TRY(show_on_program(step, photo));
+  TRY(preview(step, picture));
+  TRY(edit_input(step, picture, [&](Cue& cue) {
+    placed(0.5f, 0.5f)(cue);
+    cue.transition = Transition::Wipe;
+  }));
+  const auto edited = [](const ChannelSnapshot& state) {
+    return state.preview && zoom_of(state.preview->cue->layout) == 0.5f && state.preview->cue->transition == Transition::Wipe;
+  };
+  ChannelSnapshot state = TRY(settle(edited));
+  std::optional<std::tuple<std::optional<float>, std::optional<Transition>>> in_preview;
+  if (state.preview) in_preview = {zoom_of(state.preview->cue->layout), state.preview->cue->transition};
+  step.check(edited(state), "sua khi o Preview -> ban trong may chieu (Preview): {}", shown(in_preview));
+
+  TRY(take(step));
+  state = TRY(settle(program_zoom(0.5f)));
+  // The lower left quarter is black: the picture stands at the right.
+  const auto at_right = [](const Picture& seen) { return is_red(seen.average({55, 40, 70, 60})) && brightness(seen.average({5, 10, 40, 90})) < 40; };
+  const Picture seen = TRY(see_program(step, "program_zoom.jpg", at_right));
+  std::optional<std::optional<float>> on_program;
+  if (state.program) on_program = zoom_of(state.program->cue->layout);
+  step.check(program_zoom(0.5f)(state) && at_right(seen), "sau TAKE: Program trong may chieu zoom {}, man chieu nhan zoom {}; chup Some(true)",
+             shown(on_program), shown(output_zoom()));
+
+  TRY(edit_input(step, picture, placed(0.33f, -0.61f, -0.61f)));
+  state = TRY(settle(program_zoom(0.33f)));
+  step.check(program_zoom(0.33f)(state), "sua khi dang tren Program: {}", shown(std::tuple(zoom_of(state.program->cue->layout), output_zoom())));
+
+  const bool is_photo = state.preview && state.preview->cue->id == photo->id;
+  TRY(edit_input(step, photo, placed(0.5f, -0.5f)));
+  TRY(settle([](const ChannelSnapshot& now) { return now.preview && zoom_of(now.preview->cue->layout) == 0.5f; }));
+  TRY(take(step));
+  state = TRY(settle(program_zoom(0.5f)));
+  step.check(program_zoom(0.5f)(state) && state.program->cue->id == photo->id,
+             "input tu Program ve Preview (la anh: {}), sua roi TAKE lai: {}", is_photo,
+             shown(std::tuple(std::optional(std::tuple(state.program->cue->id == photo->id, zoom_of(state.program->cue->layout))), output_zoom())));
+
+  TRY(edit_input(step, film, [](Cue& cue) { cue.muted = true; }));
+  TRY(preview(step, film));
+  TRY(edit_input(step, film, [](Cue& cue) {
+    cue.audio_fx = AudioFx{};
+    cue.audio_fx->eq_low = 5;
+    cue.mark_in = 6;
+  }));
+  TRY(take(step));
+  const auto has_fx = [](const ChannelSnapshot& now) {
+    const auto* video = now.program ? std::get_if<RenderVideo>(&now.program->render) : nullptr;
+    return video && video->fx;
+  };
+  state = TRY(settle(has_fx));
+  const auto position = [&] {
+    const auto stats = get_video_stats(window_label("program", *channel));
+    return stats ? stats->last.time : 0;
+  };
+  const bool from_mark = wait_until([&] { return position() >= 5.5; }, 4s) || wait_until([&] { return position() > 0; }, 15s);
+  step.check(has_fx(state) && from_mark && position() >= 5.5, "video sua khi o Preview: EQ tieng len Program {}; Mark In 6 s -> dang phat o {:.1f} s",
+             has_fx(state), position());
+
+  const auto save_view = [&](const Json& id, float zoom) -> Result<Json> {
+    LayerCfg first{photo->id, {}}, second{picture->id, {}};
+    second.layout.zoom = zoom;
+    second.layout.x = 0.5f;
+    return command(step, "multi_save", {{"id", id}, {"name", "Ghep"}, {"layers", Json::Array{record_to_json(first), record_to_json(second)}}, {"proxy", Json()}});
+  };
+  const Json id = TRY(save_view(Json(), 0.5f));
+  const CuePtr view = step.app.shared->find_cue(TRY(parse_uuid(id.text_or(""))));
+  if (!view) return fail("multi");
+  TRY(preview(step, view));
+  TRY(save_view(id, 0.4f));
+  state = TRY(settle([](const ChannelSnapshot& now) { return second_layer_zoom(now.preview) == 0.4f; }));
+  const auto preview_layer = second_layer_zoom(state.preview);
+  TRY(wait_for_channel(step, [](const ChannelSnapshot& now) { return now.preview && now.preview->info.state == SessionState::Ready; }));
+  TRY(take(step));
+  TRY(save_view(id, 0.25f));
+  state = TRY(settle([](const ChannelSnapshot& now) { return second_layer_zoom(now.program) == 0.25f; }));
+  step.check(preview_layer == 0.4f && second_layer_zoom(state.program) == 0.25f,
+             "Multi View: sua lop khi o Preview -> {}; sua khi dang tren Program -> {}", shown(preview_layer), shown(second_layer_zoom(state.program)));
+
+  TRY(overlay_on(step, 1, picture));
+  TRY(edit_input(step, picture, placed(0.2f)));
+  const auto overlay_zoom = [&]() -> std::optional<float> {
+    const auto slot = get_overlay_slots(*channel, false)[0];
+    return slot ? zoom_of(slot->layout) : std::nullopt;
+  };
+  step.check(overlay_zoom() == 0.2f, "overlay dang bat, sua vi tri: {}", shown(overlay_zoom()));
+  overlay_off(step, 1);
+  return {};
+}
+
+}  // namespace zuno::scenario
