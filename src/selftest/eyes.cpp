@@ -24,7 +24,9 @@ Rgb Picture::at(uint32_t x, uint32_t y) const {
 }
 
 std::optional<Rgb> Picture::average(Region region) const {
-  const auto line = [](double percent, uint32_t length) { return static_cast<uint32_t>(std::max(percent, 0.0) / 100 * length); };
+  const auto line = [](double percent, uint32_t length) {
+    return static_cast<uint32_t>(std::max(percent, 0.0) / 100 * length);
+  };
   const uint32_t left = line(region.left, width()), right = line(region.right, width());
   const uint32_t top = line(region.top, height()), bottom = line(region.bottom, height());
   if (left >= right || top >= bottom) return std::nullopt;
@@ -91,7 +93,8 @@ std::optional<Picture> look_at_program(Step& step) {
   return Picture(std::move(*image));
 }
 
-Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected, std::chrono::milliseconds limit) {
+Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected,
+                            std::chrono::milliseconds limit) {
   const auto end = std::chrono::steady_clock::now() + limit;
   std::optional<Picture> seen;
   for (;;) {
@@ -130,6 +133,11 @@ bool is_plain(const Picture& picture) {
 bool photograph_console(Step& step, std::string_view file) {
   auto grabber = open_pixel_grabber();
   if (!grabber) return false;
+  // What the page is now takes two pictures to reach the window, and a moment to be painted.
+  in_console(
+      "{ window.drawn = false; requestAnimationFrame(() => requestAnimationFrame(() => { window.drawn = true; })); }");
+  wait_for_console("window.drawn");
+  std::this_thread::sleep_for(300ms);
   std::optional<Picture> seen;
   const bool drawn = wait_until([&] { return (seen = look_at_console(**grabber)) && !is_plain(*seen); }, 10s);
   return drawn && keep_picture(step, file, *seen);

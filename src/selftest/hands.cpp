@@ -82,7 +82,9 @@ Result<ChannelSnapshot> wait_for_channel(Step& step, const std::function<bool(co
 
 Result<> press(Step& step, Action action, std::optional<Transition> transition) {
   std::this_thread::sleep_for(200ms);
-  TRY(command(step, "command", {{"ch", 0}, {"cmd", enum_name(action)}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
+  TRY(command(
+      step, "command",
+      {{"ch", 0}, {"cmd", enum_name(action)}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
   return {};
 }
 

@@ -27,8 +27,7 @@ inline std::string shown(const std::string& text) { return shown(std::string_vie
 inline std::string shown(const char* text) { return shown(std::string_view(text)); }
 
 template <class T>
-  requires std::is_arithmetic_v<T>
-std::string shown(T value) {
+requires std::is_arithmetic_v<T> std::string shown(T value) {
   if constexpr (std::same_as<T, bool>) {
     return value ? "true" : "false";
   } else if constexpr (std::floating_point<T>) {
@@ -41,10 +40,7 @@ std::string shown(T value) {
 }
 
 template <class T>
-  requires std::is_enum_v<T>
-std::string shown(T value) {
-  return std::string(enum_name(value));
-}
+requires std::is_enum_v<T> std::string shown(T value) { return std::string(enum_name(value)); }
 
 template <class... T>
 std::string shown(const std::tuple<T...>& group);
@@ -71,8 +67,8 @@ std::string shown(const std::vector<T>& list) {
 }
 
 inline std::string shown(const VideoInfo& video) {
-  return fmt::format("VideoInfo {{ codec: {}, width: {}, height: {}, duration_secs: {} }}", shown(video.codec), video.width, video.height,
-                     shown(video.duration_secs));
+  return fmt::format("VideoInfo {{ codec: {}, width: {}, height: {}, duration_secs: {} }}", shown(video.codec),
+                     video.width, video.height, shown(video.duration_secs));
 }
 
 }  // namespace zuno

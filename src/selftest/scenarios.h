@@ -12,6 +12,10 @@ Result<> video_fade(Step& step);
 Result<> marks(Step& step);
 Result<> conversion(Step& step);
 
+// scenarios/playback.cpp
+Result<> video_quality(Step& step);
+Result<> picture_delay(Step& step);
+
 // scenarios/pictures.cpp
 Result<> lut(Step& step);
 Result<> effects(Step& step);
@@ -37,6 +41,7 @@ Result<> hevc(Step& step);
 Result<> two_qualities(Step& step);
 Result<> clean_feed(Step& step);
 Result<> hidden_sources(Step& step);
+Result<> several_sounds(Step& step);
 
 // scenarios/documents.cpp
 Result<> pdf(Step& step);

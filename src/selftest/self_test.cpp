@@ -31,6 +31,8 @@ constexpr Scenario scenarios[] = {
     {"quit", "Thoat khi dang chieu", scenario::quit, 1},
     {"ovl", "Overlay", scenario::overlay},
     {"vfade", "FADE video", scenario::video_fade, 2},
+    {"video", "Video eval", scenario::video_quality, 1},
+    {"vdelay", "Tre hinh / khu xen ke", scenario::picture_delay},
     {"vconv", "Chuyen ma video", scenario::conversion, 1},
     {"play", "Phat video", scenario::play, 1},
     {"ui", "Giao dien", scenario::views},
@@ -52,6 +54,7 @@ constexpr Scenario scenarios[] = {
     {"ovllayers", "Overlay nhieu lop", scenario::overlay_with_layers},
     {"luma", "Luma key", scenario::luma},
     {"mkv", "Ghi MKV", scenario::mkv},
+    {"mtrack", "Ghi nhieu track tieng", scenario::several_sounds},
     {"fsescape", "Thoat FULLSCREEN khi chi co 1 man hinh", scenario::leave_full_screen},
     {"hotplug", "Cam them man hinh", scenario::new_monitor},
     {"merge", "Transition Merge", scenario::merge},
@@ -65,16 +68,22 @@ constexpr Scenario scenarios[] = {
 };
 
 // The words after the switch, as far as they belong to it.
-std::vector<std::string> values_of(const std::vector<std::string>& words, std::vector<std::string>::const_iterator option) {
-  const auto end = std::find_if(option + 1, words.end(), [](const std::string& word) { return word.starts_with("--"); });
+std::vector<std::string> values_of(const std::vector<std::string>& words,
+                                   std::vector<std::string>::const_iterator option) {
+  const auto end =
+      std::find_if(option + 1, words.end(), [](const std::string& word) { return word.starts_with("--"); });
   return {option + 1, end};
 }
 
+constexpr std::string_view console_ready = "typeof S === 'object' && S.ready";
+
 bool wait_for_windows(App& app) {
-  if (!wait_for_console("typeof S === 'object' && S.ready", 60s)) return false;
+  if (!wait_for_console(console_ready, 60s)) return false;
   return std::ranges::all_of(list_channels(app), [](const ChannelPtr& channel) {
     const std::string label = window_label("program", *channel);
-    return wait_until([&] { return evaluate_script(label, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 30s);
+    return wait_until(
+        [&] { return evaluate_script(label, "document.readyState === 'complete'").value_or(Json()).bool_or(false); },
+        30s);
   });
 }
 
@@ -86,7 +95,8 @@ Result<> run(const Scenario& scenario, Step& step) {
 void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> arguments) {
   std::error_code ignored;
   const fs::path base = fs::current_path(ignored) / "poc";
-  const std::string folder = scenario.folder.empty() ? fmt::format("eval_{}", scenario.id) : std::string(scenario.folder);
+  const std::string folder =
+      scenario.folder.empty() ? fmt::format("eval_{}", scenario.id) : std::string(scenario.folder);
   Step step(app, base / "evidence" / folder, base / "samples", std::move(arguments));
   if (scenario.report == "REPORT.md") fs::remove_all(step.evidence, ignored);
   fs::create_directories(step.evidence, ignored);
@@ -98,11 +108,19 @@ void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> a
   log_info("zuno::selftest", "{}: {}", scenario.id, step.passed ? "PASS" : "FAIL");
 }
 
+// For trying things out by hand: no report, and the program goes on.
+void run_console_script(const std::string& script) {
+  wait_for_console(console_ready, 60s);
+  log_info("zuno::selftest", "EVAL-JS: {}", script);
+  run_script("main", script);
+}
+
 }  // namespace
 
 void start_self_tests(App& app, const std::vector<std::string>& arguments, std::function<void()> end_program) {
   for (const Scenario& scenario : scenarios) {
-    const std::string option = scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
+    const std::string option =
+        scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
     const auto word = std::ranges::find(arguments, option);
     if (word == arguments.end()) continue;
     auto values = values_of(arguments, word);
@@ -116,6 +134,10 @@ void start_self_tests(App& app, const std::vector<std::string>& arguments, std::
         end_program();
       }
     });
+  }
+  if (const auto word = std::ranges::find(arguments, "--eval-js");
+      word != arguments.end() && word + 1 != arguments.end()) {
+    start_detached("zuno-selftest", [script = word[1]] { run_console_script(script); });
   }
 }
 

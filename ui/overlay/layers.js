@@ -156,8 +156,16 @@ listen('overlays', (payload) => slots.forEach((slot, i) => {
 
 listen('overlay-fx', (payload) => slots.forEach((slot, i) => {
   const { kind = 'fade', ms = 300 } = payload[i] ?? {};
-  slot.layer.dataset.fx = kind;
-  slot.layer.style.setProperty('--d', `${ms}ms`);
+  const { layer } = slot;
+  // A layer that is off takes its new starting place at once: moving there, the next overlay would begin half way.
+  const jumps = layer.dataset.fx !== kind && !layer.classList.contains('on');
+  if (jumps) layer.style.transition = 'none';
+  layer.dataset.fx = kind;
+  layer.style.setProperty('--d', `${ms}ms`);
+  if (jumps) {
+    layer.getBoundingClientRect();
+    layer.style.transition = '';
+  }
   slot.leaveMs = kind === 'cut' ? 0 : Math.min(ms, MAX_LEAVE_MS);
 }));
 

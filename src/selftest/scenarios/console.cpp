@@ -22,14 +22,20 @@ namespace {
 std::string id_of(const CuePtr& cue) { return cue->id.text(); }
 
 bool is_on_program(Step& step, const CuePtr& cue) {
-  return wait_until([&] { const auto state = step.app.engine->query(0); return state && state->program && state->program->cue->id == cue->id; }, 10s);
+  return wait_until(
+      [&] {
+        const auto state = step.app.engine->query(0);
+        return state && state->program && state->program->cue->id == cue->id;
+      },
+      10s);
 }
 
 }  // namespace
 
 Result<> views(Step& step) {
-  const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "anim_test.pdf", "selftest_red_green.png", "video/v1080p30_h264.mp4", "heavy_60p.pdf",
-                                          "selftest_transparent.png", "video/v1080p60_h264.mp4", "selftest_red_green.tiff"}));
+  const auto cues = TRY(add_inputs(
+      step, {"heavy_photo.jpg", "anim_test.pdf", "selftest_red_green.png", "video/v1080p30_h264.mp4", "heavy_60p.pdf",
+             "selftest_transparent.png", "video/v1080p60_h264.mp4", "selftest_red_green.tiff"}));
   TRY(show_on_program(step, cues[3]));
   TRY(preview(step, cues[1]));
   const Rect place = web_window_rect("main").value_or(Rect{});
@@ -40,23 +46,28 @@ Result<> views(Step& step) {
   };
   constexpr std::string_view tiles = "document.querySelectorAll('#cueList .tile').length >= 8";
   const View shown_views[] = {
-      {"ui_tiles.jpg", "LS.set('tileSize','m');LS.set('view','inputs');LS.set('expanded','0');renderCues();applyView();",
+      {"ui_tiles.jpg",
+       "LS.set('tileSize','m');LS.set('view','inputs');LS.set('expanded','0');renderCues();applyView();",
        "$('cueList').className.includes('size-m') && !$('cueList').hidden"},
       {"ui_tiles_l_expanded.jpg", "LS.set('tileSize','l');renderCues();LS.set('expanded','1');applyView();",
        "$('cueList').className.includes('size-l') && document.body.classList.contains('expanded')"},
-      {"ui_slides.jpg", "LS.set('view','slides');LS.set('expanded','1');applyView();", "!$('thumbGrid').hidden && $('thumbGrid').children.length === 4"},
-      {"ui_list_log.jpg", "LS.set('tileSize','list');LS.set('view','inputs');LS.set('expanded','0');renderCues();applyView();toggleLog(true);",
+      {"ui_slides.jpg", "LS.set('view','slides');LS.set('expanded','1');applyView();",
+       "!$('thumbGrid').hidden && $('thumbGrid').children.length === 4"},
+      {"ui_list_log.jpg",
+       "LS.set('tileSize','list');LS.set('view','inputs');LS.set('expanded','0');renderCues();applyView();toggleLog("
+       "true);",
        "$('cueList').className.includes('list') && !$('logDrawer').hidden && $('logList').children.length > 0"},
       {"ui_menu.jpg",
        "toggleLog(false);LS.set('tileSize','m');renderCues();applyView();openCueMenu(S.show.cues[3],3,760,690);"
        "document.querySelector('.ctx-item.has-sub').dispatchEvent(new Event('mouseenter'));",
        "document.querySelectorAll('.ctx-item').length > 8"},
-      {"ui_addinput.jpg", "closeCueMenu();openAddInput();", "$('dlgAddInput').open && !document.querySelector('.ctx-item')"},
+      {"ui_addinput.jpg", "closeCueMenu();openAddInput();",
+       "$('dlgAddInput').open && !document.querySelector('.ctx-item')"},
   };
   for (const View& view : shown_views) {
     in_console(fmt::format("{{ {} }}", view.script));
-    const bool follows = wait_for_console(view.result) && wait_for_console(tiles) && wait_for_console("[...document.images].every((image) => image.complete)");
-    std::this_thread::sleep_for(500ms);  // for the eye: it has to be drawn
+    const bool follows = wait_for_console(view.result) && wait_for_console(tiles) &&
+                         wait_for_console("[...document.images].every((image) => image.complete)");
     const bool kept = photograph_console(step, view.file);
     step.check(follows && kept, "{}: {}{}", view.file, kept, follows ? "" : " (giao dien khong doi theo)");
   }
@@ -65,13 +76,14 @@ Result<> views(Step& step) {
   // Small windows keep everything in view: nothing sticks out, and the tiles become smaller.
   for (const Size size : {Size{1366, 768}, Size{1280, 720}}) {
     set_web_window_rect("main", {0, 0, size.w, size.h});
-    const bool fits = wait_for_console(fmt::format("innerWidth === {} && innerHeight === {} && $('cueList').className.includes('size-s') &&"
-                                                   " document.documentElement.scrollWidth <= innerWidth && document.documentElement.scrollHeight <= innerHeight",
-                                                   size.w, size.h));
-    std::this_thread::sleep_for(300ms);
+    const bool fits = wait_for_console(fmt::format(
+        "innerWidth === {} && innerHeight === {} && $('cueList').className.includes('size-s') &&"
+        " document.documentElement.scrollWidth <= innerWidth && document.documentElement.scrollHeight <= innerHeight",
+        size.w, size.h));
     const bool kept = photograph_console(step, fmt::format("ui_{}x{}.jpg", size.w, size.h));
-    step.check(fits && kept, "ui_{}x{}.jpg: {} (trong {}x{}, {})", size.w, size.h, kept, in_console("innerWidth").number_or(0),
-               in_console("innerHeight").number_or(0), in_console("$('cueList').className").text_or(""));
+    step.check(fits && kept, "ui_{}x{}.jpg: {} (trong {}x{}, {})", size.w, size.h, kept,
+               in_console("innerWidth").number_or(0), in_console("innerHeight").number_or(0),
+               in_console("$('cueList').className").text_or(""));
   }
   return {};
 }
@@ -84,7 +96,9 @@ Result<> general_options(Step& step) {
   // The photo is higher than the screen: black beside it, until it is stretched.
   constexpr Region edge{0.5, 30, 5, 70};
   TRY(show_on_program(step, photo));
-  const auto framed = [&](const Picture& seen) { return brightness(seen.average(edge)) < 30 && brightness(seen.average({40, 40, 60, 60})) > 150; };
+  const auto framed = [&](const Picture& seen) {
+    return brightness(seen.average(edge)) < 30 && brightness(seen.average({40, 40, 60, 60})) > 150;
+  };
   const Picture kept_shape = TRY(see_program(step, "fit.jpg", framed));
   TRY(edit_input(step, photo, [](Cue& cue) {
     cue.layout = InputLayout{};
@@ -92,8 +106,8 @@ Result<> general_options(Step& step) {
   }));
   const auto filled = [&](const Picture& seen) { return brightness(seen.average(edge)) > 60; };
   const Picture stretched = TRY(see_program(step, "fit_fill.jpg", filled));
-  step.check(framed(kept_shape) && filled(stretched), "ti le khung: mep trai giu ti le {}, keo gian {}", shown(kept_shape.average(edge)),
-             shown(stretched.average(edge)));
+  step.check(framed(kept_shape) && filled(stretched), "ti le khung: mep trai giu ti le {}, keo gian {}",
+             shown(kept_shape.average(edge)), shown(stretched.average(edge)));
 
   TRY(edit_input(step, picture, [](Cue& cue) {
     cue.opts.color = "#c0392b";
@@ -104,7 +118,9 @@ Result<> general_options(Step& step) {
     cue.opts.go = "Cut";
     cue.opts.restart = cue.loop_video = cue.muted = true;
   }));
-  wait_for_console(fmt::format("findCue('{}')?.opts?.go === 'Cut' && document.querySelector('#cueList [data-id=\"{}\"]')", id_of(film), id_of(picture)));
+  wait_for_console(
+      fmt::format("findCue('{}')?.opts?.go === 'Cut' && document.querySelector('#cueList [data-id=\"{}\"]')",
+                  id_of(film), id_of(picture)));
   in_console(fmt::format("document.querySelector('#cueList [data-id=\"{}\"]').click()", id_of(picture)));
   const bool clicked = is_on_program(step, picture);
   step.check(clicked, "bam o input (Mouse Click = Cut): Program la red_green {}", clicked);
@@ -120,12 +136,19 @@ Result<> general_options(Step& step) {
   const auto before = position();
   TRY(show_on_program(step, picture));
   TRY(show_on_program(step, film));
-  wait_until([&] { const auto now = position(); return now && *now > 0 && *now < 3; }, 10s);
+  wait_until(
+      [&] {
+        const auto now = position();
+        return now && *now > 0 && *now < 3;
+      },
+      10s);
   const auto after = position();
-  step.check(before && *before > 4 && after && *after < 3, "phat lai tu dau: truoc khi cat {} s, len lai Program {} s", shown(before), shown(after));
+  step.check(before && *before > 4 && after && *after < 3, "phat lai tu dau: truoc khi cat {} s, len lai Program {} s",
+             shown(before), shown(after));
 
   in_console("document.querySelector('#catFilter .cat-chip').click()");
-  const bool filtered = wait_for_console("document.querySelectorAll('#cueList .tile[data-id]:not([hidden])').length === 1");
+  const bool filtered =
+      wait_for_console("document.querySelectorAll('#cueList .tile[data-id]:not([hidden])').length === 1");
   photograph_console(step, "filter.jpg");
   step.check(filtered, "loc nhom mau: {}", filtered);
   in_console("document.querySelector('#catFilter .cat-all').click()");
@@ -138,12 +161,18 @@ Result<> general_options(Step& step) {
 
   wait_for_console("!$('dlgCue').open");
   in_console(fmt::format("void editCue(findCue('{}'))", id_of(photo)));
-  wait_for_console(fmt::format("$('dlgCue').open && [...$('genCopy').options].some(option => option.value === '{}')", id_of(film)));
-  in_console(fmt::format("(() => {{ const s = $('genCopy'); s.value = '{}'; s.dispatchEvent(new Event('change')); $('dlgCue').close('ok'); }})()", id_of(film)));
-  const bool copied = wait_until([&] {
-    const CuePtr now = step.app.shared->find_cue(photo->id);
-    return now && now->opts.color == "#1e88e5" && now->opts.go == "Cut";
-  }, 10s);
+  wait_for_console(
+      fmt::format("$('dlgCue').open && [...$('genCopy').options].some(option => option.value === '{}')", id_of(film)));
+  in_console(
+      fmt::format("(() => {{ const s = $('genCopy'); s.value = '{}'; s.dispatchEvent(new Event('change')); "
+                  "$('dlgCue').close('ok'); }})()",
+                  id_of(film)));
+  const bool copied = wait_until(
+      [&] {
+        const CuePtr now = step.app.shared->find_cue(photo->id);
+        return now && now->opts.color == "#1e88e5" && now->opts.go == "Cut";
+      },
+      10s);
   step.check(copied, "Copy From video -> anh: {}", copied);
   return {};
 }
@@ -152,7 +181,8 @@ Result<> leave_full_screen(Step& step) {
   const ChannelPtr channel = get_channel(step.app, 0);
   const Rect console = web_window_rect("main").value_or(Rect{});
   const auto monitors = list_monitors();
-  const auto on = std::ranges::find_if(monitors, [&](const MonitorInfo& monitor) { return monitor.rect.overlaps(console); });
+  const auto on =
+      std::ranges::find_if(monitors, [&](const MonitorInfo& monitor) { return monitor.rect.overlaps(console); });
   if (on == monitors.end()) return fail("monitor");
   OutputSettings settings;
   settings.monitor = on->device;
@@ -160,8 +190,9 @@ Result<> leave_full_screen(Step& step) {
   emit_outputs(step.app);
   const auto same = [&] { return build_output_status(*channel).same_screen; };
   const bool covered = wait_until(same, 5s) && !channel->released;
-  step.check(covered && wait_for_console("S.output?.sameScreen === true"), "man chieu = man dieu khien ({}): canh bao trung man {}, dang phu man hinh {}",
-             on->device, same(), !channel->released);
+  step.check(covered && wait_for_console("S.output?.sameScreen === true"),
+             "man chieu = man dieu khien ({}): canh bao trung man {}, dang phu man hinh {}", on->device, same(),
+             !channel->released);
 
   for (int i = 0; i < 3; ++i) press_key("main", "Escape");
   const bool released = wait_until([&] { return channel->released.load(); }, 5s);
@@ -170,7 +201,9 @@ Result<> leave_full_screen(Step& step) {
   step.note("giao dien sau khi thoat: {}", kept);
 
   wait_for_console("S.output?.released === true");
-  in_console("void document.dispatchEvent(new KeyboardEvent('keydown', {key: 'F', code: 'KeyF', ctrlKey: true, shiftKey: true, bubbles: true}))");
+  in_console(
+      "void document.dispatchEvent(new KeyboardEvent('keydown', {key: 'F', code: 'KeyF', ctrlKey: true, shiftKey: "
+      "true, bubbles: true}))");
   const bool asked = wait_for_console("$('dlgConfirm').open");
   photograph_console(step, "confirm.jpg");
   step.check(asked, "Ctrl+Shift+F: hop thoai nhac cach thoat: {}", asked);
@@ -186,8 +219,10 @@ Result<> new_monitor(Step& step) {
   step.check(in_window(), "dau ra: che do thu 1 man hinh {}", in_window());
   in_console("{ knownMons = ['FAKE-OLD']; void checkNewMonitor(); }");
   const bool asked = wait_for_console("!!document.querySelector('dialog[open]')");
-  step.check(asked, "hop thoai man moi: {} {}", asked,
-             in_console("(document.querySelector('dialog[open]')?.textContent || '').replace(/\\s+/g, ' ').slice(0, 160)").text_or(""));
+  step.check(
+      asked, "hop thoai man moi: {} {}", asked,
+      in_console("(document.querySelector('dialog[open]')?.textContent || '').replace(/\\s+/g, ' ').slice(0, 160)")
+          .text_or(""));
   step.note("anh: {}", photograph_console(step, "dialog.jpg"));
   in_console("document.querySelector('dialog[open]')?.close('cancel')");
   std::this_thread::sleep_for(1s);  // long enough for a move that must not come
@@ -203,8 +238,16 @@ std::optional<std::tuple<uint32_t, uint32_t, bool>> program_item(Step& step) {
   return std::tuple(state->program->info.item_index, state->program->info.item_count, state->program->info.playing);
 }
 
-Result<CuePtr> save_list(Step& step, std::string_view name, std::string_view kind, const std::vector<std::string>& files, uint32_t seconds) {
-  const Json id = TRY(command(step, "list_save", {{"id", Json()}, {"name", name}, {"kind", kind}, {"files", files}, {"intervalS", seconds}, {"shuffle", false}, {"looped", true}}));
+Result<CuePtr> save_list(Step& step, std::string_view name, std::string_view kind,
+                         const std::vector<std::string>& files, uint32_t seconds) {
+  const Json id = TRY(command(step, "list_save",
+                              {{"id", Json()},
+                               {"name", name},
+                               {"kind", kind},
+                               {"files", files},
+                               {"intervalS", seconds},
+                               {"shuffle", false},
+                               {"looped", true}}));
   const CuePtr cue = step.app.shared->find_cue(TRY(parse_uuid(id.text_or(""))));
   if (!cue) return fail(fmt::format("{} cue", kind));
   return cue;
@@ -213,7 +256,8 @@ Result<CuePtr> save_list(Step& step, std::string_view name, std::string_view kin
 void note_cue(Step& step, std::string_view label, const CuePtr& cue) {
   wait_until([&] { return step.app.shared->find_cue(cue->id)->health != CueHealth::Unknown; }, 10s);
   const CuePtr now = step.app.shared->find_cue(cue->id);
-  step.check(now->health == CueHealth::Ok, "{}: kind {}, {} {}", label, shown(now->kind), shown(now->health), fmt::join(now->issues, " / "));
+  step.check(now->health == CueHealth::Ok, "{}: kind {}, {} {}", label, shown(now->kind), shown(now->health),
+             fmt::join(now->issues, " / "));
 }
 
 // Two seconds of silence.
@@ -242,7 +286,8 @@ std::vector<uint8_t> silence() {
 Result<> file_lists(Step& step) {
   place_output(step);
   std::vector<std::string> pictures;
-  for (const char* name : {"heavy_photo.jpg", "selftest_red_green.png", "selftest_transparent.png"}) pictures.push_back((step.samples / name).string());
+  for (const char* name : {"heavy_photo.jpg", "selftest_red_green.png", "selftest_transparent.png"})
+    pictures.push_back((step.samples / name).string());
   const CuePtr photos = TRY(save_list(step, "Anh su kien", "photos", pictures, 2));
   note_cue(step, "photos", photos);
   TRY(show_on_program(step, photos));
@@ -252,28 +297,38 @@ Result<> file_lists(Step& step) {
     std::vector<uint32_t> items;
     std::vector<double> seconds;
     auto last = std::chrono::steady_clock::now();
-    wait_until([&] {
-      const auto item = program_item(step);
-      if (item && (items.empty() || items.back() != std::get<0>(*item))) {
-        const auto now = std::chrono::steady_clock::now();
-        seconds.push_back(std::round(std::chrono::duration<double>(now - last).count() * 10) / 10);
-        last = now;
-        items.push_back(std::get<0>(*item));
-      }
-      return items.size() > changes;
-    }, limit);
+    wait_until(
+        [&] {
+          const auto item = program_item(step);
+          if (item && (items.empty() || items.back() != std::get<0>(*item))) {
+            const auto now = std::chrono::steady_clock::now();
+            seconds.push_back(std::round(std::chrono::duration<double>(now - last).count() * 10) / 10);
+            last = now;
+            items.push_back(std::get<0>(*item));
+          }
+          return items.size() > changes;
+        },
+        limit);
     return std::pair(items, seconds);
   };
   const auto [items, seconds] = follow(3, 20s);
-  const bool evenly = seconds.size() == 4 && std::ranges::all_of(seconds.begin() + 2, seconds.end(), [](double time) { return time > 1.4 && time < 4; });
-  step.check(items == std::vector<uint32_t>{1, 2, 3, 1} && evenly, "tu chuyen: {} sau {} s; {}", shown(items), shown(seconds), shown(program_item(step)));
+  const bool evenly = seconds.size() == 4 && std::ranges::all_of(seconds.begin() + 2, seconds.end(),
+                                                                 [](double time) { return time > 1.4 && time < 4; });
+  step.check(items == std::vector<uint32_t>{1, 2, 3, 1} && evenly, "tu chuyen: {} sau {} s; {}", shown(items),
+             shown(seconds), shown(program_item(step)));
   TRY(press(step, Action::NextItem));
-  const bool next = wait_until([&] { const auto item = program_item(step); return item && std::get<0>(*item) == 2; }, 1500ms);
+  const bool next = wait_until(
+      [&] {
+        const auto item = program_item(step);
+        return item && std::get<0>(*item) == 2;
+      },
+      1500ms);
   step.check(next, "Next: {}", shown(program_item(step)));
 
   step.keep("a.wav", silence());
   step.keep("b.wav", silence());
-  const CuePtr sounds = TRY(save_list(step, "Nhac nen", "videos", {(step.evidence / "a.wav").string(), (step.evidence / "b.wav").string()}, 0));
+  const CuePtr sounds = TRY(save_list(step, "Nhac nen", "videos",
+                                      {(step.evidence / "a.wav").string(), (step.evidence / "b.wav").string()}, 0));
   note_cue(step, "list", sounds);
   TRY(show_on_program(step, sounds));
   const auto sequence = follow(2, 30s).first;
@@ -296,7 +351,9 @@ Result<> multi_layer(Step& step) {
   layers[2].layout.zoom = 0.33f;
   layers[2].layout.x = -0.61f;
   layers[2].layout.y = 0.61f;
-  const Json id = TRY(command(step, "multi_save", {{"id", Json()}, {"name", "Canh ghep"}, {"layers", record_to_json(layers)}, {"proxy", Json()}}));
+  const Json id =
+      TRY(command(step, "multi_save",
+                  {{"id", Json()}, {"name", "Canh ghep"}, {"layers", record_to_json(layers)}, {"proxy", Json()}}));
   const CuePtr view = step.app.shared->find_cue(TRY(parse_uuid(id.text_or(""))));
   if (!view) return fail("multi cue");
   note_cue(step, "cue", view);
@@ -307,7 +364,8 @@ Result<> multi_layer(Step& step) {
     return multi ? multi->items : std::vector<MultiItem>();
   };
   const ChannelSnapshot ready = TRY(read_channel(step));
-  step.check(items(ready.preview).size() == 3, "Preview: {}", shown(std::optional(std::tuple(shown(ready.preview->info.state), items(ready.preview).size() == 3))));
+  step.check(items(ready.preview).size() == 3, "Preview: {}",
+             shown(std::optional(std::tuple(shown(ready.preview->info.state), items(ready.preview).size() == 3))));
   step.note("giao dien (Preview + o input): {}", photograph_console(step, "main.jpg"));
 
   TRY(take(step));
@@ -317,18 +375,23 @@ Result<> multi_layer(Step& step) {
       return video && video->playing;
     });
   };
-  const auto on_air = wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.program && state.program->info.playing && film_plays(state); });
-  step.check(on_air.has_value(), "Program (dang phat, video lop con playing): {}", on_air ? "Some((true, true))" : "None");
+  const auto on_air = wait_for_channel(step, [&](const ChannelSnapshot& state) {
+    return state.program && state.program->info.playing && film_plays(state);
+  });
+  step.check(on_air.has_value(), "Program (dang phat, video lop con playing): {}",
+             on_air ? "Some((true, true))" : "None");
   // The film at the lower left moves; the red half at the right stays, its green half lets the photo through.
   constexpr Region film{4, 70, 30, 95}, red{52, 30, 72, 70}, keyed{78, 30, 90, 70};
   std::optional<Picture> first;
   const auto composed = [&](const Picture& seen) {
-    if (!is_red(seen.average(red)) || is_green(seen.average(keyed)) || brightness(seen.average(keyed)) < 150) return false;
+    if (!is_red(seen.average(red)) || is_green(seen.average(keyed)) || brightness(seen.average(keyed)) < 150)
+      return false;
     if (!first) first = seen;
     return first->difference(seen, film) > 1;
   };
   const Picture seen = TRY(see_program(step, "program.jpg", composed, 20s));
-  step.check(composed(seen), "chup man chieu: Some(true), do {}, xanh bi khoa {}", shown(seen.average(red)), shown(seen.average(keyed)));
+  step.check(composed(seen), "chup man chieu: Some(true), do {}, xanh bi khoa {}", shown(seen.average(red)),
+             shown(seen.average(keyed)));
 
   in_console(fmt::format("void openMultiDialog(S.show.cues.find((c) => c.id === '{}'))", id_of(view)));
   const bool open = wait_for_console("$('dlgMulti').open && $('multiLayers').children.length === 3");

@@ -26,11 +26,15 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-int64_t ms_since(Clock::time_point start) { return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count(); }
+int64_t ms_since(Clock::time_point start) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+}
 
 struct Times {
   std::vector<int64_t> ms;
-  int64_t mean() const { return ms.empty() ? 0 : std::accumulate(ms.begin(), ms.end(), int64_t{0}) / int64_t(ms.size()); }
+  int64_t mean() const {
+    return ms.empty() ? 0 : std::accumulate(ms.begin(), ms.end(), int64_t{0}) / int64_t(ms.size());
+  }
   int64_t at(size_t percent) const {
     if (ms.empty()) return 0;
     std::vector<int64_t> sorted = ms;
@@ -46,7 +50,8 @@ bool shows_page(const std::optional<BusState>& bus, uint32_t page) {
 }
 
 // Milliseconds until the channel is so, asked as fast as it answers.
-std::optional<int64_t> time_until(Step& step, const std::function<bool(const ChannelSnapshot&)>& reached, std::chrono::seconds limit) {
+std::optional<int64_t> time_until(Step& step, const std::function<bool(const ChannelSnapshot&)>& reached,
+                                  std::chrono::seconds limit) {
   const auto start = Clock::now();
   while (Clock::now() < start + limit) {
     const auto state = step.app.engine->query(0);
@@ -153,7 +158,10 @@ Result<> pdf(Step& step) {
   std::vector<std::string> timeline;
   const auto note_thumbnails = [&] {
     const auto state = step.app.engine->query(0);
-    const auto made = state && state->preview ? std::ranges::count_if(state->preview->info.thumbnails, [](const std::string& file) { return !file.empty(); }) : 0;
+    const auto made = state && state->preview
+                          ? std::ranges::count_if(state->preview->info.thumbnails,
+                                                  [](const std::string& file) { return !file.empty(); })
+                          : 0;
     timeline.push_back(fmt::format("{}: {}", ms_since(start), made));
   };
   const RenderImage* image = nullptr;
@@ -177,7 +185,8 @@ Result<> pdf(Step& step) {
     step.app.engine->send(request::PreviewGoto{0, (page + 25) % pages + 1});
     std::this_thread::sleep_for(350ms);
     send(step, Action::NextStep);
-    const auto ms = time_until(step, [&](const ChannelSnapshot& now) { return shows_page(now.program, page); }, 10s);
+    const auto ms = time_until(
+        step, [&](const ChannelSnapshot& now) { return shows_page(now.program, page); }, 10s);
     early.ms.push_back(ms.value_or(10000));
     step.passed = step.passed && ms;
     note_thumbnails();
@@ -186,14 +195,20 @@ Result<> pdf(Step& step) {
 
   start = Clock::now();
   const auto progress = [&] { return pdf_renderer().queue.progress_of(path); };
-  if (!wait_until([&] { const auto now = progress(); return now && now->total > 0 && now->done >= now->total; }, 600s)) {
+  if (!wait_until(
+          [&] {
+            const auto now = progress();
+            return now && now->total > 0 && now->done >= now->total;
+          },
+          600s)) {
     return fail("render trước quá 10 phút");
   }
   const double render_seconds = double(ms_since(start)) / 1000;
   const Size drawn = progress()->size;
   uint64_t cached = 0;
   for (const auto& entry : fs::directory_iterator(TRY(identify_pdf(path))->folder, ignored)) {
-    if (entry.path().filename().string().ends_with(fmt::format("_{}x{}.jpg", drawn.w, drawn.h))) cached += entry.file_size(ignored);
+    if (entry.path().filename().string().ends_with(fmt::format("_{}x{}.jpg", drawn.w, drawn.h)))
+      cached += entry.file_size(ignored);
   }
 
   // Now that they are there.
@@ -218,7 +233,8 @@ Result<> pdf(Step& step) {
   int black = 0;
   std::vector<std::string> slow, jumps;
   for (uint32_t page = 2; page <= pages; ++page) {
-    const Change change = watch_change(step, [&] { send(step, Action::NextStep); }, 1500ms);
+    const Change change = watch_change(
+        step, [&] { send(step, Action::NextStep); }, 1500ms);
     steady.ms.push_back(change.ms.value_or(9999));
     step.passed = step.passed && change.ms;
     black += change.black;
@@ -227,28 +243,43 @@ Result<> pdf(Step& step) {
     std::this_thread::sleep_for(160ms);
   }
   for (const uint32_t target : {1u, pages, pages / 2 + 1}) {
-    const Change change = watch_change(step, [&] { step.app.engine->send(request::ProgramGoto{0, target}); }, 3s);
-    jumps.push_back(change.ms ? fmt::format("→ trang {}: {} ms", target, *change.ms) : fmt::format("→ trang {}: không đổi", target));
+    const Change change = watch_change(
+        step,
+        [&] {
+          step.app.engine->send(request::ProgramGoto{0, target});
+        },
+        3s);
+    jumps.push_back(change.ms ? fmt::format("→ trang {}: {} ms", target, *change.ms)
+                              : fmt::format("→ trang {}: không đổi", target));
     std::this_thread::sleep_for(300ms);
   }
   step.passed = step.passed && black == 0;
   keep_picture(step, "bang_trang.png", Picture(sheet.draw()));
 
   step.report = fmt::format("# Đánh giá trình chiếu PDF\n\nTệp: `{}`  \nThời điểm: {}\n\n", path, local_time());
-  step.report += fmt::format("## Tệp\n\n- {} trang, {:.1f} MB, mở tệp {} ms\n- Khổ trang: {}\n- Trang dọc: {}/{} (trên màn 16:9 sẽ có viền đen hai bên)\n\n",
-                             pages, megabytes, open_ms, fmt::join(size_texts, ", "), upright, pages);
-  step.report += fmt::format("## Lần đầu kéo tệp vào (cache trống), đầu ra {}×{}\n\n- Preview có hình sau: {}\n- TAKE trang 1: {} ms\n"
-                             "- Next ngay khi đang render trước, xen kẽ lướt Preview tới trang xa (trang 2-{}): trung bình **{} ms**, chậm nhất **{} ms** — {}\n"
-                             "- Thumbnail đã có theo thời gian (ms: số trang): {}\n\n",
-                             window.w, window.h, first_picture, first_take, std::min(pages, 16u), early.mean(), early.longest(), shown(early.ms),
-                             fmt::join(timeline, ", "));
-  step.report += fmt::format("## Render trước (chạy nền khi thêm cue)\n\n- Kích thước đầu ra: {}×{} px\n- Toàn bộ {} trang + thumbnail: {:.1f} s ({:.0f} ms/trang)\n"
-                             "- Dung lượng trên đĩa (JPEG): {:.1f} MB ({:.0f} KB/trang)\n\n",
-                             drawn.w, drawn.h, pages, render_seconds, render_seconds * 1000 / pages, double(cached) / (1 << 20), double(cached) / 1024 / pages);
-  step.report += fmt::format("## Trình chiếu (bấm Next lần lượt từng trang)\n\n- TAKE trang 1: {} ms\n- Độ trễ bấm → màn chiếu đổi: trung bình **{} ms**, p95 {} ms, chậm nhất {} ms\n"
-                             "- Khung đen khi chuyển trang (chụp liên tục): **{}**\n- Trang chậm hơn 300 ms: {}\n- Nhảy xa: {}\n\n",
-                             take_ms, steady.mean(), steady.at(95), steady.longest(), black, slow.empty() ? "không có" : fmt::format("{}", fmt::join(slow, ", ")),
-                             fmt::join(jumps, "; "));
+  step.report += fmt::format(
+      "## Tệp\n\n- {} trang, {:.1f} MB, mở tệp {} ms\n- Khổ trang: {}\n- Trang dọc: {}/{} (trên màn 16:9 sẽ có viền "
+      "đen hai bên)\n\n",
+      pages, megabytes, open_ms, fmt::join(size_texts, ", "), upright, pages);
+  step.report += fmt::format(
+      "## Lần đầu kéo tệp vào (cache trống), đầu ra {}×{}\n\n- Preview có hình sau: {}\n- TAKE trang 1: {} ms\n"
+      "- Next ngay khi đang render trước, xen kẽ lướt Preview tới trang xa (trang 2-{}): trung bình **{} ms**, chậm "
+      "nhất **{} ms** — {}\n"
+      "- Thumbnail đã có theo thời gian (ms: số trang): {}\n\n",
+      window.w, window.h, first_picture, first_take, std::min(pages, 16u), early.mean(), early.longest(),
+      shown(early.ms), fmt::join(timeline, ", "));
+  step.report += fmt::format(
+      "## Render trước (chạy nền khi thêm cue)\n\n- Kích thước đầu ra: {}×{} px\n- Toàn bộ {} trang + thumbnail: "
+      "{:.1f} s ({:.0f} ms/trang)\n"
+      "- Dung lượng trên đĩa (JPEG): {:.1f} MB ({:.0f} KB/trang)\n\n",
+      drawn.w, drawn.h, pages, render_seconds, render_seconds * 1000 / pages, double(cached) / (1 << 20),
+      double(cached) / 1024 / pages);
+  step.report += fmt::format(
+      "## Trình chiếu (bấm Next lần lượt từng trang)\n\n- TAKE trang 1: {} ms\n- Độ trễ bấm → màn chiếu đổi: trung "
+      "bình **{} ms**, p95 {} ms, chậm nhất {} ms\n"
+      "- Khung đen khi chuyển trang (chụp liên tục): **{}**\n- Trang chậm hơn 300 ms: {}\n- Nhảy xa: {}\n\n",
+      take_ms, steady.mean(), steady.at(95), steady.longest(), black,
+      slow.empty() ? "không có" : fmt::format("{}", fmt::join(slow, ", ")), fmt::join(jumps, "; "));
   step.report += "Ảnh: `bang_trang.png` (tối đa 48 trang đầu), `trang_001.png`… ảnh đầu ra thật.\n";
   return {};
 }
@@ -259,7 +290,8 @@ Result<> pdf_benchmark(Step& step) {
   step.report = "# Bench PDF\n\n";
   auto start = Clock::now();
   const OpenPdf document = TRY(open_pdf_document(path));
-  step.note("Mo tep: {} ms, {} trang, {:.0f} MB", ms_since(start), document.page_count, double(fs::file_size(path, ignored)) / (1 << 20));
+  step.note("Mo tep: {} ms, {} trang, {:.0f} MB", ms_since(start), document.page_count,
+            double(fs::file_size(path, ignored)) / (1 << 20));
 
   struct Page {
     uint32_t number;
@@ -285,7 +317,8 @@ Result<> pdf_benchmark(Step& step) {
   for (size_t i = 0; i < std::min<size_t>(pages.size(), 12); ++i) {
     step.note("trang {}: {} / {} / {}", pages[i].number, pages[i].ms[0], pages[i].ms[1], pages[i].ms[2]);
   }
-  step.report += fmt::format("\nMoi trang (1920x1080 ms): {}\n\n## Nhieu luong (1920x1080, ca tep)\n\n", fmt::join(every, ", "));
+  step.report +=
+      fmt::format("\nMoi trang (1920x1080 ms): {}\n\n## Nhieu luong (1920x1080, ca tep)\n\n", fmt::join(every, ", "));
 
   for (const int threads : {1, 2, 3, 4, 6}) {
     std::atomic<uint32_t> next{1}, drawn{0};
@@ -294,7 +327,8 @@ Result<> pdf_benchmark(Step& step) {
     for (int i = 0; i < threads; ++i) {
       workers.push_back(TRY(start_thread("zuno-bench-pdf", [&] {
         const auto own = open_pdf_document(path);
-        for (uint32_t page; own && (page = next++) <= own->page_count;) drawn += render_pdf_page(*own, page, boxes[0]).has_value();
+        for (uint32_t page; own && (page = next++) <= own->page_count;)
+          drawn += render_pdf_page(*own, page, boxes[0]).has_value();
       })));
     }
     for (std::thread& worker : workers) worker.join();
@@ -312,12 +346,18 @@ Result<> next_key(Step& step) {
   step.app.shared->show.lock()->outputs = outputs;
   TRY(add_output_channel(step.app, outputs));
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
-  wait_until([&] { const auto now = pdf_renderer().queue.progress_of(path); return now && now->total > 0 && now->done >= now->total; }, 300s);
+  wait_until(
+      [&] {
+        const auto now = pdf_renderer().queue.progress_of(path);
+        return now && now->total > 0 && now->done >= now->total;
+      },
+      300s);
   TRY(preview(step, cue, 1));
   TRY(take(step));
   const uint32_t pages = read_pdf_doc_info(*TRY(identify_pdf(path))).value_or(1);
   const std::string window = window_label("program", *get_channel(step.app, 0));
-  step.report = fmt::format("# Next qua phím trên giao diện\n\n- {} màn chiếu (chế độ 1 màn hình), PDF {} trang\n\n", screens, pages);
+  step.report = fmt::format("# Next qua phím trên giao diện\n\n- {} màn chiếu (chế độ 1 màn hình), PDF {} trang\n\n",
+                            screens, pages);
 
   for (const auto& [label, pause] : {std::pair("bấm đều 0,7 s", 700ms), std::pair("bấm nhanh 0,25 s", 250ms)}) {
     const uint32_t first = TRY(read_channel(step)).program->info.item_index;
@@ -325,7 +365,9 @@ Result<> next_key(Step& step) {
     for (uint32_t page = first + 1; page <= std::min(pages, first + 20); ++page) {
       std::this_thread::sleep_for(pause);
       const auto pressed = Clock::now();
-      in_console("void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', code: 'ArrowRight', bubbles: true }))");
+      in_console(
+          "void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', code: 'ArrowRight', bubbles: "
+          "true }))");
       const std::string marker = fmt::format("-p{}-", page);
       std::optional<int64_t> seen;
       while (!seen && Clock::now() < pressed + 3s) {
@@ -340,8 +382,11 @@ Result<> next_key(Step& step) {
     Times valid;
     std::ranges::copy_if(samples, std::back_inserter(valid.ms), [](int64_t ms) { return ms >= 0; });
     step.passed = step.passed && !samples.empty() && valid.ms.size() == samples.size();
-    step.report += fmt::format("## {}\n\n- Bấm phím → trang mới hiện trong cửa sổ màn chiếu: trung vị **{} ms**, chậm nhất **{} ms**\n- Từng lần: {}\n\n", label,
-                               valid.ms.empty() ? -1 : valid.at(50), valid.ms.empty() ? -1 : valid.longest(), shown(samples));
+    step.report += fmt::format(
+        "## {}\n\n- Bấm phím → trang mới hiện trong cửa sổ màn chiếu: trung vị **{} ms**, chậm nhất **{} ms**\n- Từng "
+        "lần: {}\n\n",
+        label, valid.ms.empty() ? -1 : valid.at(50), valid.ms.empty() ? -1 : valid.longest(), shown(samples));
+    std::this_thread::sleep_for(500ms);
     step.report += fmt::format("- UI: `{}`\n\n", in_console("$('pgmPos').textContent").text_or(""));
     step.app.engine->send(request::ProgramGoto{0, 1});
     TRY(wait_for_channel(step, [](const ChannelSnapshot& state) { return shows_page(state.program, 1); }));
@@ -353,7 +398,9 @@ Result<> error_page(Step& step) {
   place_output(step);
   // A picture first: an empty Program is dark as well.
   TRY(show_on_program(step, TRY(add_inputs(step, {"selftest_red_green.png"}))[0]));
-  const Picture before = TRY(see_program(step, "before.jpg", [](const Picture& seen) { return is_red(seen.average({10, 40, 40, 60})); }));
+  const Picture before = TRY(see_program(step, "before.jpg", [](const Picture& seen) {
+    return is_red(seen.average({10, 40, 40, 60}));
+  }));
 
   auto made = TRY(new_cue_from_path("http://127.0.0.1:9/khong-co"));
   if (!made) return fail("web cue");
@@ -370,7 +417,8 @@ Result<> error_page(Step& step) {
   std::this_thread::sleep_for(3s);
   const Picture later = TRY(see_program(step, "program_later.jpg"));
   const auto state = TRY(read_channel(step));
-  step.check(dark(later) && state.program && state.program->cue->id == cue->id, "sau 3 s: {}", shown(later.average(all)));
+  step.check(dark(later) && state.program && state.program->cue->id == cue->id, "sau 3 s: {}",
+             shown(later.average(all)));
   step.note("anh giao dien: {}", photograph_console(step, "main.jpg"));
   return {};
 }

@@ -1,7 +1,8 @@
 // Pictures laid over Program.
 
-#include "engine/video_reports.h"
 #include "output/overlays.h"
+#include "engine/video_reports.h"
+#include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -22,8 +23,8 @@ Result<> overlay(Step& step) {
     return is_blue(seen.average(disc)) && is_red(seen.average(left)) && is_green(seen.average(right));
   };
   const Picture seen = TRY(see_program(step, "ovl.png", laid_over));
-  step.check(laid_over(seen), "lop phu trong suot: giua {}, trai {}, phai {}", shown(seen.average(disc)), shown(seen.average(left)),
-             shown(seen.average(right)));
+  step.check(laid_over(seen), "lop phu trong suot: giua {}, trai {}, phai {}", shown(seen.average(disc)),
+             shown(seen.average(left)), shown(seen.average(right)));
   return {};
 }
 
@@ -43,7 +44,8 @@ Result<> overlay_with_layers(Step& step) {
     return is_red(seen.average(background)) && brightness(colour) > 100 && !is_red(colour) && !is_green(colour);
   };
   const Picture seen = TRY(see_program(step, "overlay_layers.jpg", both_seen));
-  step.check(both_seen(seen), "overlay input co lop: nen do {}, vung PIP (anh) {}", shown(seen.average(background)), shown(seen.average(layer)));
+  step.check(both_seen(seen), "overlay input co lop: nen do {}, vung PIP (anh) {}", shown(seen.average(background)),
+             shown(seen.average(layer)));
   overlay_off(step, 1);
   return {};
 }
@@ -53,7 +55,11 @@ Result<> overlay_transition(Step& step) {
   const CuePtr black = TRY(add_colour(step, "#000000", "Den")), red = TRY(add_colour(step, "#e11d48", "Do"));
   TRY(show_on_program(step, black));
   TRY(see_program(step, "start.jpg", [](const Picture& seen) { return brightness(seen.average({})) < 30; }));
-  TRY(command(step, "overlay_fx_set", {{"fx", Json::Array{record_to_json(OverlayFx{"slide", 1500})}}}));
+  // What is on when the page of the overlays opens stands there at once.
+  const std::string page = window_label("overlay", *get_channel(step.app, 0));
+  wait_until(
+      [&] { return evaluate_script(page, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
+  TRY(command(step, "overlay_fx_set", {{"fx", Json::Array{record_to_json(OverlayFx{"slide", 3000})}}}));
   TRY(overlay_on(step, 1, red));
 
   // It slides in from the left: half way, only that side is covered.
@@ -61,8 +67,8 @@ Result<> overlay_transition(Step& step) {
   const auto right = [](const Picture& seen) { return is_red(Rgb(seen.at(1200, 360))); };
   const Picture middle = TRY(see_program(step, "mid.jpg", left));
   const Picture end = TRY(see_program(step, "end.jpg", right));
-  step.check(left(middle) && !right(middle) && right(end), "giua chung: trai do {}, phai do {}; xong: phai do {}", left(middle),
-             right(middle), right(end));
+  step.check(left(middle) && !right(middle) && right(end), "giua chung: trai do {}, phai do {}; xong: phai do {}",
+             left(middle), right(middle), right(end));
 
   in_console("void openOverlayFx()");
   const bool open = wait_for_console("document.getElementById('dlgOvlFx').open");

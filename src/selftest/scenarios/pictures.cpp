@@ -101,24 +101,28 @@ Result<> effects(Step& step) {
   // Beside the border between red and green, not across it: across it they mix without any blur.
   constexpr Region beside_border{49.5, 45, 49.9, 55};
 
-  const Picture plain = TRY(apply("plain.jpg", [&](const Picture& seen) { return is_red(seen.average(middle_left)); }, [](InputLayout&) {}));
+  const Picture plain = TRY(apply(
+      "plain.jpg", [&](const Picture& seen) { return is_red(seen.average(middle_left)); }, [](InputLayout&) {}));
 
   const auto grey_with_dark_corners = [&](const Picture& seen) {
     const auto colour = seen.average(middle_left);
     if (!colour) return false;
     const auto [r, g, b] = *colour;
-    return std::abs(r - g) <= 11 && std::abs(g - b) <= 11 && brightness(seen.average(corner)) + 60 < brightness(seen.average(centre));
+    return std::abs(r - g) <= 11 && std::abs(g - b) <= 11 &&
+           brightness(seen.average(corner)) + 60 < brightness(seen.average(centre));
   };
   const Picture grey = TRY(apply("gray_vignette.jpg", grey_with_dark_corners, [](InputLayout& layout) {
     layout.grayscale = true;
     layout.vignette = 1;
   }));
   step.check(grey_with_dark_corners(grey), "goc: do {}; den trang + toi goc: giua trai {}, goc {}, tam {}",
-             shown(plain.average(middle_left)), shown(grey.average(middle_left)), shown(grey.average(corner)), shown(grey.average(centre)));
+             shown(plain.average(middle_left)), shown(grey.average(middle_left)), shown(grey.average(corner)),
+             shown(grey.average(centre)));
 
   const auto green_beside_border = [&](const Picture& seen) {
     const auto colour = seen.average(beside_border), sharp = plain.average(beside_border);
-    return is_red(seen.average(middle_left)) && colour && sharp && std::get<0>(*colour) > 50 && std::get<1>(*colour) > std::get<1>(*sharp) + 25;
+    return is_red(seen.average(middle_left)) && colour && sharp && std::get<0>(*colour) > 50 &&
+           std::get<1>(*colour) > std::get<1>(*sharp) + 25;
   };
   const Picture blurred = TRY(apply("blur.jpg", green_beside_border, [](InputLayout& layout) { layout.blur = 0.6f; }));
   step.check(green_beside_border(blurred), "lam mo: bien giua {} (khong mo: {})", shown(blurred.average(beside_border)),
@@ -128,7 +132,8 @@ Result<> effects(Step& step) {
     const auto colour = seen.average(middle_left);
     return colour && std::get<0>(*colour) > 120 && seen.difference(plain, middle_left) > 5;
   };
-  const Picture glowing = TRY(apply("pixel_glow.jpg", glows, [](InputLayout& layout) { layout.pixelate = layout.posterize = layout.glow = 0.5f; }));
+  const Picture glowing = TRY(apply(
+      "pixel_glow.jpg", glows, [](InputLayout& layout) { layout.pixelate = layout.posterize = layout.glow = 0.5f; }));
   step.check(glows(glowing), "vo diem + giam mau + phat sang: {}", shown(glowing.average(middle_left)));
   return {};
 }
@@ -197,11 +202,14 @@ Result<> input_layers(Step& step) {
   wait_until([&] { return position() > 9.5; }, 20s);
   const auto sought = time();
   const double played = std::chrono::duration<double>(std::chrono::steady_clock::now() - sent).count();
-  const bool jumped = sought && std::get<0>(*sought) > 9.5 && std::get<0>(*sought) < 13 && std::get<0>(*sought) > before + played + 1;
+  const bool jumped =
+      sought && std::get<0>(*sought) > 9.5 && std::get<0>(*sought) < 13 && std::get<0>(*sought) > before + played + 1;
   step.check(jumped, "tua video toi 10 s: {} (truoc do {:.1f} s, sau {:.1f} s)", shown(sought), before, played);
 
   TRY(put_layer_over(step, film, layer(cues[1], 0.25f, -0.75f, 0.75f)));
-  const auto has_moved = [&](const Picture& seen) { return is_red(seen.average(moved_red)) && !is_red(seen.average(red)); };
+  const auto has_moved = [&](const Picture& seen) {
+    return is_red(seen.average(moved_red)) && !is_red(seen.average(red));
+  };
   const Picture moved = TRY(see_program(step, "program_moved.jpg", has_moved));
   const bool runs = wait_until([&] { return position() > std::get<0>(*sought); }, 10s);
   step.check(has_moved(moved) && runs, "doi vi tri lop (trai duoi) dang Program: do {}, video van chay {}",
@@ -219,26 +227,31 @@ Result<> layout(Step& step) {
   const CuePtr &photo = cues[0], &red_green = cues[1], &film = cues[2];
   TRY(show_on_program(step, photo));
   constexpr Region left{10, 20, 40, 80}, right{60, 10, 90, 50}, corner{70, 70, 95, 95};
-  const Picture plain = TRY(see_program(step, "photo.jpg", [&](const Picture& seen) { return brightness(seen.average(left)) > 150; }));
+  const Picture plain =
+      TRY(see_program(step, "photo.jpg", [&](const Picture& seen) { return brightness(seen.average(left)) > 150; }));
 
   // The green half of the overlay lets the photo through.
   TRY(overlay_on(step, 1, TRY(edit_input(step, red_green, [](Cue& cue) {
-    cue.layout = InputLayout{};
-    cue.layout->chroma = true;
-  }))));
-  const auto keyed = [&](const Picture& seen) { return is_red(seen.average(left)) && seen.difference(plain, right) < 6; };
+                   cue.layout = InputLayout{};
+                   cue.layout->chroma = true;
+                 }))));
+  const auto keyed = [&](const Picture& seen) {
+    return is_red(seen.average(left)) && seen.difference(plain, right) < 6;
+  };
   const Picture chroma = TRY(see_program(step, "chroma_overlay.jpg", keyed));
   step.check(keyed(chroma), "chroma overlay: {}", keyed(chroma));
   overlay_off(step, 1);
 
   TRY(overlay_on(step, 2, TRY(edit_input(step, film, [](Cue& cue) {
-    cue.muted = true;
-    cue.layout = InputLayout{};
-    cue.layout->zoom = 0.33f;
-    cue.layout->x = cue.layout->y = 0.61f;
-    cue.layout->crop_l = cue.layout->crop_t = cue.layout->crop_r = cue.layout->crop_b = 0.05f;
-  }))));
-  const auto in_corner = [&](const Picture& seen) { return seen.difference(plain, corner) > 20 && seen.difference(plain, left) < 6; };
+                   cue.muted = true;
+                   cue.layout = InputLayout{};
+                   cue.layout->zoom = 0.33f;
+                   cue.layout->x = cue.layout->y = 0.61f;
+                   cue.layout->crop_l = cue.layout->crop_t = cue.layout->crop_r = cue.layout->crop_b = 0.05f;
+                 }))));
+  const auto in_corner = [&](const Picture& seen) {
+    return seen.difference(plain, corner) > 20 && seen.difference(plain, left) < 6;
+  };
   const Picture pip = TRY(see_program(step, "pip_overlay.jpg", in_corner, 20s));
   step.check(in_corner(pip), "pip overlay: {}", in_corner(pip));
   overlay_off(step, 2);
@@ -254,12 +267,15 @@ Result<> layout(Step& step) {
   };
   const Picture small = TRY(see_program(step, "program_left.jpg", at_left));
   const std::optional<float> zoom = stored->layout ? std::optional(stored->layout->zoom) : std::nullopt;
-  step.check(at_left(small) && zoom == 0.5f, "program layout sau update_cue: {} (luu zoom {})", at_left(small), shown(zoom));
+  step.check(at_left(small) && zoom == 0.5f, "program layout sau update_cue: {} (luu zoom {})", at_left(small),
+             shown(zoom));
 
   in_console(fmt::format("void editCue(S.show.cues.find((c) => c.id === '{}'))", red_green->id.text()));
   wait_for_console("document.querySelector('#cueLayout [data-l=chroma]') !== null");
   in_console("document.querySelector('#cueLayout [data-l=chroma]').click()");
-  const bool open = wait_for_console("document.getElementById('dlgCue').open && document.querySelector('#cueLayout [data-l=chroma]').classList.contains('on')");
+  const bool open = wait_for_console(
+      "document.getElementById('dlgCue').open && document.querySelector('#cueLayout "
+      "[data-l=chroma]').classList.contains('on')");
   step.check(open && photograph_console(step, "dialog.jpg"), "hop thoai: {}", open);
   return {};
 }
@@ -276,10 +292,12 @@ Result<> advanced(Step& step) {
   TRY(show_on_program(step, bars));
   const auto bar = [](const Picture& seen, uint32_t number) { return seen.at(89 + (number - 1) * 183, 215); };
   const auto shows_bars = [&](const Picture& seen) {
-    return is_near(bar(seen, 1), {191, 191, 191}) && is_near(bar(seen, 2), {191, 191, 0}) && is_near(bar(seen, 7), {0, 0, 191});
+    return is_near(bar(seen, 1), {191, 191, 191}) && is_near(bar(seen, 2), {191, 191, 0}) &&
+           is_near(bar(seen, 7), {0, 0, 191});
   };
   const Picture coloured = TRY(see_program(step, "bars.jpg", shows_bars));
-  step.check(shows_bars(coloured), "dai mau: soc 1 {}, soc 2 {}, soc 7 {}", shown(bar(coloured, 1)), shown(bar(coloured, 2)), shown(bar(coloured, 7)));
+  step.check(shows_bars(coloured), "dai mau: soc 1 {}, soc 2 {}, soc 7 {}", shown(bar(coloured, 1)),
+             shown(bar(coloured, 2)), shown(bar(coloured, 7)));
 
   TRY(show_on_program(step, blue));
   const auto shows_blue = [](const Picture& seen) { return is_near(seen.at(639, 359), {29, 78, 216}); };
@@ -305,7 +323,8 @@ Result<> advanced(Step& step) {
   }));
   const auto red_on_top = [](const Picture& seen) { return is_red(seen.at(639, 287)) && is_green(seen.at(639, 431)); };
   const Picture turned = TRY(see_program(step, "rotate.jpg", red_on_top));
-  step.check(red_on_top(turned), "xoay 90 do: tren {}, duoi {}", shown(turned.at(639, 287)), shown(turned.at(639, 431)));
+  step.check(red_on_top(turned), "xoay 90 do: tren {}, duoi {}", shown(turned.at(639, 287)),
+             shown(turned.at(639, 431)));
 
   TRY(edit_input(step, film, [](Cue& cue) {
     cue.speed = 2;
@@ -323,12 +342,18 @@ Result<> advanced(Step& step) {
     std::this_thread::sleep_for(3s);
     advanced = position() - before;
   }
-  const Json rate = evaluate_script(window_label("program", *get_channel(step.app, 0)), "document.querySelector('video').playbackRate").value_or(Json());
-  step.check(advanced > 4.5, "toc do 2x: trong 3 s video chay {:.1f} s (trang chieu: {}x)", advanced, rate.number_or(0));
+  const Json rate = evaluate_script(window_label("program", *get_channel(step.app, 0)),
+                                    "document.querySelector('video').playbackRate")
+                        .value_or(Json());
+  step.check(advanced > 4.5, "toc do 2x: trong 3 s video chay {:.1f} s (trang chieu: {}x)", advanced,
+             rate.number_or(0));
 
-  in_console(fmt::format("void editCue(S.show.cues.find((c) => c.id === '{}')); document.querySelector('.cc-adv').open = true", red_green->id.text()));
-  const std::string count = "(() => { const d = document.getElementById('layScope').getContext('2d').getImageData(0, 0, 300, 90).data;"
-                            " let n = 0; for (let i = 0; i < d.length; i += 4) if (d[i + 1] > 40) n++; return n; })()";
+  in_console(
+      fmt::format("void editCue(S.show.cues.find((c) => c.id === '{}')); document.querySelector('.cc-adv').open = true",
+                  red_green->id.text()));
+  const std::string count =
+      "(() => { const d = document.getElementById('layScope').getContext('2d').getImageData(0, 0, 300, 90).data;"
+      " let n = 0; for (let i = 0; i < d.length; i += 4) if (d[i + 1] > 40) n++; return n; })()";
   double pixels = 0;
   wait_until([&] { return (pixels = in_console(count).number_or(0)) > 50; }, 10s);
   step.check(pixels > 50, "waveform: {}", pixels);

@@ -1,8 +1,6 @@
 // Recordings, and the files they leave.
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <thread>
 
 #include "cast/capture_sources.h"
@@ -11,6 +9,7 @@
 #include "containers/probe_mp4.h"
 #include "engine/video_reports.h"
 #include "media/video_reader.h"
+#include "model/atomic_file.h"
 #include "output/channels.h"
 #include "platform/picture_scaling.h"
 #include "platform/screen_capture.h"
@@ -75,9 +74,15 @@ uint64_t size_of(const fs::path& file) {
 
 Result<> play_sample(Step& step) {
   place_output(step);
-  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0], [](Cue& cue) { cue.loop_video = cue.muted = true; }));
+  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0],
+                                     [](Cue& cue) { cue.loop_video = cue.muted = true; }));
   TRY(show_on_program(step, film));
-  wait_until([&] { const auto time = program_video(step); return time && time->playing && time->position > 0; }, 20s);
+  wait_until(
+      [&] {
+        const auto time = program_video(step);
+        return time && time->playing && time->position > 0;
+      },
+      20s);
   return {};
 }
 
@@ -98,8 +103,9 @@ Result<> mkv(Step& step) {
   const VideoFacts facts = TRY(open_nv12_source_reader(file));
   const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);
   step.check(facts.width == 1920 && facts.height == 1080 && facts.has_audio && facts.seconds > 6 && rate > 28,
-             "{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}", file.filename().string(), double(size_of(file)) / 1e6,
-             facts.width, facts.height, facts.seconds, facts.frames, rate, facts.has_audio);
+             "{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}", file.filename().string(),
+             double(size_of(file)) / 1e6, facts.width, facts.height, facts.seconds, facts.frames, rate,
+             facts.has_audio);
   const auto second = probe_mp4(TRY(recorded_file(step, "MP4_", ".mp4")));
   std::optional<std::tuple<uint32_t, uint32_t, double>> summary;
   if (second) summary = {second->width, second->height, std::round(second->duration_secs * 10) / 10};
@@ -127,11 +133,11 @@ Result<> hevc(Step& step) {
   const auto video = probe_mp4(mp4);
   std::optional<std::tuple<std::optional<std::string>, uint32_t, uint32_t, double>> summary;
   if (video) summary = {video->codec, video->width, video->height, video->duration_secs};
-  step.check(video && video->codec == "hvc1" && video->width == 1280 && video->duration_secs > 4, "MP4: {} byte, {}", size_of(mp4), shown(summary));
+  step.check(video && video->codec == "hvc1" && video->width == 1280 && video->duration_secs > 4, "MP4: {} byte, {}",
+             size_of(mp4), shown(summary));
 
   // The program map names stream 0x100 as HEVC.
-  std::ifstream in(ts, std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(in), {}};
+  const std::string bytes = TRY(read_file(ts));
   const auto byte = [&](size_t at) { return static_cast<uint8_t>(bytes[at]); };
   bool found = false;
   for (size_t packet = 0; packet + 188 <= bytes.size() && !found; packet += 188) {
@@ -155,11 +161,13 @@ Result<> two_qualities(Step& step) {
   TRY(start_recording(step));
   std::this_thread::sleep_for(7s);
   TRY(stop_recording(step));
-  for (const auto& [name, width, height] : {std::tuple("Q1_1280x720", 1280u, 720u), std::tuple("Q2_640x360", 640u, 360u)}) {
+  for (const auto& [name, width, height] :
+       {std::tuple("Q1_1280x720", 1280u, 720u), std::tuple("Q2_640x360", 640u, 360u)}) {
     const fs::path file = TRY(recorded_file(step, name));
     const auto video = probe_mp4(file);
-    step.check(video && video->width == width && video->height == height && video->duration_secs > 4 && size_of(file) > 20000, "{}: {} byte, {}",
-               name, size_of(file), shown(video));
+    step.check(
+        video && video->width == width && video->height == height && video->duration_secs > 4 && size_of(file) > 20000,
+        "{}: {} byte, {}", name, size_of(file), shown(video));
   }
   return {};
 }
@@ -229,31 +237,87 @@ Result<> hidden_sources(Step& step) {
   };
   constexpr Region left{12.5, 25, 37.5, 75}, right{62.5, 25, 87.5, 75};
   std::optional<Picture> hidden;
-  const bool in_preview = wait_until([&] { return (hidden = look("pvw:0")) && is_red(hidden->average(left)) && is_green(hidden->average(right)); }, 15s);
-  step.check(in_preview, "mau cua so ao pvw:0: trai={} phai={} -> {}", shown(hidden ? hidden->average(left) : std::nullopt),
+  const bool in_preview = wait_until(
+      [&] { return (hidden = look("pvw:0")) && is_red(hidden->average(left)) && is_green(hidden->average(right)); },
+      15s);
+  step.check(in_preview, "mau cua so ao pvw:0: trai={} phai={} -> {}",
+             shown(hidden ? hidden->average(left) : std::nullopt),
              shown(hidden ? hidden->average(right) : std::nullopt), in_preview ? "DUNG (trai do, phai xanh)" : "SAI");
   std::optional<Picture> second;
-  const bool has_picture = wait_until([&] { return (second = look(source)) && brightness(second->average({})) > 60; }, 15s);
-  step.check(has_picture, "khung input {}: {} -> {}", input->display_name, shown(second ? second->average({}) : std::nullopt),
-             has_picture ? "CO HINH" : "DEN / TRONG");
+  const bool has_picture =
+      wait_until([&] { return (second = look(source)) && brightness(second->average({})) > 60; }, 15s);
+  step.check(has_picture, "khung input {}: {} -> {}", input->display_name,
+             shown(second ? second->average({}) : std::nullopt), has_picture ? "CO HINH" : "DEN / TRONG");
 
   std::this_thread::sleep_for(3s);  // some seconds of recording
   std::string pipelines;
   bool live = true;
   for (const NamedStatus& output : step.app.cast->status().outputs) {
     live = live && output.status.state == PipelineState::Live && output.status.bytes > 0;
-    pipelines += fmt::format("{}{}={} {}kbps {}", pipelines.empty() ? "" : ", ", output.status.name, pipeline_state_name(output.status.state),
-                             output.status.kbps, output.status.error.value_or(""));
+    pipelines +=
+        fmt::format("{}{}={} {}kbps {}", pipelines.empty() ? "" : ", ", output.status.name,
+                    pipeline_state_name(output.status.state), output.status.kbps, output.status.error.value_or(""));
   }
   step.check(live && !pipelines.empty(), "dau ra: {}", pipelines);
   step.note("bo ma hoa: {}", fmt::join(step.app.cast->status().engine.encoders, "; "));
   TRY(stop_recording(step));
   const bool gone = wait_until([&] { return list_virtual_channels(step.app).empty(); }, 5s);
   step.check(gone, "dau ra ao con lai sau khi dung: {}", list_virtual_channels(step.app).size());
-  const fs::path first_file = TRY(recorded_file(step, "pvw_", ".mp4")), second_file = TRY(recorded_file(step, "input_", ".ts"));
+  const fs::path first_file = TRY(recorded_file(step, "pvw_", ".mp4")),
+                 second_file = TRY(recorded_file(step, "input_", ".ts"));
   const auto video = probe_mp4(first_file);
-  step.check(video && video->width == 1280 && video->duration_secs > 2 && size_of(second_file) > 10000, "tep: {} ({} KB), {} ({} KB)", first_file.filename().string(),
-             size_of(first_file) / 1024, second_file.filename().string(), size_of(second_file) / 1024);
+  step.check(video && video->width == 1280 && video->duration_secs > 2 && size_of(second_file) > 10000,
+             "tep: {} ({} KB), {} ({} KB)", first_file.filename().string(), size_of(first_file) / 1024,
+             second_file.filename().string(), size_of(second_file) / 1024);
+  return {};
+}
+
+Result<> several_sounds(Step& step) {
+  place_output(step);
+  TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
+  set_recorders(step, "app", [](Recorders& recorders) {
+    recorders[0].name_pattern = "MT_{time}";
+    recorders[0].multitrack = true;
+    set_size(recorders[0], 1280, 720, 3000);
+    recorders[1].enabled = false;
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(5s);
+  TRY(stop_recording(step));
+
+  // The tracks stand in the movie header; elsewhere the same letters may be pictures.
+  const fs::path file = TRY(recorded_file(step, "MT_", ".mp4"));
+  const std::string bytes = TRY(read_file(file));
+  std::string header;
+  for (size_t at = 0; at + 8 <= bytes.size();) {
+    const auto byte = [&](size_t i) { return uint64_t{static_cast<uint8_t>(bytes[at + i])}; };
+    uint64_t size = byte(0) << 24 | byte(1) << 16 | byte(2) << 8 | byte(3);
+    if (size == 1 && at + 16 <= bytes.size()) size = byte(12) << 24 | byte(13) << 16 | byte(14) << 8 | byte(15);
+    if (size < 8) break;
+    if (bytes.compare(at + 4, 4, "moov") == 0) header = bytes.substr(at, size);
+    at += size;
+  }
+  const auto count = [&](std::string_view name) {
+    int found = 0;
+    for (size_t at = 0; (at = header.find(name, at)) != std::string::npos; ++at) ++found;
+    return found;
+  };
+  const auto video = probe_mp4(file);
+  std::optional<std::tuple<uint32_t, uint32_t, double>> summary;
+  if (video) summary = {video->width, video->height, video->duration_secs};
+  step.check(count("trak") == 4 && count("mp4a") == 3 && count("Microphones") > 0, "tep: {} byte, trak {}, mp4a {}, {}",
+             bytes.size(), count("trak"), count("mp4a"), shown(summary));
+
+  TRY(show_on_program(step, TRY(add_inputs(step, {file.string()}))[0]));
+  const bool plays = wait_until(
+      [&] {
+        const auto time = program_video(step);
+        return time && time->position > 0.5;
+      },
+      15s);
+  const auto time = program_video(step);
+  step.check(plays, "phat lai tep nhieu track: {}",
+             shown(time ? std::optional(std::tuple(time->position, time->duration, time->playing)) : std::nullopt));
   return {};
 }
 

@@ -1,6 +1,7 @@
 // The road from Preview to Program: transitions, the T-bar, and edits of what is being shown.
 
 #include <algorithm>
+#include <cstdlib>
 #include <thread>
 
 #include "engine/video_reports.h"
@@ -30,6 +31,30 @@ bool is_between(const Picture& seen, const Picture& old, const Picture& fresh) {
   return seen.difference(old) > 0.2 * span && seen.difference(fresh) > 0.2 * span;
 }
 
+// The new picture pushes the old one out, to the left or upwards: some share of both, edge to edge.
+bool is_pushed(const Picture& seen, const Picture& old, const Picture& fresh, bool upwards) {
+  const int width = int(seen.width()), height = int(seen.height()), length = upwards ? height : width;
+  const auto matches = [&](int moved) {
+    int64_t sum = 0, count = 0;
+    for (int y = 8; y < height; y += 24) {
+      for (int x = 8; x < width; x += 24) {
+        const int along = (upwards ? y : x) + moved;
+        const Picture& from = along < length ? old : fresh;
+        const auto place = uint32_t(along % length);
+        const auto [r, g, b] = seen.at(uint32_t(x), uint32_t(y));
+        const auto [r2, g2, b2] = upwards ? from.at(uint32_t(x), place) : from.at(place, uint32_t(y));
+        sum += std::abs(r - r2) + std::abs(g - g2) + std::abs(b - b2);
+        count += 3;
+      }
+    }
+    return sum < 12 * count;
+  };
+  for (int moved = length / 10; moved < length * 9 / 10; moved += 4) {
+    if (matches(moved)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 Result<> transitions(Step& step) {
@@ -48,7 +73,8 @@ Result<> transitions(Step& step) {
     TRY(show_on_program(step, cue));
     std::optional<Picture> last;
     const auto still = [&](const Picture& seen) {
-      const bool same = last && seen.difference(*last) < 0.5 && (whole.empty() || seen.difference(whole[0]) > 20) && brightness(seen.average({})) > 60;
+      const bool same = last && seen.difference(*last) < 0.5 && (whole.empty() || seen.difference(whole[0]) > 20) &&
+                        brightness(seen.average({})) > 60;
       last = seen;
       return same;
     };
@@ -62,7 +88,12 @@ Result<> transitions(Step& step) {
     TRY(take(step, transition));
     const Expectation expected = [&](const Picture& seen) { return half_way(seen, old, fresh); };
     const Picture middle = TRY(see_program(step, file, expected, 15s));
-    const bool arrived = wait_until([&] { const auto seen = look_at_program(step); return seen && seen->difference(fresh) < 3; }, 15s);
+    const bool arrived = wait_until(
+        [&] {
+          const auto seen = look_at_program(step);
+          return seen && seen->difference(fresh) < 3;
+        },
+        15s);
     step.check(expected(middle) && arrived, "{}: {}{}", file, expected(middle), arrived ? "" : ", khong toi canh moi");
     on_air = 1 - on_air;
     return {};
@@ -74,15 +105,22 @@ Result<> transitions(Step& step) {
     return is_split(seen, old, fresh, {0, 0, 100, 8}, {0, 92, 100, 100});
   };
 
+  const auto to_left = [](const Picture& seen, const Picture& old, const Picture& fresh) {
+    return is_pushed(seen, old, fresh, false);
+  };
+  const auto upwards = [](const Picture& seen, const Picture& old, const Picture& fresh) {
+    return is_pushed(seen, old, fresh, true);
+  };
+
   TRY(take_other(Transition::Wipe, "wipe_mid.jpg", from_left));
-  TRY(take_other(Transition::Slide, "slide_mid.jpg", is_between));
+  TRY(take_other(Transition::Slide, "slide_mid.jpg", to_left));
   TRY(take_other(Transition::Zoom, "zoom_mid.jpg", is_between));
   // Without a transition named, the input's own applies.
   TRY(edit_input(step, cues[1 - on_air], [](Cue& cue) { cue.transition = Transition::Wipe; }));
   TRY(take_other({}, "cue_wipe_mid.jpg", from_left));
   TRY(take_other(Transition::Stinger, "stinger_before_cut.jpg", is_between));
   TRY(take_other(Transition::WipeDown, "wipedown_mid.jpg", from_top));
-  TRY(take_other(Transition::SlideUp, "slideup_mid.jpg", is_between));
+  TRY(take_other(Transition::SlideUp, "slideup_mid.jpg", upwards));
   TRY(take_other(Transition::Fly, "fly_mid.jpg", is_between));
   TRY(take_other(Transition::CrossZoom, "crosszoom_mid.jpg", is_between));
   TRY(take_other(Transition::Cube, "cube_mid.jpg", is_between));
@@ -104,13 +142,19 @@ Result<> merge(Step& step) {
     made.layout.y = y;
     return record_to_json(made);
   };
-  const Json id = TRY(command(step, "multi_save", {{"id", Json()}, {"name", "Canh B"}, {"proxy", Json()},
-      {"layers", Json::Array{layer(blue, 1, 0, 0), layer(photo, 0.5f, 0.45f, 0), layer(bars, 0.35f, -0.55f, -0.3f)}}}));
+  const Json id = TRY(command(step, "multi_save",
+                              {{"id", Json()},
+                               {"name", "Canh B"},
+                               {"proxy", Json()},
+                               {"layers", Json::Array{layer(blue, 1, 0, 0), layer(photo, 0.5f, 0.45f, 0),
+                                                      layer(bars, 0.35f, -0.55f, -0.3f)}}}));
   const CuePtr scene = step.app.shared->find_cue(TRY(parse_uuid(id.text_or(""))));
   if (!scene) return fail("scene B");
 
   TRY(show_on_program(step, photo));
-  const Picture start = TRY(see_program(step, "0_start.jpg", [](const Picture& seen) { return brightness(seen.average({40, 40, 60, 60})) > 150; }));
+  const Picture start = TRY(see_program(step, "0_start.jpg", [](const Picture& seen) {
+    return brightness(seen.average({40, 40, 60, 60})) > 150;
+  }));
   TRY(preview(step, scene));
   TRY(take(step, Transition::Merge));
   const auto sent = std::chrono::steady_clock::now();
@@ -118,12 +162,16 @@ Result<> merge(Step& step) {
   while (std::chrono::steady_clock::now() < sent + 2500ms) {
     if (auto picture = look_at_program(step)) seen.push_back(std::move(*picture));
   }
-  const Picture end = TRY(see_program(step, "4_end.jpg", [&](const Picture& now) { return is_blue(now.average({1, 80, 10, 95})); }));
+  const Picture end = TRY(see_program(step, "4_end.jpg", [&](const Picture& now) {
+    return is_blue(now.average({1, 80, 10, 95}));
+  }));
 
   const double span = start.difference(end);
   step.note("khac biet dau / cuoi: {:.1f}", span);
   // The picture that is farthest from both.
-  const auto distance = [&](const Picture& picture) { return std::min(picture.difference(start), picture.difference(end)); };
+  const auto distance = [&](const Picture& picture) {
+    return std::min(picture.difference(start), picture.difference(end));
+  };
   const auto middle = std::ranges::max_element(seen, {}, distance);
   if (middle == seen.end()) return fail("frame");
   step.note("2_50pct.jpg: khac dau {:.1f}, khac cuoi {:.1f}", middle->difference(start), middle->difference(end));
@@ -141,8 +189,9 @@ Result<> tbar(Step& step) {
   TRY(preview(step, cues[1]));
   wait_for_console("previewReady()");
 
-  const Json track = in_console("(() => { const r = document.querySelector('#tbar .tbar-track').getBoundingClientRect();"
-                                " return {left: r.left, top: r.top, width: r.width, height: r.height}; })()");
+  const Json track = in_console(
+      "(() => { const r = document.querySelector('#tbar .tbar-track').getBoundingClientRect();"
+      " return {left: r.left, top: r.top, width: r.width, height: r.height}; })()");
   if (!track.is_object()) return fail("rect");
   const double left = track["left"].number_or(0), width = track["width"].number_or(0);
   const double y = track["top"].number_or(0) + track["height"].number_or(0) / 2;
@@ -153,13 +202,16 @@ Result<> tbar(Step& step) {
     std::this_thread::sleep_for(40ms);
   };
   const auto drag = [&](int from, int to, double offset = 0) {  // in twentieths of the track
-    for (int k = from; k != to + (from < to ? 1 : -1); k += from < to ? 1 : -1) mouse(MouseEvent::Move, left + k * width / 20 + offset, true);
+    for (int k = from; k != to + (from < to ? 1 : -1); k += from < to ? 1 : -1)
+      mouse(MouseEvent::Move, left + k * width / 20 + offset, true);
   };
   const auto press = [&] {
     mouse(MouseEvent::Move, left + 2, false);
     mouse(MouseEvent::Press, left + 2, true);
   };
-  const auto value = [] { return in_console("document.getElementById('tbar').getAttribute('aria-valuenow')").text_or(""); };
+  const auto value = [] {
+    return in_console("document.getElementById('tbar').getAttribute('aria-valuenow')").text_or("");
+  };
   const auto on_program = [&] {
     const auto state = step.app.engine->query(0);
     return state && state->program ? state->program->cue->display_name : std::string();
@@ -168,9 +220,14 @@ Result<> tbar(Step& step) {
 
   press();
   drag(1, 10);
-  const bool half = wait_until([&] { const int now = std::atoi(value().c_str()); return now >= 35 && now <= 65; }, 5s);
-  step.check(half && on_program() == cues[0]->display_name, "keo 50%: T-Bar {}, Program '{}' (phai van la '{}')", value(), on_program(),
-             cues[0]->display_name);
+  const bool half = wait_until(
+      [&] {
+        const int now = std::atoi(value().c_str());
+        return now >= 35 && now <= 65;
+      },
+      5s);
+  step.check(half && on_program() == cues[0]->display_name, "keo 50%: T-Bar {}, Program '{}' (phai van la '{}')",
+             value(), on_program(), cues[0]->display_name);
 
   drag(11, 21);
   mouse(MouseEvent::Release, left + 1.05 * width, false);
@@ -187,14 +244,17 @@ Result<> tbar(Step& step) {
   mouse(MouseEvent::Release, left - 4, false);
   const bool back = at("0");
   std::this_thread::sleep_for(1s);  // long enough for a take that must not come
-  step.check(forty && back && on_program() == cues[1]->display_name, "keo 40% ({}) roi ve dau: T-Bar {}, Program '{}' (phai van la '{}')",
-             highest, value(), on_program(), cues[1]->display_name);
+  step.check(forty && back && on_program() == cues[1]->display_name,
+             "keo 40% ({}) roi ve dau: T-Bar {}, Program '{}' (phai van la '{}')", highest, value(), on_program(),
+             cues[1]->display_name);
   return {};
 }
 
 namespace {
 
-std::optional<float> zoom_of(const std::optional<InputLayout>& layout) { return layout ? std::optional(layout->zoom) : std::nullopt; }
+std::optional<float> zoom_of(const std::optional<InputLayout>& layout) {
+  return layout ? std::optional(layout->zoom) : std::nullopt;
+}
 
 std::optional<float> second_layer_zoom(const std::optional<BusState>& bus) {
   const auto* multi = bus ? std::get_if<RenderMulti>(&bus->render) : nullptr;
@@ -236,7 +296,8 @@ Result<> stale(Step& step) {
     cue.transition = Transition::Wipe;
   }));
   const auto edited = [](const ChannelSnapshot& state) {
-    return state.preview && zoom_of(state.preview->cue->layout) == 0.5f && state.preview->cue->transition == Transition::Wipe;
+    return state.preview && zoom_of(state.preview->cue->layout) == 0.5f &&
+           state.preview->cue->transition == Transition::Wipe;
   };
   ChannelSnapshot state = TRY(settle(edited));
   std::optional<std::tuple<std::optional<float>, std::optional<Transition>>> in_preview;
@@ -246,16 +307,20 @@ Result<> stale(Step& step) {
   TRY(take(step));
   state = TRY(settle(program_zoom(0.5f)));
   // The lower left quarter is black: the picture stands at the right.
-  const auto at_right = [](const Picture& seen) { return is_red(seen.average({55, 40, 70, 60})) && brightness(seen.average({5, 10, 40, 90})) < 40; };
+  const auto at_right = [](const Picture& seen) {
+    return is_red(seen.average({55, 40, 70, 60})) && brightness(seen.average({5, 10, 40, 90})) < 40;
+  };
   const Picture seen = TRY(see_program(step, "program_zoom.jpg", at_right));
   std::optional<std::optional<float>> on_program;
   if (state.program) on_program = zoom_of(state.program->cue->layout);
-  step.check(program_zoom(0.5f)(state) && at_right(seen), "sau TAKE: Program trong may chieu zoom {}, man chieu nhan zoom {}; chup Some(true)",
-             shown(on_program), shown(output_zoom()));
+  step.check(program_zoom(0.5f)(state) && at_right(seen),
+             "sau TAKE: Program trong may chieu zoom {}, man chieu nhan zoom {}; chup Some(true)", shown(on_program),
+             shown(output_zoom()));
 
   TRY(edit_input(step, picture, placed(0.33f, -0.61f, -0.61f)));
   state = TRY(settle(program_zoom(0.33f)));
-  step.check(program_zoom(0.33f)(state), "sua khi dang tren Program: {}", shown(std::tuple(zoom_of(state.program->cue->layout), output_zoom())));
+  step.check(program_zoom(0.33f)(state), "sua khi dang tren Program: {}",
+             shown(std::tuple(zoom_of(state.program->cue->layout), output_zoom())));
 
   const bool is_photo = state.preview && state.preview->cue->id == photo->id;
   TRY(edit_input(step, photo, placed(0.5f, -0.5f)));
@@ -264,7 +329,9 @@ Result<> stale(Step& step) {
   state = TRY(settle(program_zoom(0.5f)));
   step.check(program_zoom(0.5f)(state) && state.program->cue->id == photo->id,
              "input tu Program ve Preview (la anh: {}), sua roi TAKE lai: {}", is_photo,
-             shown(std::tuple(std::optional(std::tuple(state.program->cue->id == photo->id, zoom_of(state.program->cue->layout))), output_zoom())));
+             shown(std::tuple(
+                 std::optional(std::tuple(state.program->cue->id == photo->id, zoom_of(state.program->cue->layout))),
+                 output_zoom())));
 
   TRY(edit_input(step, film, [](Cue& cue) { cue.muted = true; }));
   TRY(preview(step, film));
@@ -283,15 +350,21 @@ Result<> stale(Step& step) {
     const auto stats = get_video_stats(window_label("program", *channel));
     return stats ? stats->last.time : 0;
   };
-  const bool from_mark = wait_until([&] { return position() >= 5.5; }, 4s) || wait_until([&] { return position() > 0; }, 15s);
-  step.check(has_fx(state) && from_mark && position() >= 5.5, "video sua khi o Preview: EQ tieng len Program {}; Mark In 6 s -> dang phat o {:.1f} s",
-             has_fx(state), position());
+  const bool from_mark =
+      wait_until([&] { return position() >= 5.5; }, 4s) || wait_until([&] { return position() > 0; }, 15s);
+  step.check(has_fx(state) && from_mark && position() >= 5.5,
+             "video sua khi o Preview: EQ tieng len Program {}; Mark In 6 s -> dang phat o {:.1f} s", has_fx(state),
+             position());
 
   const auto save_view = [&](const Json& id, float zoom) -> Result<Json> {
     LayerCfg first{photo->id, {}}, second{picture->id, {}};
     second.layout.zoom = zoom;
     second.layout.x = 0.5f;
-    return command(step, "multi_save", {{"id", id}, {"name", "Ghep"}, {"layers", Json::Array{record_to_json(first), record_to_json(second)}}, {"proxy", Json()}});
+    return command(step, "multi_save",
+                   {{"id", id},
+                    {"name", "Ghep"},
+                    {"layers", Json::Array{record_to_json(first), record_to_json(second)}},
+                    {"proxy", Json()}});
   };
   const Json id = TRY(save_view(Json(), 0.5f));
   const CuePtr view = step.app.shared->find_cue(TRY(parse_uuid(id.text_or(""))));
@@ -300,12 +373,14 @@ Result<> stale(Step& step) {
   TRY(save_view(id, 0.4f));
   state = TRY(settle([](const ChannelSnapshot& now) { return second_layer_zoom(now.preview) == 0.4f; }));
   const auto preview_layer = second_layer_zoom(state.preview);
-  TRY(wait_for_channel(step, [](const ChannelSnapshot& now) { return now.preview && now.preview->info.state == SessionState::Ready; }));
+  TRY(wait_for_channel(
+      step, [](const ChannelSnapshot& now) { return now.preview && now.preview->info.state == SessionState::Ready; }));
   TRY(take(step));
   TRY(save_view(id, 0.25f));
   state = TRY(settle([](const ChannelSnapshot& now) { return second_layer_zoom(now.program) == 0.25f; }));
   step.check(preview_layer == 0.4f && second_layer_zoom(state.program) == 0.25f,
-             "Multi View: sua lop khi o Preview -> {}; sua khi dang tren Program -> {}", shown(preview_layer), shown(second_layer_zoom(state.program)));
+             "Multi View: sua lop khi o Preview -> {}; sua khi dang tren Program -> {}", shown(preview_layer),
+             shown(second_layer_zoom(state.program)));
 
   TRY(overlay_on(step, 1, picture));
   TRY(edit_input(step, picture, placed(0.2f)));

@@ -47,9 +47,9 @@ Result<> play(Step& step) {
       step.note("{}s: (chua co so lieu)", second);
       continue;
     }
-    step.note("{}s: {}x{} t={:.2f}/{:.2f} playing={} presented={} dropped={} first={} err={}", second, last->width, last->height,
-              last->time, last->duration, last->playing, last->presented, last->dropped, shown(last->first_frame_ms),
-              shown(last->error));
+    step.note("{}s: {}x{} t={:.2f}/{:.2f} playing={} presented={} dropped={} first={} err={}", second, last->width,
+              last->height, last->time, last->duration, last->playing, last->presented, last->dropped,
+              shown(last->first_frame_ms), shown(last->error));
   }
   // A busy machine may need longer to get there.
   const auto plays = [&] {
@@ -69,8 +69,8 @@ Result<> marks(Step& step) {
     cue.mark_out = 4;
     cue.loop_video = cue.muted = true;
   }));
-  step.check(film->mark_in == 2 && film->mark_out == 4, "luu: mark_in {} mark_out {} loop {}", film->mark_in, film->mark_out,
-             film->loop_video);
+  step.check(film->mark_in == 2 && film->mark_out == 4, "luu: mark_in {} mark_out {} loop {}", film->mark_in,
+             film->mark_out, film->loop_video);
 
   TRY(show_on_program(step, film));
   std::vector<double> positions;
@@ -86,16 +86,23 @@ Result<> marks(Step& step) {
     }
     positions.push_back(position);
   }
-  step.check(!positions.empty() && inside && went_back, "lap trong doan 2-4 s, vi tri moi giay: {}; co quay ve dau doan: {}",
-             shown(positions), went_back);
+  step.check(!positions.empty() && inside && went_back,
+             "lap trong doan 2-4 s, vi tri moi giay: {}; co quay ve dau doan: {}", shown(positions), went_back);
 
   step.app.engine->send(request::VideoControl{VideoLoop{false}, 0, true});
-  const auto stopped = wait_for_channel(step, [](const ChannelSnapshot& state) { return state.program && !state.program->info.playing; });
+  const auto stopped = wait_for_channel(
+      step, [](const ChannelSnapshot& state) { return state.program && !state.program->info.playing; });
   // The page reports once a second.
-  wait_until([&] { auto stats = program_stats(step); return stats && !stats->playing; }, 5s);
+  wait_until(
+      [&] {
+        auto stats = program_stats(step);
+        return stats && !stats->playing;
+      },
+      5s);
   const auto stats = program_stats(step);
   step.check(stopped && stats && std::abs(stats->time - 4) < 0.8, "khong lap: {}",
-             shown(std::tuple(stats ? std::optional(stats->time) : std::nullopt, stats ? std::optional(stats->playing) : std::nullopt,
+             shown(std::tuple(stats ? std::optional(stats->time) : std::nullopt,
+                              stats ? std::optional(stats->playing) : std::nullopt,
                               stopped ? std::optional(stopped->program->info.playing) : std::nullopt)));
 
   // Left and right exchanged, darker, red turned to green and green to blue.
@@ -114,8 +121,8 @@ Result<> marks(Step& step) {
     return b1 > r1 + 30 && b1 > g1 && g2 > r2 + 30 && g2 > b2 && g2 < 190;
   };
   const Picture seen = TRY(see_program(step, "colour.jpg", corrected));
-  step.check(corrected(seen), "chup anh lat ngang + toi + doi sac: Some(true), trai {}, phai {}", shown(seen.average({10, 40, 40, 60})),
-             shown(seen.average({60, 40, 90, 60})));
+  step.check(corrected(seen), "chup anh lat ngang + toi + doi sac: Some(true), trai {}, phai {}",
+             shown(seen.average({10, 40, 40, 60})), shown(seen.average({60, 40, 90, 60})));
 
   in_console(fmt::format("void editCue(S.show.cues.find((c) => c.id === '{}'))", picture->id.text()));
   const bool open = wait_for_console("document.getElementById('dlgCue').open");
@@ -139,7 +146,8 @@ Result<> video_fade(Step& step) {
 
   TRY(preview(step, films[1]));
   TRY(take(step, Transition::Fade));
-  const auto faded = TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.preview.has_value(); }));
+  const auto faded =
+      TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.preview.has_value(); }));
   const BusState& left = *faded.preview;
   const auto* film = std::get_if<RenderVideo>(&left.render);
   const double mark = film ? film->seek_to : -1;
@@ -150,10 +158,12 @@ Result<> video_fade(Step& step) {
              kept ? "DUNG (giu moc, giu lap, tam dung)" : "SAI");
 
   // The console's bar shows the time of the film that is on Program now, and it runs on.
-  const std::string position = fmt::format("videoPosition('{}')?.t ?? -1", window_label("program", *get_channel(step.app, 0)));
+  const std::string position =
+      fmt::format("videoPosition('{}')?.t ?? -1", window_label("program", *get_channel(step.app, 0)));
   double before = -1, after = -1;
   // It begins at its start; until then the bar shows where the first film was.
-  const bool shows = wait_until([&] { return (before = in_console(position).number_or(-1)) >= 0 && before < mark - 1; }, 20s);
+  const bool shows =
+      wait_until([&] { return (before = in_console(position).number_or(-1)) >= 0 && before < mark - 1; }, 20s);
   const bool runs = shows && wait_until([&] { return (after = in_console(position).number_or(-1)) > before + 1; }, 20s);
   step.check(runs, "thanh thoi gian Program sau FADE: {:.1f} roi {:.1f}", before, after);
   step.note("ket luan thanh thoi gian: {}", runs ? "DUNG (hien va dang chay)" : "SAI (mat / dung)");
@@ -169,8 +179,8 @@ Result<> video_fade(Step& step) {
   const auto time = program_video(step);
   const double passed = std::chrono::duration<double>(std::chrono::steady_clock::now() - sent).count();
   const bool loops = back.program->info.video && back.program->info.video->looped;
-  const bool went_on = back.program->cue->id == films[0]->id && loops && time && time->playing && time->position > mark - 0.5 &&
-                       time->position < mark + passed + 0.5;
+  const bool went_on = back.program->cue->id == films[0]->id && loops && time && time->playing &&
+                       time->position > mark - 0.5 && time->position < mark + passed + 0.5;
   step.check(went_on, "FADE lai: Program={}, moc={:.1f} s, lap={}, dang phat={} -> {}", back.program->cue->display_name,
              time ? time->position : -1, loops, time && time->playing, went_on ? "DUNG (phat tiep, van lap)" : "SAI");
   step.note("video A: {}, video B: {}", first, second);
@@ -189,7 +199,8 @@ Result<> conversion(Step& step) {
   const auto start = std::chrono::steady_clock::now();
   const bool converted = wait_until([&] { return resolve_playable_video(file) != file; }, 240s);
   step.check(converted, "chuyen ma: {} sau {:.0f} s -> {}", converted ? "XONG" : "CHUA XONG",
-             std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), resolve_playable_video(file));
+             std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
+             resolve_playable_video(file));
   wait_until([&] { return step.app.shared->find_cue(film->id)->health == CueHealth::Ok; }, 10s);
   step.note("cue sau khi xong: {}", issues_of(step, film));
 

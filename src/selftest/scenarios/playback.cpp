@@ -1,0 +1,270 @@
+// How well films play on Program, and whether they follow the operator's hand; the delay of a picture.
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <thread>
+
+#include "engine/video_reports.h"
+#include "engine/video_stats.h"
+#include "output/channels.h"
+#include "output/output_capture.h"
+#include "platform/web_window.h"
+#include "selftest/eyes.h"
+#include "selftest/hands.h"
+#include "selftest/notation.h"
+#include "selftest/scenarios.h"
+
+namespace zuno::scenario {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+std::optional<VideoStatsEntry> reports(Step& step) {
+  return get_video_stats(window_label("program", *get_channel(step.app, 0)));
+}
+
+double position(Step& step) {
+  const auto time = program_video(step);
+  return time ? time->position : 0;
+}
+bool is_playing(Step& step) {
+  const auto time = program_video(step);
+  return time && time->playing;
+}
+
+// One row of the table, and its details; an error becomes a row too.
+Result<> measure_film(Step& step, const std::string& path, int number, std::string& details) {
+  const std::string file = fs::path(path).filename().string();
+  const CuePtr cue = TRY(add_inputs(step, {path}))[0];
+  TRY(preview(step, cue));
+  const auto start = std::chrono::steady_clock::now();
+  TRY(take(step));
+  const auto here = [&](const std::optional<VideoStatsEntry>& entry) {
+    return entry && entry->last.src.ends_with(file);
+  };
+  wait_until([&] { return here(reports(step)); }, 7s);
+  const auto take_ms =
+      std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+  if (const auto entry = reports(step); here(entry) && entry->last.error) {
+    step.passed = false;
+    step.report +=
+        fmt::format("| {} | | | | | | | | **KHÔNG PHÁT ĐƯỢC** (MediaError {}) |\n", file, *entry->last.error);
+    return {};
+  }
+
+  std::this_thread::sleep_for(12300ms);
+  const auto entry = reports(step);
+  if (!here(entry)) return fail("chua co so lieu");
+  std::vector<uint32_t> rates, gaps, drawn;
+  for (const VideoStats& second : entry->history) {
+    if (!second.playing) continue;
+    rates.push_back(second.presented);
+    gaps.push_back(second.max_gap_ms);
+    drawn.push_back(second.raf);
+  }
+  if (rates.size() < 2) return fail("chua co so lieu");
+  const VideoStats &first = entry->history.front(), &last = entry->last;
+  const uint64_t counted = std::max<uint64_t>(last.total - std::min(first.total, last.total), 1),
+                 dropped = last.dropped - std::min(first.dropped, last.dropped);
+  const double mean = std::accumulate(rates.begin(), rates.end(), 0.0) / double(rates.size());
+  const uint32_t longest = *std::ranges::max_element(gaps.begin() + 1, gaps.end());
+  const int own_rate =
+      last.total && last.duration > 0 ? int(std::lround(double(last.total) / std::max(last.time, 0.001))) : 0;
+  see_program(step, fmt::format("v{}_playing.png", number));
+
+  // Pause, on again, back to the start, and from there once more.
+  TRY(press(step, Action::PlayPause));
+  std::this_thread::sleep_for(1500ms);
+  const double p1 = position(step);
+  std::this_thread::sleep_for(1200ms);
+  const double p2 = position(step);
+  const bool paused = std::abs(p2 - p1) < 0.05;
+  TRY(press(step, Action::PlayPause));
+  std::this_thread::sleep_for(2200ms);
+  const double p3 = position(step);
+  const bool resumed = p3 > p2 + 0.8;
+  TRY(press(step, Action::PrevStep));
+  std::this_thread::sleep_for(1500ms);
+  const double p4 = position(step);
+  const bool at_start = p4 < 0.5;
+  TRY(press(step, Action::NextStep));
+  std::this_thread::sleep_for(2200ms);
+  const double p5 = position(step);
+  const bool again = p5 > 0.8 && is_playing(step);
+  const Picture after = TRY(see_program(step, fmt::format("v{}_after_replay.png", number),
+                                        [](const Picture& seen) { return brightness(seen.average({})) > 30; }));
+  const bool picture = brightness(after.average({})) > 30;
+
+  const bool smooth = own_rate > 0 && mean >= 0.95 * own_rate && dropped * 100 <= counted &&
+                      longest < 20u + 3000u / uint32_t(std::max(own_rate, 1));
+  const bool controls = picture && paused && resumed && at_start && again;
+  step.passed = step.passed && controls;
+  std::error_code ignored;
+  const double megabytes = double(fs::file_size(path, ignored)) / (1 << 20);
+  const auto ok = [](bool good) { return good ? "OK" : "LỖI"; };
+  step.report +=
+      fmt::format("| {} ({:.1f} MB) | {}×{} | {} ms | {:.1f} / {} (gốc {}) | {}/{} | {} ms | {} | {} | {} |\n", file,
+                  megabytes, last.width, last.height, take_ms, mean, *std::ranges::min_element(rates), own_rate,
+                  dropped, counted, longest, ok(paused && resumed), ok(at_start && again),
+                  !smooth    ? "**GIẬT**"
+                  : controls ? "**MƯỢT**"
+                             : "mượt, lỗi điều khiển");
+  details += fmt::format(
+      "### {}\n\n- TAKE → Program: {} ms; lên hình sau khi cửa sổ nhận lệnh {} ms\n- FPS từng giây: {}\n- rAF/s: {}\n- "
+      "Hở dài nhất từng giây (ms): {}\n"
+      "- Pause: {:.2f}s → {:.2f}s ({}); Resume: {:.2f}s ({}); Về đầu: {:.2f}s ({}); Phát lại: {:.2f}s ({})\n- Ảnh: "
+      "`v{}_playing.png`, `v{}_after_replay.png`\n\n",
+      file, take_ms, last.first_frame_ms.value_or(0), fmt::join(rates, ", "), fmt::join(drawn, ", "),
+      fmt::join(gaps, ", "), p1, p2, paused ? "dừng" : "KHÔNG dừng", p3, resumed ? "chạy tiếp" : "KHÔNG chạy", p4,
+      at_start ? "ok" : "sai", p5, again ? "ok" : "sai", number, number);
+  step.app.engine->send(request::EndProgram{0});
+  return {};
+}
+
+// The transport under Program, on the first of the films.
+Result<> try_controls(Step& step) {
+  const std::vector<CuePtr> cues = step.app.shared->cues();
+  if (cues.empty()) return fail("chua co cue");
+  const CuePtr& cue = cues.front();
+  const auto row = [&](bool good, std::string_view label, const std::string& detail) {
+    step.passed = step.passed && good;
+    step.report += fmt::format("| {} | {} | {} |\n", label, good ? "PASS" : "**FAIL**", detail);
+  };
+  const auto control = [&](VideoOp op, bool program = true) {
+    const Json value = record_to_json(op);
+    (void)command(step, "video_ctl", {{"ch", 0}, {"program", program}, {"op", value}, {"cue", cue->id.text()}});
+  };
+  // The page's reports come once a second: what holds then is waited for, a little longer on a busy machine.
+  const auto plays_from = [&](double from, double to) {
+    return wait_until([&] { return is_playing(step) && position(step) >= from && position(step) < to; }, 10s);
+  };
+
+  TRY(preview(step, cue));
+  control(VideoSeek{8}, false);
+  std::this_thread::sleep_for(300ms);
+  TRY(take(step));
+  const bool from_choice = plays_from(8, 11);
+  row(from_choice, "TAKE bắt đầu từ vị trí chọn ở Preview (8 s)", fmt::format("Program ở {:.2f} s", position(step)));
+  control(VideoSeek{3});
+  const bool sought = plays_from(3, 6);
+  row(sought, "Tua Program tới 3 s (đang phát tiếp)", fmt::format("{:.2f} s", position(step)));
+
+  control(VideoLoop{true});
+  const double duration = program_video(step)->duration;
+  control(VideoSeek{std::max(duration - 1, 0.0)});
+  wait_until([&] { return position(step) > duration - 1.5; }, 10s);
+  const bool looped = plays_from(0, 3);
+  row(looped, "Bật Lặp: hết video tự quay về đầu", fmt::format("t={:.2f}/{:.1f} s", position(step), duration));
+  control(VideoLoop{false});
+  control(VideoSeek{std::max(duration - 1, 0.0)});
+  const bool stopped = wait_until([&] { return !is_playing(step) && position(step) > duration - 0.5; }, 15s);
+  row(stopped, "Tắt Lặp: hết video dừng ở khung cuối",
+      fmt::format("playing={} t={:.2f} s", is_playing(step), position(step)));
+
+  const auto sound = [&] { return reports(step)->last; };
+  const auto has_volume = [&](double volume) { return std::abs(sound().volume - volume) < 0.02; };
+  control(VideoVolume{40});
+  const bool quieter = wait_until([&] { return has_volume(0.4); }, 10s);
+  row(quieter && !is_playing(step), "Đổi âm lượng khi video đã hết: không tự phát lại",
+      fmt::format("playing={} volume={:.2f}", is_playing(step), sound().volume));
+  control(VideoSeek{2});
+  const bool plays_again = plays_from(2, 5);
+  row(plays_again, "Tua lại sau khi hết: phát tiếp từ điểm tua", fmt::format("{:.2f} s", position(step)));
+  control(VideoMute{true});
+  const bool muted = wait_until([&] { return sound().muted; }, 10s);
+  control(VideoMute{false});
+  control(VideoVolume{100});
+  const bool heard = wait_until([&] { return !sound().muted && has_volume(1); }, 10s);
+  row(muted && heard, "Tắt tiếng / bật lại, âm lượng 100%",
+      fmt::format("muted khi tắt={}, sau={}, volume={:.2f}", muted, sound().muted, sound().volume));
+  const CuePtr stored = step.app.shared->find_cue(cue->id);
+  row(stored && !stored->loop_video, "Trạng thái Lặp giữ theo cue (đã tắt ở trên)",
+      shown(stored ? std::optional(stored->loop_video) : std::nullopt));
+  return {};
+}
+
+}  // namespace
+
+Result<> video_quality(Step& step) {
+  const Rect window{600, 80, 1280, 720};
+  place_output(step, {}, window);
+  step.report = fmt::format(
+      "# Video eval\n\n{}  \nOutput: {}x{} @ {},{}\n\n"
+      "| Tệp | Độ phân giải | Lên hình sau TAKE | FPS thực (TB / thấp nhất) | Khung rơi | Hở dài nhất | Pause/Resume | "
+      "Về đầu | Kết quả |\n"
+      "|---|---|---|---|---|---|---|---|---|\n",
+      local_time(), window.w, window.h, window.x, window.y);
+  std::string details;
+  int number = 0;
+  for (const std::string& path : step.arguments) {
+    if (auto done = measure_film(step, path, ++number, details); !done) {
+      step.passed = false;
+      step.report +=
+          fmt::format("| {} | | | | | | | | LỖI: {} |\n", fs::path(path).filename().string(), done.error().full());
+    }
+  }
+  step.report += "\n" + details + "## Điều khiển\n\n| Kiểm thử | Kết quả | Chi tiết |\n|---|---|---|\n";
+  TRY(try_controls(step));
+
+  std::vector<int64_t> times;
+  for (int i = 0; i < 20; ++i) {
+    const auto start = std::chrono::steady_clock::now();
+    capture_output_jpeg(*get_channel(step.app, 0), 860, 484);
+    times.push_back(
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count());
+  }
+  std::ranges::sort(times);
+  step.report += fmt::format(
+      "\n**Ô Program trên màn điều khiển**: mỗi khung chụp + nén mất ~{} ms (trung vị 20 lần, 860×484)\n", times[10]);
+  return {};
+}
+
+Result<> picture_delay(Step& step) {
+  place_output(step);
+  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0], [](Cue& cue) {
+    cue.loop_video = cue.muted = true;
+    cue.layout = InputLayout{};
+    cue.layout->delay = 700;
+  }));
+  TRY(show_on_program(step, film));
+
+  // The age of the frame on the page's canvas; what else there is to say in words.
+  const std::string label = window_label("program", *get_channel(step.app, 0));
+  const auto age = [&] {
+    return evaluate_script(
+               label,
+               "(() => { const canvas = document.querySelector('canvas.key'); if (!canvas) return 'nocanvas';"
+               " return canvas._shownAt ? Math.round(performance.now() - canvas._shownAt) : 'nodelay'; })()")
+        .value_or(Json());
+  };
+  std::vector<int> ages;
+  const auto in_time = [](int ms) { return ms >= 650 && ms <= 820; };
+  wait_until(
+      [&] {
+        const double now = age().number_or(-1);
+        if (now >= 0) ages.push_back(int(now));
+        return ages.size() >= 3 && std::all_of(ages.end() - 3, ages.end(), in_time);
+      },
+      30s);
+  if (ages.size() > 3) ages.erase(ages.begin(), ages.end() - 3);
+  step.check(ages.size() == 3 && std::ranges::all_of(ages, in_time), "tuoi khung dang hien khi tre 700 ms: {}",
+             shown(ages));
+  TRY(see_program(step, "delay.jpg"));
+
+  const auto becomes = [&](std::string_view expected, bool deinterlace) -> Result<std::string> {
+    TRY(edit_input(step, film, [&](Cue& cue) {
+      cue.layout = InputLayout{};
+      cue.layout->deinterlace = deinterlace;
+    }));
+    wait_until([&] { return age().text_or("") == expected; }, 10s);
+    return age().text_or("");
+  };
+  const std::string off = TRY(becomes("nocanvas", false)), deinterlaced = TRY(becomes("nodelay", true));
+  step.check(off == "nocanvas" && deinterlaced == "nodelay", "tat tre: {}; khu xen ke: {}", off, deinterlaced);
+  return {};
+}
+
+}  // namespace zuno::scenario
