@@ -6,6 +6,9 @@ namespace zuno {
 
 namespace {
 
+// How much later than its picture the sound comes out of its encoder.
+constexpr std::chrono::milliseconds sound_delay{140};
+
 // Ends a pipeline that nobody can find any more. Its queues close, its thread works off what is queued.
 void end(PipelineEntry entry) {
   *entry.stop = true;
@@ -30,12 +33,19 @@ void CastEngine::add_pipeline(const std::string& name, PipelineEntry entry) {
   if (run) run->key_requested = true;
 }
 
-void CastEngine::stop_pipeline(const std::string& name) {
-  if (auto entry = parts_.registry->take(name)) end(std::move(*entry));
-}
-
-void CastEngine::stop_all() {
-  for (const std::string& name : parts_.registry->names()) stop_pipeline(name);
+void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
+  bool waits_for_sound = false;
+  for (const std::string& name : names) {
+    SharedStatus status = parts_.registry->status_of(name);
+    if (!status) continue;
+    auto held = status->lock();
+    held->pictures_ended = true;
+    waits_for_sound |= !held->ended();
+  }
+  if (waits_for_sound) std::this_thread::sleep_for(sound_delay);
+  for (const std::string& name : names) {
+    if (auto entry = parts_.registry->take(name)) end(std::move(*entry));
+  }
 }
 
 bool CastEngine::is_pipeline_running(const std::string& name) { return parts_.registry->status_of(name) != nullptr; }

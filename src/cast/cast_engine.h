@@ -29,9 +29,9 @@ class CastEngine {
   // Registers a pipeline and asks for a key frame, so that its first packets can be used. A pipeline that has the
   // name already is ended first.
   void add_pipeline(const std::string& name, PipelineEntry entry);
-  // Waits until its thread has ended. Unknown names are ignored.
-  void stop_pipeline(const std::string& name);
-  void stop_all();
+  // Waits until their threads have ended. Unknown names are ignored.
+  void stop_pipelines(const std::vector<std::string>& names);
+  void stop_all() { stop_pipelines(parts_.registry->names()); }
 
   // Registered, also when it has ended by itself.
   bool is_pipeline_running(const std::string& name);

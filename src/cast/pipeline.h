@@ -35,6 +35,7 @@ struct PipelineStatus {
   uint64_t dropped = 0;  // packets that found the queue full
   uint32_t kbps = 0;
   uint32_t connections = 0;
+  bool pictures_ended = false;  // only the sound that belongs to the last ones is still to come
 
   bool ended() const { return state == PipelineState::Stopped || state == PipelineState::Error; }
 };

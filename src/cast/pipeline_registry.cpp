@@ -118,7 +118,11 @@ void PipelineRegistry::deliver_picture(const EngineRun& run, const VideoEncodeSe
                                        const EncodedVideoPacket& packet) {
   for_each(run, [&](PipelineEntry& entry) {
     if (!accepts_packets(entry) || entry.encode->encoder_key() != encoder_key) return;
-    entry.status->lock()->encoder_problem.reset();
+    {
+      auto status = entry.status->lock();
+      if (status->pictures_ended) return;
+      status->encoder_problem.reset();
+    }
     send(entry, packet);
   });
 }

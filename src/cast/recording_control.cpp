@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <mutex>
 
 #include "base/log.h"
@@ -76,10 +77,9 @@ Result<> start_recorders(App& app) {
 }
 
 void stop_recorders(App& app) {
-  bool any = false;
-  for (size_t number : {1, 2}) any |= app.cast->is_pipeline_running(pipeline_name(number));
-  if (!any) return;
-  for (size_t number : {1, 2}) app.cast->stop_pipeline(pipeline_name(number));
+  const std::vector<std::string> names{pipeline_name(1), pipeline_name(2)};
+  if (std::ranges::none_of(names, [&](const std::string& name) { return app.cast->is_pipeline_running(name); })) return;
+  app.cast->stop_pipelines(names);
   log_message(LogLevel::Info, log_target, tr("Recording stopped", "Đã dừng ghi hình"));
 }
 

@@ -10,6 +10,7 @@
 #include "model/cast_config.h"
 #include "output/channels.h"
 #include "platform/secrets.h"
+#include "state/save_queue.h"
 
 namespace zuno {
 namespace {
@@ -33,7 +34,10 @@ class RecordingSettingsTest : public testing::Test {
     cue_id_ = cue.id.text();
     app_.shared->show.lock()->cues.push_back(std::make_shared<Cue>(cue));
   }
-  void TearDown() override { std::filesystem::remove_all(folder_); }
+  void TearDown() override {
+    wait_until_saved();
+    std::filesystem::remove_all(folder_);
+  }
 
   void add_screen(std::string name) {
     uint64_t number = list_channels(app_).size();
