@@ -292,6 +292,15 @@ struct Screens {
     measure("web page to web page (not loaded)", 10, {white, blue}, [&](int i) {
       return take(RenderBrowser{pages[i % 2]}, i % 2 ? white : blue);
     });
+    const std::pair<RenderSpec, uint32_t> anything[] = {{RenderImage{pictures[0]}, red}, {RenderBrowser{pages[0]}, blue},
+                                                        {RenderImage{pictures[1]}, green}, {RenderBrowser{pages[1]}, white}};
+    uint32_t dice = 1;
+    measure("anything to anything", 60, {red, green, blue, white}, [&](int) {
+      dice = dice * 1664525 + 1013904223;
+      const auto& [render, color] = anything[dice >> 30];
+      if (dice >> 20 & 1) set_preview_web_page(channel, anything[dice >> 28 & 3].first);
+      return take(render, color);
+    });
     take(RenderImage{pictures[0]}, red);
     measure("curtain up and down", 20, {red, 0}, [&](int i) {
       auto begin = Clock::now();
