@@ -33,6 +33,7 @@ struct OutputTest : testing::Test {
   void SetUp() override {
     ASSERT_TRUE(display.ready());
     setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
+    setenv("ZUNO_NO_BG", "extra", 1);  // add_screen makes all windows at once
     app.outputs = std::make_shared<OutputChannels>();
     set_event_sink([this](std::string window, std::string name, std::string json) {
       std::lock_guard held(lock);

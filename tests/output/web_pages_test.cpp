@@ -137,7 +137,6 @@ TEST_F(WebPages, ABadAddressLeavesTheRunningProgramAlone) {
 
 TEST_F(WebPages, APageWantedBeforeItsWindowExistsIsLoadedOnceItDoes) {
   destroy_web_window(window_label("canvapvw", *screen));
-  setenv("ZUNO_NO_BG", "extra", 1);  // or it would be made at once
   preview(a);
   ASSERT_TRUE(wait_until_arranged());
   ASSERT_TRUE(take(a));  // not from a window that is not there

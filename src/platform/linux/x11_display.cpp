@@ -42,9 +42,16 @@ static Atoms intern_atoms(const Display& display, int screen_number) {
   return atoms;
 }
 
+// The library that finds the key to the server keeps the file's name in a place that all threads share.
+static xcb_connection_t* connect_alone(int& screen_number) {
+  static std::mutex& lock = *new std::mutex;
+  std::lock_guard held(lock);
+  return xcb_connect(nullptr, &screen_number);
+}
+
 std::shared_ptr<Display> Display::open() {
   int screen_number = 0;
-  xcb_connection_t* connection = xcb_connect(nullptr, &screen_number);
+  xcb_connection_t* connection = connect_alone(screen_number);
   if (xcb_connection_has_error(connection)) {
     xcb_disconnect(connection);
     return nullptr;
