@@ -75,7 +75,19 @@ Clock::time_point next_change(OutputChannel& channel) {
   return next;
 }
 
+void move_out_of_sight(WindowId window) {
+  const Rect rect = get_window_rect(window).value_or(Rect{0, 0, 1280, 720});
+  if (rect.x > -30000) place_window(window, {-32000, -32000, rect.w, rect.h}, Placement::MoveOnly);
+}
+
+// Nobody said in time that the next picture has been drawn: the window goes all the same.
+void end_overdue_leave(OutputChannel& channel) {
+  auto state = channel.state.lock();
+  if (state->leaving && state->leaving->until <= Clock::now()) state->leaving.reset();
+}
+
 void arrange_now(OutputChannel& channel) {
+  end_overdue_leave(channel);
   update_web_windows(channel);
   take_slide_show(channel);
   WindowOrder order = find_window_order(channel);
@@ -85,11 +97,11 @@ void arrange_now(OutputChannel& channel) {
     place_window(order.preview_page.window, order.preview_page.rect, Placement::AboveOther, order.console);
   }
   // Only now, so that what takes their place is there before they go.
-  for (WindowId window : order.parked) {
-    Rect rect = get_window_rect(window).value_or(Rect{0, 0, 1280, 720});
-    if (rect.x > -30000) place_window(window, {-32000, -32000, rect.w, rect.h}, Placement::MoveOnly);
+  for (WindowId window : order.parked) move_out_of_sight(window);
+  for (WindowId window : order.hidden) {
+    hide_window(window);
+    if (window == channel.host_window) move_out_of_sight(window);  // a show waits in it, and must not be taken for one on air
   }
-  for (WindowId window : order.hidden) hide_window(window);
   watch_web_page_appear(channel);
 }
 

@@ -58,8 +58,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
     } else {
       show(program, output.rect);
     }
-    const bool leaving = state->leaving && state->leaving->until > now;
-    if (leaving) show(handle(state->leaving->window), picture);
+    if (state->leaving) show(handle(state->leaving->window), picture);
     if (overlay_needed) show(overlay, picture);
     if (state->curtain_up) show(curtain, output.rect);
   }

@@ -166,6 +166,10 @@ TEST_F(Arrange, ASlideShowThatCannotBeHadLeavesTheRunningProgramAlone) {
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(300, 200), 0xabcdefu);
   EXPECT_EQ(count_events("program-0", "render"), 0u);
+
+  // Off Program it waits, alive and far outside.
+  ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
+  EXPECT_TRUE(eventually([&] { return get_window_rect(show.id())->x < -10000; }));
 }
 
 TEST_F(Arrange, TheLastSlideStaysUntilTheNextPictureIsDrawn) {

@@ -156,5 +156,16 @@ TEST_F(WebPages, AnOldPictureIsNotSeenBetweenAWebPageAndTheNextPicture) {
   EXPECT_TRUE(shows(""));
 }
 
+TEST_F(WebPages, ASilentProgramPageHoldsNothingUp) {
+  ASSERT_TRUE(take(a));
+  ASSERT_TRUE(shows(a));
+  ASSERT_TRUE(end_program());  // and the page never says that it has drawn that
+  preview(b);
+  EXPECT_TRUE(shows(""));
+  EXPECT_TRUE(eventually([&] { return fake_web_windows().page(web_window_label(*screen, true)) == b; }));
+  ASSERT_TRUE(take(b));
+  EXPECT_TRUE(shows(b));
+}
+
 }  // namespace
 }  // namespace zuno
