@@ -139,11 +139,15 @@ function firstPicture(video) {
   });
 }
 
-// Every image decoded, every video at its first frame, every picture effect drawn; 1.5 s at most.
-async function whenReady(layer) {
+const isLive = (spec) => ['camera', 'stream'].includes(spec.type) || !!spec.items?.some((item) => isLive(item.render));
+
+// Every image decoded, every video at its first frame, every picture effect drawn. A camera or a stream may never
+// deliver, so the wait for them is short. A file loads or fails: until then, however busy the machine is, the picture
+// on air stays.
+async function whenReady(layer, spec) {
   const pictures = [...layer.querySelectorAll('img')].map((image) => image.decode().catch(() => {}));
   const videos = [...layer.querySelectorAll('video')].map(firstPicture);
-  await Promise.race([Promise.all([...pictures, ...videos]).then(() => ZunoKey.ready(layer)), pause(1500)]);
+  await Promise.race([Promise.all([...pictures, ...videos]).then(() => ZunoKey.ready(layer)), pause(isLive(spec) ? 1500 : 8000)]);
 }
 
 // --- keeping in step

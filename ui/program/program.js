@@ -115,7 +115,7 @@ async function prepare(key, spec, id) {
   ZunoKey.apply(layer, curLayout);
   sync(layer, waiting, null);
   if (current && next.effect === 'Merge') alignVideos(layer, current.layer, current.spec, spec);
-  await whenReady(layer);
+  await whenReady(layer, spec);
   if (coming !== next) return;
   coming = null;
   show(next, waiting);
