@@ -60,13 +60,12 @@ void take_slide_show(OutputChannel& channel) {
   }
 }
 
-// When the arrangement changes by itself next; far away when nothing is due.
-Clock::time_point next_change(OutputChannel& channel) {
-  const auto now = Clock::now();
+// When an arrangement begun at that moment changes by itself; far away when nothing is due.
+Clock::time_point next_change(OutputChannel& channel, Clock::time_point begun) {
   auto next = Clock::time_point::max();
   auto state = channel.state.lock();
   auto consider = [&](Clock::time_point moment) {
-    if (moment > now) next = std::min(next, moment);
+    if (moment > begun) next = std::min(next, moment);
   };
   if (state->overlay_hide_deadline) consider(*state->overlay_hide_deadline);
   if (state->leaving) consider(state->leaving->until);
@@ -143,8 +142,9 @@ class PlacingThread {
         busy_ = true;
         held.unlock();
         if (channel) {
+          const auto begun = Clock::now();
           guarded("arranging output windows", [&] { arrange_now(*channel); });
-          if (auto again = next_change(*channel); again != Clock::time_point::max()) ask(*channel, again);
+          if (auto again = next_change(*channel, begun); again != Clock::time_point::max()) ask(*channel, again);
         }
         channel.reset();
         held.lock();
