@@ -130,11 +130,13 @@ function firstPicture(video) {
     const isSilentPicture = () => video.readyState >= 2 && !video.videoWidth; // sound only
     const check = () => (video.error || video.dataset.camError || isSilentPicture()) && resolve();
     for (const event of ['loadeddata', 'error']) video.addEventListener(event, check, { once: true });
-    const onFrame = () => {
-      if (video.seeking) video.requestVideoFrameCallback(onFrame);
+    const onFrame = (now, { mediaTime }) => {
+      // The wanted frame may be there before the seek reports its end, and a video that stands still sends no other.
+      if (video.seeking && Math.abs(mediaTime - video.currentTime) > 0.1) video.requestVideoFrameCallback(onFrame);
       else requestAnimationFrame(resolve);
     };
     video.requestVideoFrameCallback(onFrame);
+    video.addEventListener('seeked', () => setTimeout(resolve, 300), { once: true });
     check();
   });
 }
