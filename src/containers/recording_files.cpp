@@ -23,6 +23,8 @@ using SharedBlock = std::shared_ptr<const std::vector<uint8_t>>;
 
 // What may wait for one disk: ten seconds at the highest bit rate, a minute and more at the usual ones.
 constexpr size_t backlog_limit = 96u << 20;
+// How much of a recording a power failure may cost.
+constexpr std::chrono::seconds sync_every{2};
 // A disk that takes nothing for so long will not come back while we wait for it.
 constexpr std::chrono::seconds patience{15};
 
@@ -79,6 +81,7 @@ struct RecordingFiles::Copy {
 
   // The body of the copy's thread.
   void run() {
+    auto synced = std::chrono::steady_clock::now();
     while (true) {
       Block block;
       {
@@ -90,6 +93,10 @@ struct RecordingFiles::Copy {
       }
       Result<> written = write_fully(file, *block.bytes, block.offset);
       if (written) written = still_there(file);
+      if (auto now = std::chrono::steady_clock::now(); written && now - synced >= sync_every) {
+        if (fdatasync(file) != 0) written = std::unexpected(system_error(errno));
+        synced = now;
+      }
       if (!written) {
         lose(written.error());
         break;
