@@ -94,7 +94,8 @@ struct RecordingFiles::Copy {
       Result<> written = write_fully(file, *block.bytes, block.offset);
       if (written) written = still_there(file);
       if (auto now = std::chrono::steady_clock::now(); written && now - synced >= sync_every) {
-        if (fdatasync(file) != 0) written = std::unexpected(system_error(errno));
+        // Some file systems do not offer it; only a real loss counts.
+        if (fdatasync(file) != 0 && errno != EINVAL && errno != ENOSYS) written = std::unexpected(system_error(errno));
         synced = now;
       }
       if (!written) {
