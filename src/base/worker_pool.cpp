@@ -67,7 +67,7 @@ class Pool {
 
 // The pools live until the process ends: detached threads may still use them while it does.
 void run_task(std::function<void()> task) {
-  static Pool& pool = *new Pool("zuno-worker", std::max(4u, std::thread::hardware_concurrency()));
+  static Pool& pool = *new Pool("zuno-worker", 64);
   pool.run(std::move(task));
 }
 

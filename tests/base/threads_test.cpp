@@ -79,6 +79,21 @@ TEST(WorkerPool, RunsOnThroughFailuresAndBlockedTasks) {
   EXPECT_EQ(logged, 10);
 }
 
+TEST(WorkerPool, GetsTheNextTaskThroughThoughManyHang) {
+  std::latch released(1), ended(30);
+  for (int i = 0; i < 30; ++i) {
+    run_task([&] {
+      released.wait();
+      ended.count_down();
+    });
+  }
+  auto [answer, waiting] = make_channel<int>();
+  run_task([answer = std::move(answer)] { answer.send(1); });
+  EXPECT_TRUE(waiting.receive_for(10s));
+  released.count_down();
+  ended.wait();
+}
+
 TEST(Threads, KeepTheirFullName) {
   std::string name;
   start_thread("zuno-a-rather-long-role", [&] { name = current_thread_name(); })->join();
