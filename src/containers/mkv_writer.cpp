@@ -123,7 +123,9 @@ class MkvWriter final : public ContainerWriter {
     packet->size = static_cast<int>(bytes.size());
     packet->stream_index = stream;
     AVRational units = format_->streams[stream]->time_base;
-    packet->pts = packet->dts = av_rescale_q(time - *zero_, clock_units, units);
+    // The library refuses a time before the last one of the track, and that would end the recording.
+    newest_[stream] = std::max(newest_[stream], av_rescale_q(time - *zero_, clock_units, units));
+    packet->pts = packet->dts = newest_[stream];
     packet->duration = av_rescale_q(duration, clock_units, units);
     if (key) packet->flags |= AV_PKT_FLAG_KEY;
     int code = av_write_frame(format_.get(), packet);
@@ -156,6 +158,7 @@ class MkvWriter final : public ContainerWriter {
   WriteAt write_;
   std::unique_ptr<AVFormatContext, FreeFormat> format_;
   std::optional<int64_t> zero_;
+  int64_t newest_[2] = {0, 0};  // time written to each track
   std::optional<Error> failure_;
   uint64_t position_ = 0, size_ = 0;
 };

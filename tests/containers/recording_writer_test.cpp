@@ -101,6 +101,20 @@ TEST_P(EveryContainer, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
   EXPECT_GE(pictures, 120);
 }
 
+TEST_P(EveryContainer, TimesThatStepBackEndNoRecording) {
+  auto [container, hevc, name, tag] = GetParam();
+  auto writer = RecordingWriter::open(target(container, hevc), 1).value();
+  int n = 0;
+  for (auto message : encoded_clip(60, hevc)) {
+    if (auto* sound = std::get_if<AacPacket>(&message); sound && ++n == 50) sound->time -= 500'000;
+    if (auto* picture = std::get_if<EncodedVideoPacket>(&message); picture && n == 60) picture->time -= 500'000;
+    auto written = writer->write(message);
+    ASSERT_TRUE(written) << written.error().full();
+  }
+  ASSERT_TRUE(writer->finish());
+  EXPECT_EQ(probe_media(writer->files().paths().front())[0]["nb_read_packets"], "60");
+}
+
 TEST_F(RecordingWriterTest, FinishedMp4HasOneIndexAndNamedTracks) {
   RecordingTarget wanted = target(Container::Mp4);
   wanted.container.multitrack = true;
