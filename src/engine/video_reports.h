@@ -17,6 +17,7 @@ struct VideoReport {
   bool playing = false;
   double rate = 1;
   std::chrono::steady_clock::time_point arrived = std::chrono::steady_clock::now();
+  bool failed = false;  // the page cannot play it
 
   double position_now() const;
   bool is_of_file(std::string_view path) const { return !path.empty() && source.ends_with(path); }

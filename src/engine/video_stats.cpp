@@ -209,6 +209,7 @@ void take_video_stats(EngineHandle& engine, const EngineServices& services, cons
                       VideoStats stats) {
   bool usable_rate = std::isfinite(stats.rate) && stats.rate > 0;
   VideoReport report{percent_decoded(stats.src), stats.duration, stats.time, stats.playing, usable_rate ? stats.rate : 1};
+  report.failed = stats.error.has_value();
   store_video_report(label, report);
 
   auto window = program_window(label);

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "engine/video_stats.h"
 #include "house.h"
 
 namespace zuno {
@@ -153,6 +154,27 @@ TEST_F(Sessions, video_list_goes_from_file_to_file) {
 
   load(list(SourceKind::Video, {"no1.mp4", "no2.mp4"}));
   EXPECT_EQ(preview().error, "no file of the list was found");
+}
+
+TEST_F(Sessions, video_list_passes_over_what_the_page_cannot_play) {
+  start(1);
+  auto clips = list(SourceKind::Video, {"one.mp4", "torn.mp4", "two.mp4"});
+  clips->loop_video = true;
+  put_on_air(clips);
+  auto playing = [&] { return file_of(video_on()); };
+  auto page_fails = [&] {
+    VideoStats stats;
+    stats.error = 4;
+    stats.src = "zuno://files" + std::get<RenderVideo>(query().program->render).path;
+    take_video_stats(*app.engine, services(), "program-1", stats);
+  };
+  command(Action::NextItem);
+  ASSERT_TRUE(eventually([&] { return playing() == "torn.mp4"; }));
+  page_fails();
+  ASSERT_TRUE(eventually([&] { return playing() == "two.mp4"; }));
+  EXPECT_TRUE(video_on().playing);
+  // When none can be played it does not go round for ever.
+  EXPECT_TRUE(eventually([&] { return page_fails(), !video_on().playing; }));
 }
 
 TEST_F(Sessions, photos_go_on_by_themselves_on_program) {

@@ -225,7 +225,8 @@ void VideoSession::cue_updated(const Cue& previous) {
 // What the page says of this very file, unless it has not obeyed the last command yet.
 std::optional<VideoReport> VideoSession::fresh_report() const {
   auto report = find_video_report(context_->report_key);
-  if (!report || !report->is_of_file(file_) || report->arrived < moved_at_ + page_delay) return {};
+  if (!report || !report->is_of_file(file_)) return {};
+  if (report->arrived < moved_at_ + (report->failed ? 0ms : page_delay)) return {};  // a failure is reported only once
   return report;
 }
 
@@ -256,13 +257,19 @@ bool VideoSession::obey_mark_out(const VideoReport& report) {
 }
 
 bool VideoSession::follow_list(const VideoReport& report) {
-  if (entries_.size() < 2 || !std::isfinite(report.duration) || report.duration <= 0) return false;
-  double left = report.duration - report.position_now();
-  if (left > 0.6) armed_ = true;
-  // A file too short to be seen before its end says itself that it has ended.
-  bool ended = left <= 0.08 && (armed_ || !report.playing);
-  if (!ended) return false;
-  if (item_ + 1 < entries_.size() || looped_) {
+  if (entries_.size() < 2) return false;
+  if (report.failed) {
+    ++failed_;  // a list that plays by itself goes on with its next file, unless none can be played
+  } else {
+    if (!std::isfinite(report.duration) || report.duration <= 0) return false;
+    double left = report.duration - report.position_now();
+    if (left > 0.6) armed_ = true;
+    // A file too short to be seen before its end says itself that it has ended.
+    bool ended = left <= 0.08 && (armed_ || !report.playing);
+    if (!ended) return false;
+    failed_ = 0;
+  }
+  if ((item_ + 1 < entries_.size() || looped_) && failed_ < entries_.size()) {
     open_entry((item_ + 1) % entries_.size());
   } else {
     armed_ = false;

@@ -72,6 +72,7 @@ class VideoSession : public SourceSession {
   Clock::time_point moved_at_ = Clock::now();
   std::optional<Clock::time_point> marked_out_at_;
   bool armed_ = false;  // the file of the list was seen well before its end
+  size_t failed_ = 0;   // files of the list, one after the other, that the page could not play
 };
 
 }  // namespace zuno
