@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "media/media_cache.h"
+#include "state/data_dir.h"
 
 namespace zuno {
 namespace {
@@ -49,8 +50,10 @@ std::filesystem::path PdfFile::thumbnail_file(uint32_t page) const {
 Result<PdfFilePtr> identify_pdf(const std::string& path) {
   auto file = std::make_shared<PdfFile>();
   file->path = path;
-  file->folder = TRY(get_media_cache_dir("pdf", path));
-  file->key = file->folder.filename().string();
+  file->key = TRY(hash_media_file(path));
+  file->folder = data_subdir("cache") / "pdf" / file->key;
+  std::error_code without_it_then;  // a full disk must keep no document off the screen
+  std::filesystem::create_directories(file->folder, without_it_then);
   std::lock_guard held(versions().lock);
   versions().keys[path] = file->key;
   return file;

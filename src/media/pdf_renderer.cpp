@@ -132,6 +132,8 @@ class Worker {
       const PixelView page_picture{picture.bytes.data(), size_t{4} * picture.width, static_cast<int32_t>(picture.width),
                                    static_cast<int32_t>(picture.height)};
       const BgraImage small{scale_picture(page_picture, size), static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
+      std::error_code shows_in_the_write;
+      std::filesystem::create_directories(file.folder, shows_in_the_write);
       const std::filesystem::path temporary = temporary_name(path);
       TRY(write_png(temporary, small));
       TRY(put_in_place(temporary, path));

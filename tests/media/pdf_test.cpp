@@ -188,6 +188,14 @@ TEST_F(RendererTest, ATornPageFileIsMadeAnew) {
   ASSERT_TRUE(wait_until([&] { return read_page_jpeg(document->page_file(1, kBox)).has_value(); }));
 }
 
+TEST_F(RendererTest, ADocumentIsShownAlsoWhenNothingCanBeKeptOfIt) {
+  std::filesystem::create_directories(folder / "data/cache");
+  write("data/cache/pdf", "no folder can be made here");
+  auto view = renderer.open_view(make_pdf("a.pdf", 2));
+  ASSERT_TRUE(view) << view.error().full();
+  EXPECT_EQ(shown(**view, 2), 0);
+}
+
 TEST_F(RendererTest, AFailureReachesTheSession) {
   const std::string path = make_pdf("a.pdf", 2);
   std::ofstream((*identify_pdf(path))->folder / "doc.json") << R"({"pages":2})";
