@@ -128,7 +128,11 @@ size_t add_source_files(App& app, const std::vector<std::string>& paths) {
   std::vector<CuePtr> cues;
   size_t unsupported = 0;
   for (const std::string& path : expand_folders(paths)) {
-    if (auto cue = new_cue_from_path(path); cue && *cue) {
+    if (!is_valid_utf8(path)) {  // neither the pages nor the show's file can name it
+      log_message(LogLevel::Warn, "zuno", trf("Rename {}: its name holds characters that are not valid UTF-8",
+                                              "Hãy đổi tên {}: tên tệp có ký tự không phải UTF-8", valid_utf8(path)));
+      ++unsupported;
+    } else if (auto cue = new_cue_from_path(path); cue && *cue) {
       cues.push_back(std::make_shared<const Cue>(std::move(**cue)));
     } else {
       ++unsupported;

@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <mutex>
 
 #include "base/log.h"
 #include "base/strings.h"
@@ -89,14 +90,19 @@ Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
   if (!path) return fail(std::string(tr("no file path yet", "chưa có đường dẫn")));
   if (path_extension(*path).empty()) path->append(path->ends_with('.') ? "zushow" : ".zushow");
 
-  // Written from a copy: an edit or a TAKE never waits for the disk.
-  ShowFile copy;
   {
-    auto show = app.shared->show.lock();
-    show->name = valid_utf8(path_stem(*path));
-    copy = *show;
+    // One save at a time, so that an older show never lands after a newer one; written from a copy, so that an edit
+    // or a TAKE never waits for the disk.
+    static std::mutex saving;
+    std::lock_guard in_turn(saving);
+    ShowFile copy;
+    {
+      auto show = app.shared->show.lock();
+      show->name = valid_utf8(path_stem(*path));
+      copy = *show;
+    }
+    if (auto written = write_show_file(copy, *path); !written) return fail(written.error().full());
   }
-  if (auto written = write_show_file(copy, *path); !written) return fail(written.error().full());
   remember_show_path(app, *path);
   app.shared->autosave_and_emit_show();
   log_message(LogLevel::Info, "zuno", trf("Saved show {}", "Lưu show {}", *path));

@@ -24,7 +24,8 @@ Result<std::vector<std::string>> list_folder(const std::string& folder, bool med
   for (const std::filesystem::directory_iterator end; entries != end; entries.increment(code)) {
     std::error_code unreadable;
     if (!entries->is_regular_file(unreadable) || !is_list_media(media_list, entries->path().native())) continue;
-    std::string path = valid_utf8(entries->path().native());
+    std::string path = entries->path().native();
+    if (!is_valid_utf8(path)) continue;  // neither the pages nor the show's file can name it
     found.emplace_back(lower_case(path), std::move(path));
   }
   std::ranges::stable_sort(found, {}, &std::pair<std::string, std::string>::first);

@@ -144,6 +144,28 @@ TEST_F(Commands, WhatIsSavedOpensAgainAndADamagedFileOpensFromItsBackup) {
   EXPECT_TRUE(load_show_file(path + ".zushow.bak"));
 }
 
+TEST_F(Commands, SavesAtTheSameTimeLeaveTheNewestShowOnTheDisk) {
+  const std::string path = (folder_ / "gala.zushow").string();
+  for (size_t round = 1; round <= 20; ++round) {
+    std::vector<std::thread> operators;
+    for (int i = 0; i < 6; ++i) {
+      operators.emplace_back([&] {
+        add_cue({.display_name = "Cue"});
+        run("save_show", R"({"path":")" + path + R"("})");
+      });
+    }
+    for (std::thread& one : operators) one.join();
+    ASSERT_EQ(load_show_file(path)->cues.size(), round * 6);
+  }
+}
+
+TEST_F(Commands, AFileThatNoPageCanNameIsLeftOut) {
+  touch("media/good.png");
+  touch("media/bad-\xff.png");
+  EXPECT_EQ(std::get<Json>(*run("add_sources", R"({"paths":[")" + (folder_ / "media").string() + R"("]})")), Json(1));
+  EXPECT_EQ(names(), std::vector<std::string>{"good"});
+}
+
 TEST_F(Commands, AnEditTakesOverWhatAnEditorMayChangeAndRepairsTheRest) {
   CuePtr cue = add_cue({.kind = SourceKind::Video, .source = "/x/film.mp4", .display_name = "Film", .volume = 40});
   Cue edit = *cue;
