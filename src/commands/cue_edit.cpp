@@ -10,6 +10,7 @@
 #include "output/channels.h"
 #include "output/status.h"
 #include "state/input_check.h"
+#include "state/show_files.h"
 
 namespace zuno {
 
@@ -59,16 +60,12 @@ void append_cues(App& app, std::vector<CuePtr> cues) {
 
 void reload_cue_in_previews(App& app, const CuePtr& cue) {
   const uint64_t channels = list_channels(app).size();
-  for (uint64_t ch = 0; ch < channels; ++ch) {
-    auto state = app.engine->query(ch);
-    if (state && state->preview && state->preview->cue->id == cue->id) {
-      app.engine->send(request::LoadPreview{cue, {}, ch});
-    }
-  }
+  for (uint64_t ch = 0; ch < channels; ++ch) app.engine->send(request::LoadPreview{cue, {}, ch, true});
 }
 
 Result<> replace_cue(App& app, const Cue& edit) {
   bool reload = false;
+  allow_cue_files(edit);  // a page that is refused a lookup table does not ask again
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, edit.id, &Cue::id);

@@ -208,6 +208,7 @@ bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start,
 
   Arrival arrival{factory_->create(cue, true), item, start, swap, began};
   if (auto opened = open(*arrival.session, from_one(item)); !opened) {
+    next_program_.reset();  // one asked for before must not come after "keeping Program"
     set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
                   cue->display_name),
               opened.error());
@@ -247,7 +248,9 @@ bool CueEngine::put_on_program(Arrival arrival) {
     std::optional<double> position;
   };
   std::optional<Left> left;
-  if (program_ && arrival.swap && swap_on_take && program_->cue()->id != session.cue()->id) {
+  // Not when Preview has the operator's next choice by now: this source was slow to open.
+  const bool swap = arrival.swap && swap_on_take && previews(*session.cue());
+  if (program_ && swap && program_->cue()->id != session.cue()->id) {
     left = {program_->cue(), item_of(*program_, program_->status()), program_->position()};
   }
   next_program_.reset();  // whatever else was on its way has been overtaken

@@ -120,7 +120,8 @@ void EngineLoop::handle(PostedRequest& posted) {
             engine->program_command(wanted.action, posted.sent);
           },
           [&](request::LoadPreview& wanted) {
-            if (engine && wanted.cue) engine->load_preview(wanted.cue, wanted.index);
+            if (!engine || !wanted.cue || (wanted.again && !engine->previews(*wanted.cue))) return;
+            engine->load_preview(wanted.cue, wanted.index);
           },
           [&](request::PreviewGoto& wanted) {
             if (engine) engine->preview_goto(wanted.index);

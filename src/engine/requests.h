@@ -65,7 +65,8 @@ struct Done {};
 // exist is ignored, and a reply slot in it is dropped unanswered.
 namespace request {
 struct ProgramCommand { uint64_t ch; Action action; };
-struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; };
+// `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out.
+struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false; };
 struct PreviewGoto { uint64_t ch; uint32_t index; };
 struct PreviewStep { uint64_t ch; bool forward; };
 struct ProgramGoto { uint64_t ch; uint32_t index; };

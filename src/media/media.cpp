@@ -32,7 +32,7 @@ void recheck_video_inputs(App& app, const std::string& path) {
 void reload_previews(App& app, const std::string& path) {
   for (const ChannelSnapshot& channel : app.engine->latest()->channels) {
     if (!channel.preview || !channel.preview->cue || channel.preview->cue->source != path) continue;
-    app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.ch});
+    app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.ch, true});
   }
 }
 

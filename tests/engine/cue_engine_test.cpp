@@ -128,6 +128,27 @@ const std::vector<Case> cases{
        EXPECT_FALSE(s.engine.poll_sessions());
      },
      {"C!: open at 1", "B!: open at 1", "screen: B#1", "B!: on air", "C!: gone", "A!: gone"}},
+    {"slow_take_leaves_the_next_choice_in_preview", program_a_preview_b,
+     [](Stage& s) {
+       s.engine.swap_on_take = true;
+       s.sources["B!"].state = SessionState::Loading;
+       take(s);
+       s.load("D");
+       s.sources["B!"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+       EXPECT_EQ(s.engine.snapshot().preview->cue->display_name, "D");
+     },
+     {"B!: open at 1", "B: gone", "D: open at 1", "tile: D#1", "screen: B#1", "B!: on air", "A!: gone"}},
+    {"failed_take_calls_off_a_slow_one", program_a,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       s.engine.take_cue(s.cue("C"), 1, {});
+       s.sources["D"].prepare_error = "gone";
+       s.engine.take_cue(s.cue("D"), 1, {});
+       s.sources["C"].state = SessionState::Ready;
+       EXPECT_FALSE(s.engine.poll_sessions());
+     },
+     {"C!: open at 1", "D!: open at 1", "C!: gone", "D!: gone"}, "TAKE failed, keeping Program. Load 'D': gone"},
     {"ending_program_calls_off_a_slow_take", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;

@@ -22,7 +22,7 @@ inline std::string describe(const RenderSpec& view) {
   return view == RenderSpec{} ? "black" : "other";
 }
 
-// How the sources of a cue behave, by the cue's name.
+// How the sources of a cue behave, by the cue's name; with a "!" behind it, only the one on Program.
 struct Behaviour {
   std::string prepare_error;
   SessionState state = SessionState::Ready;  // after prepare
@@ -126,7 +126,10 @@ struct Stage {
 
 inline ScriptedSession::ScriptedSession(CuePtr played, bool live, Stage& stage)
     : SourceSession(std::move(played), live), stage_(stage), name_(cue()->display_name + (live ? "!" : "")) {}
-inline Behaviour& ScriptedSession::how() { return stage_.sources[cue()->display_name]; }
+inline Behaviour& ScriptedSession::how() {
+  auto own = is_live() ? stage_.sources.find(cue()->display_name + "!") : stage_.sources.end();
+  return own != stage_.sources.end() ? own->second : stage_.sources[cue()->display_name];
+}
 inline void ScriptedSession::note(const std::string& what) { stage_.journal.push_back(name_ + ": " + what); }
 inline Result<> ScriptedSession::prepare(uint32_t item) {
   note("open at " + std::to_string(item));
