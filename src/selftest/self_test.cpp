@@ -10,6 +10,7 @@
 #include "output/channels.h"
 #include "platform/web_window.h"
 #include "selftest/eyes.h"
+#include "selftest/process_usage.h"
 #include "selftest/scenarios.h"
 
 namespace zuno {
@@ -103,6 +104,11 @@ void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> a
 
   step.report = fmt::format("# {} (eval-{})\n\n", scenario.title, scenario.id);
   if (auto done = run(scenario, step); !done) step.check(false, "LOI: {}", done.error().full());
+  const ProgramUsage usage = sample_process_usage();
+  step.report +=
+      fmt::format("\nTai nguyen: {:.0f} MB, {} luong, {} tep mo; {} tien trinh con: {:.0f} MB; CPU {:.0f} s\n",
+                  usage.own.private_mb, usage.own.threads, usage.own.handles, usage.child_count,
+                  usage.children.private_mb, usage.own.cpu_seconds + usage.children.cpu_seconds);
   step.report += fmt::format("\nKet qua: {}\n", step.passed ? "PASS" : "FAIL");
   step.keep(scenario.report, std::span(reinterpret_cast<const uint8_t*>(step.report.data()), step.report.size()));
   log_info("zuno::selftest", "{}: {}", scenario.id, step.passed ? "PASS" : "FAIL");

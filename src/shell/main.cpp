@@ -2,6 +2,8 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 
 #include "audio/program_sound.h"
 #include "base/log.h"
@@ -25,6 +27,13 @@ namespace {
 // just closed is gone in a moment.
 constexpr auto predecessor_limit = std::chrono::seconds(90);
 constexpr auto short_wait = std::chrono::seconds(2);
+
+// The program tests itself on a show of its own, never on the operator's.
+void keep_off_operators_data(const Arguments& arguments) {
+  if (!is_self_test(arguments) || getenv("ZUNO_DATA_DIR")) return;
+  std::string folder = std::filesystem::temp_directory_path() / "zuno-selftest-XXXXXX";
+  if (mkdtemp(folder.data())) setenv("ZUNO_DATA_DIR", folder.c_str(), 1);
+}
 
 [[noreturn]] void end_process(int code) {
   fflush(nullptr);
@@ -57,6 +66,7 @@ DesktopOptions desktop_options(const AppSettings& settings) {
 int main(int count, char** words) {
   const Arguments arguments(words, words + count);
   program_path();
+  keep_off_operators_data(arguments);
   install_logger();
 
   const auto old_process = predecessor(arguments);

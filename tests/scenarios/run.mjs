@@ -19,7 +19,7 @@ const samples = path.resolve(here, '../../build/samples');
 const film = 'video/v1080p30_h264.mp4', film60 = 'video/v1080p60_h264.mp4';
 
 // What each scenario needs: `args` after its switch (sample files are found by their names), `samples` to be made,
-// `limit` in seconds; and where its report lies when it is no eval_<id>/REPORT.md.
+// `limit` in seconds, `env` for the program; and where its report lies when it is no eval_<id>/REPORT.md.
 const redGreen = 'selftest_red_green.png', disc = 'selftest_transparent.png', photo = 'heavy_photo.jpg';
 const scenarios = {
   selftest: {option: '--selftest', folder: 'app_selftest', samples: [redGreen, 'selftest_red_green.tiff', 'anim_test.pdf', 'ghi_chu.txt']},
@@ -46,7 +46,7 @@ const scenarios = {
   list: {samples: [photo, redGreen, disc]},
   multi: {samples: [photo, redGreen, film]},
   general: {samples: [photo, film, redGreen]},
-  ui: {samples: [photo, 'anim_test.pdf', redGreen, film, 'heavy_60p.pdf', disc, film60, 'selftest_red_green.tiff']},
+  ui: {samples: [photo, 'anim_test.pdf', redGreen, film, 'heavy_60p.pdf', disc, film60, 'selftest_red_green.tiff'], env: {ZUNO_FAKE_CAM: '1'}},
   fsescape: {},
   hotplug: {},
   errpage: {samples: [redGreen]},
@@ -68,7 +68,7 @@ function makeSamples(names) {
 }
 
 async function run(id) {
-  const {option = `--eval-${id}`, args = [], limit = 150, folder: evidence = `eval_${id}`, report = 'REPORT.md'} = scenarios[id];
+  const {option = `--eval-${id}`, args = [], limit = 150, env, folder: evidence = `eval_${id}`, report = 'REPORT.md'} = scenarios[id];
   makeSamples(samplesOf(scenarios[id]));
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
   fs.mkdirSync(path.join(folder, 'poc'));
@@ -77,7 +77,7 @@ async function run(id) {
 
   let text = '', problem = '';
   const desktop = await startDesktop({sound: true});
-  const zuno = await startZuno(desktop, {args: words, cwd: folder, data: path.join(folder, 'data'), ready: false});
+  const zuno = await startZuno(desktop, {args: words, env, cwd: folder, data: path.join(folder, 'data'), ready: false});
   try {
     const code = await zuno.exitCode(limit * 1000);
     if (code !== 0) problem = `the program ended with ${code}`;

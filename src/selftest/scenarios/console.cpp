@@ -38,6 +38,7 @@ Result<> views(Step& step) {
              "selftest_transparent.png", "video/v1080p60_h264.mp4", "selftest_red_green.tiff"}));
   TRY(show_on_program(step, cues[3]));
   TRY(preview(step, cues[1]));
+  TRY(command(step, "add_camera", {{"label", "fake_device_0"}, {"deviceId", ""}, {"name", "Camera"}}));
   const Rect place = web_window_rect("main").value_or(Rect{});
   step.note("Cua so dieu khien {}x{}", place.w, place.h);
 
@@ -70,6 +71,15 @@ Result<> views(Step& step) {
                          wait_for_console("[...document.images].every((image) => image.complete)");
     const bool kept = photograph_console(step, view.file);
     step.check(follows && kept, "{}: {}{}", view.file, kept, follows ? "" : " (giao dien khong doi theo)");
+  }
+  const std::string_view camera = "document.querySelector('.tile video[data-camera]')";
+  const bool live = wait_for_console(fmt::format("{}?.videoWidth > 0", camera));
+  const std::string problem = in_console(fmt::format("{}?.dataset.camError", camera)).text_or("");
+  if (!live && !problem.empty()) {
+    step.skip("khong co camera: " + problem);
+  } else {
+    step.check(live, "o camera: {}x{}", in_console(fmt::format("{}.videoWidth", camera)).number_or(0),
+               in_console(fmt::format("{}.videoHeight", camera)).number_or(0));
   }
   in_console("{ $('dlgAddInput').close(); LS.set('tileSize','auto'); renderCues(); }");
 

@@ -93,12 +93,15 @@ Result<> mkv(Step& step) {
   set_recorders(step, "app", [](Recorders& recorders) {
     recorders[0].format = "mkv";
     recorders[0].name_pattern = "MKV_{time}";
+    recorders[0].quality.fps = 30;  // what the other one has without saying so: one encoder serves both
     recorders[1].name_pattern = "MP4_{time}";
   });
   TRY(start_recording(step));
   std::this_thread::sleep_for(8s);
+  const auto encoders = step.app.cast->status().engine.encoders;
   TRY(stop_recording(step));
 
+  step.check(encoders.size() == 1, "bo ma hoa: {}", fmt::join(encoders, " | "));
   const fs::path file = TRY(recorded_file(step, "MKV_", ".mkv"));
   const VideoFacts facts = TRY(open_nv12_source_reader(file));
   const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);

@@ -82,18 +82,15 @@ Result<> transitions(Step& step) {
   }
 
   size_t on_air = 1;
-  const auto take_other = [&](std::optional<Transition> transition, std::string_view file, auto half_way) -> Result<> {
+  const auto take_other = [&](std::optional<Transition> transition, const std::string& file,
+                              auto half_way) -> Result<> {
     const Picture &old = whole[on_air], &fresh = whole[1 - on_air];
     TRY(preview(step, cues[1 - on_air]));
     TRY(take(step, transition));
     const Expectation expected = [&](const Picture& seen) { return half_way(seen, old, fresh); };
     const Picture middle = TRY(see_program(step, file, expected, 15s));
-    const bool arrived = wait_until(
-        [&] {
-          const auto seen = look_at_program(step);
-          return seen && seen->difference(fresh) < 3;
-        },
-        15s);
+    const Expectation is_whole = [&](const Picture& seen) { return seen.difference(fresh) < 3; };
+    const bool arrived = is_whole(TRY(see_program(step, "after_" + file, is_whole, 15s)));
     step.check(expected(middle) && arrived, "{}: {}{}", file, expected(middle), arrived ? "" : ", khong toi canh moi");
     on_air = 1 - on_air;
     return {};
@@ -319,7 +316,11 @@ Result<> stale(Step& step) {
 
   TRY(edit_input(step, picture, placed(0.33f, -0.61f, -0.61f)));
   state = TRY(settle(program_zoom(0.33f)));
-  step.check(program_zoom(0.33f)(state), "sua khi dang tren Program: {}",
+  const auto at_top_left = [](const Picture& now) {
+    return is_red(now.average({6, 10, 16, 30})) && brightness(now.average({50, 50, 95, 95})) < 40;
+  };
+  const bool follows = at_top_left(TRY(see_program(step, "program_edited.jpg", at_top_left)));
+  step.check(program_zoom(0.33f)(state) && follows, "sua khi dang tren Program: {}",
              shown(std::tuple(zoom_of(state.program->cue->layout), output_zoom())));
 
   const bool is_photo = state.preview && state.preview->cue->id == photo->id;

@@ -1,0 +1,92 @@
+#include "selftest/process_usage.h"
+
+#include <unistd.h>
+
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace zuno {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string text_of(const fs::path& file) {
+  std::ifstream in(file);
+  return {std::istreambuf_iterator<char>(in), {}};
+}
+
+int parent_of(int process) {
+  // "123 (name) S parent …"; the name may hold anything.
+  const std::string text = text_of("/proc/" + std::to_string(process) + "/stat");
+  const size_t after_name = text.rfind(')');
+  std::istringstream rest(after_name == std::string::npos ? "" : text.substr(after_name + 1));
+  std::string state;
+  int parent = 0;
+  rest >> state >> parent;
+  return parent;
+}
+
+ProcessUsage usage_of(int process) {
+  const fs::path folder = "/proc/" + std::to_string(process);
+  ProcessUsage usage;
+  std::istringstream memory(text_of(folder / "smaps_rollup"));
+  for (std::string line; std::getline(memory, line);) {
+    std::istringstream words(line);
+    std::string name;
+    double kb = 0;
+    words >> name >> kb;
+    if (name.starts_with("Private_")) usage.private_mb += kb / 1024;
+    if (name == "Rss:") usage.resident_mb = kb / 1024;
+  }
+  const std::string stat = text_of(folder / "stat");
+  if (const size_t after_name = stat.rfind(')'); after_name != std::string::npos) {
+    std::istringstream rest(stat.substr(after_name + 1));
+    const std::vector<std::string> words{std::istream_iterator<std::string>(rest), {}};
+    const auto number = [&](size_t field) { return field < words.size() ? std::atof(words[field].c_str()) : 0; };
+    usage.cpu_seconds = (number(11) + number(12)) / double(sysconf(_SC_CLK_TCK));
+    usage.threads = uint32_t(number(17));
+  }
+  std::error_code ignored;
+  for (fs::directory_iterator entry(folder / "fd", ignored), end; !ignored && entry != end; entry.increment(ignored))
+    ++usage.handles;
+  return usage;
+}
+
+}  // namespace
+
+ProgramUsage sample_process_usage() {
+  std::multimap<int, int> children;
+  std::error_code ignored;
+  for (fs::directory_iterator entry("/proc", ignored), end; !ignored && entry != end; entry.increment(ignored)) {
+    const std::string name = entry->path().filename().string();
+    int process = 0;
+    if (std::from_chars(name.data(), name.data() + name.size(), process).ec == std::errc())
+      children.emplace(parent_of(process), process);
+  }
+
+  ProgramUsage usage;
+  usage.own = usage_of(getpid());
+  std::vector<int> found{getpid()};
+  for (size_t i = 0; i < found.size(); ++i) {
+    for (auto [at, end] = children.equal_range(found[i]); at != end; ++at) found.push_back(at->second);
+  }
+  for (size_t i = 1; i < found.size(); ++i) {
+    const ProcessUsage child = usage_of(found[i]);
+    usage.children.private_mb += child.private_mb;
+    usage.children.resident_mb += child.resident_mb;
+    usage.children.cpu_seconds += child.cpu_seconds;
+    usage.children.handles += child.handles;
+    usage.children.threads += child.threads;
+    ++usage.child_count;
+  }
+  return usage;
+}
+
+}  // namespace zuno

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+namespace zuno {
+
+// What the program takes of the machine. The browser's helper processes, and whatever else it started, count as its
+// children, at every depth.
+struct ProcessUsage {
+  double private_mb = 0;  // memory of its own
+  double resident_mb = 0;
+  double cpu_seconds = 0;
+  uint32_t handles = 0;  // open descriptors
+  uint32_t threads = 0;
+};
+struct ProgramUsage {
+  ProcessUsage own, children;
+  uint32_t child_count = 0;
+};
+
+// Reads the system's process table; a process that ends meanwhile is left out.
+ProgramUsage sample_process_usage();
+
+}  // namespace zuno
