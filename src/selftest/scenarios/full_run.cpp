@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "commands/inputs.h"
+#include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -57,6 +58,75 @@ void check_language(Step& step, Table& table) {
                fmt::format("vi={} en={}", shown(std::optional(vi)), shown(std::optional(en))));
 }
 
+// Program is a page of a document, not the first.
+Result<> check_curtains(Step& step, Table& table) {
+  const Picture open = TRY(see_program(step, "04_truoc.png"));
+  const auto is_open = [&](const Picture& seen) { return seen.difference(open) < 1; };
+  TRY(press(step, Action::Black));
+  const auto dark = [](const Picture& seen) { return brightness(seen.average({})) < 10; };
+  const Picture black = TRY(see_program(step, "05_black.png", dark));
+  table.record(dark(black) && TRY(read_channel(step)).program, "BLACK che man chieu, Program van giu",
+               shown(black.average({})));
+  TRY(press(step, Action::Restore));
+  table.record(is_open(TRY(see_program(step, "06_mo_lai.png", is_open))), "Mo lai sau BLACK", "");
+
+  TRY(press(step, Action::Hold));
+  const uint32_t item = TRY(read_channel(step)).program->info.item_index;
+  TRY(press(step, Action::PrevStep));
+  TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.program->info.item_index == item - 1; }));
+  std::this_thread::sleep_for(1s);  // long enough for a change that must not be seen
+  table.record(is_open(TRY(see_program(step, "07_hold.png"))), "HOLD giu hinh dang chieu", "");
+  TRY(press(step, Action::Restore));
+  const auto changed = [&](const Picture& seen) { return !is_open(seen); };
+  table.record(changed(TRY(see_program(step, "08_mo_lai.png", changed))), "Mo lai sau HOLD: trang moi", "");
+  return {};
+}
+
+// Where the console draws what is on Program, on the screen.
+Rect program_tile() {
+  const Json box = in_console(
+      "(() => { const r = $('pgmFrame').getBoundingClientRect(); return {x: r.x, y: r.y, w: r.width, h: r.height}; "
+      "})()");
+  const Rect window = web_window_rect("main").value_or(Rect{});
+  const auto part = [&](std::string_view key) { return int32_t(box[key].number_or(0)); };
+  return {window.x + part("x"), window.y + part("y"), part("w"), part("h")};
+}
+
+// How soon after the audience the operator sees a change, and in which colours. Slow machines are slower: the times
+// are only told.
+Result<> check_program_tile(Step& step, Table& table, const CuePtr& picture) {
+  const Rect output{20, 620, 640, 360};
+  place_output(step, {}, output);
+  const CuePtr blue = TRY(add_colour(step, "#1d4ed8", "Xanh"));
+  const auto colour_in = [](Rect area) -> std::optional<Rgb> {
+    auto image = grab_screen_rect({area.x + area.w / 8, area.y + area.h / 4, area.w / 4, area.h / 2}, 32, 18);
+    return image ? std::optional(Picture(std::move(*image)).average({})) : std::nullopt;
+  };
+  std::vector<int64_t> lags;
+  for (int round = 0; round < 6; ++round) {
+    const bool to_blue = round % 2 == 0;
+    TRY(preview(step, to_blue ? blue : picture));
+    const Rect tile = program_tile();
+    TRY(press(step, Action::Take));
+    const auto start = std::chrono::steady_clock::now();
+    const auto arrives = [&](Rect area) -> std::optional<int64_t> {
+      while (std::chrono::steady_clock::now() < start + 5s) {
+        const auto now = colour_in(area);
+        if (to_blue ? is_blue(now) : is_red(now)) {
+          return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start)
+              .count();
+        }
+      }
+      return std::nullopt;
+    };
+    const auto on_output = arrives(output), in_tile = arrives(tile);
+    if (on_output && in_tile) lags.push_back(*in_tile - *on_output);
+  }
+  table.record(lags.size() == 6, "O Program dong bo voi man chieu",
+               fmt::format("tre o Program so voi man chieu: {} ms", shown(lags)));
+  return {};
+}
+
 Result<> run_checks(Step& step, Table& table) {
   place_output(step, {}, {940, 90, 960, 540});
   std::vector<std::string> files;
@@ -104,25 +174,8 @@ Result<> run_checks(Step& step, Table& table) {
   table.record(changed(TRY(see_program(step, "03_pdf_p3.png", changed))), "PDF Next -> trang 3, dau ra doi",
                fmt::format("trang {}", next.program->info.item_index));
 
-  for (const auto& [curtain, name] : {std::pair(Action::Black, "BLACK che man chieu, Program van giu"),
-                                      std::pair(Action::Hold, "HOLD giu hinh dang chieu")}) {
-    const bool black = curtain == Action::Black;
-    const Picture open = TRY(see_program(step, fmt::format("04_{}_truoc.png", shown(curtain))));
-    TRY(press(step, curtain));
-    if (!black) TRY(press(step, Action::PrevStep));
-    const auto covered = [&](const Picture& seen) {
-      return black ? brightness(seen.average({})) < 10 : seen.difference(open) < 1;
-    };
-    const Picture seen = TRY(see_program(step, fmt::format("04_{}.png", shown(curtain)), covered));
-    table.record(covered(seen), name, shown(seen.average({})));
-    TRY(press(step, Action::Restore));
-    const auto uncovered = [&](const Picture& now) {
-      return black ? now.difference(open) < 1 : now.difference(open) > 1;
-    };
-    table.record(uncovered(TRY(see_program(step, fmt::format("04_{}_sau.png", shown(curtain)), uncovered))),
-                 fmt::format("Mo lai sau {}", shown(curtain)), "");
-  }
-
+  TRY(check_curtains(step, table));
+  TRY(check_program_tile(step, table, picture));
   step.app.engine->send(request::EndProgram{0});
   const auto dark = [](const Picture& seen) { return brightness(seen.average({})) < 10; };
   const Picture end = TRY(see_program(step, "05_end.png", dark));
