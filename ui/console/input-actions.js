@@ -9,8 +9,14 @@ function selectPreview(id) {
 
 // Loads the input into Preview and takes it as soon as it is ready. Gives up when the operator asks for another
 // Preview, when it fails, or after 8 seconds.
+let lastQuickCut = {};
 async function quickCut(id, transition) {
-  const ch = S.active, loading = selectPreview(id), wish = previewWish;
+  // A double click means one take: the second would load the input behind itself and start it anew.
+  const now = performance.now(), ch = S.active;
+  const again = lastQuickCut.id === id && lastQuickCut.ch === ch && now - lastQuickCut.at < 600;
+  lastQuickCut = { id, ch, at: now };
+  if (again) return;
+  const loading = selectPreview(id), wish = previewWish;
   await loading;
   let arrived = false;
   for (const end = performance.now() + 8000; performance.now() < end; await new Promise(done => setTimeout(done, 60))) {

@@ -56,7 +56,7 @@ async function editCue(cue) {
   document.querySelector('.cc-adv').open = false;
   clearPicture($('layPrev'));
   if (answer === 'ok') await saveCue(id, layoutBox);
-  if (answer === 'remove') await removeCue(findCue(id));
+  if (answer === 'remove' && findCue(id)) await removeCue(findCue(id));
 }
 
 function fillVideoPart(cue) {

@@ -76,6 +76,7 @@ function drawTransitions() {
   const curtain = S.output?.curtain ?? 'None';
   for (const name of ['Black', 'Hold', 'Still']) setClass($('btn' + name), 'on', curtain === name);
   setDisabled($('btnRestore'), curtain === 'None');
+  followTbar();
 }
 
 // --- T-bar ---
@@ -87,7 +88,11 @@ let tbar = {
   drag: false,
   grab: 0,        // from the pointer to the middle of the handle
   frame: 0,
+  label: '',      // the channel it stands for, by its window, and what the mix was begun with
+  program: '',
+  preview: '',
 };
+let leftMixes = {};  // window label -> {value, program, preview} of channels that were left half way
 
 function drawTbar(animate = false) {
   const node = $('tbar');
@@ -106,6 +111,38 @@ function springBack() {
   drawTbar(true);
 }
 
+function shownBy(bus) { return bus ? bus.cue.id + '|' + (bus.render?.path ?? '') : ''; }
+
+function beginMix() {
+  tbar.active = true;
+  tbar.program = shownBy(S.engine.program);
+  tbar.preview = shownBy(S.engine.preview);
+  sendTbar('begin', 0);
+}
+
+// What happens to the channel while the bar stands half way. Another Program ends the mix; another Preview, or another
+// page of Program, is mixed in its place. A channel that is left keeps its mix, and the bar finds it again.
+function followTbar() {
+  const label = S.output?.label ?? '';
+  if (label !== tbar.label) {
+    if (tbar.active) leftMixes[tbar.label] = { value: tbar.value, program: tbar.program, preview: tbar.preview };
+    cancelAnimationFrame(tbar.frame);
+    const { value = 0, program = '', preview = '' } = leftMixes[label] ?? {};
+    delete leftMixes[label];
+    Object.assign(tbar, { label, value, program, preview, active: value > 0, drag: false, frame: 0 });
+    drawTbar();
+  }
+  if (!tbar.active) return;
+  const program = shownBy(S.engine?.program);
+  if (program.split('|')[0] !== tbar.program.split('|')[0]) {
+    tbar.drag = false;
+    return springBack();
+  }
+  if (!previewReady() || (program === tbar.program && shownBy(S.engine.preview) === tbar.preview)) return;
+  beginMix();
+  sendTbar('pos', tbar.value / 100);
+}
+
 function moveTbar(value) {
   if (tbar.done) return;
   if (value > 0 && !tbar.active) {
@@ -114,8 +151,7 @@ function moveTbar(value) {
       tbar.drag = false;
       return springBack();
     }
-    tbar.active = true;
-    sendTbar('begin', 0);
+    beginMix();
   }
   if (!tbar.active) return;
   tbar.value = value;

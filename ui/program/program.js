@@ -8,7 +8,7 @@ let settings = { aspect: 'R16x9', fit: 'Fit', transition: 'Cut', fadeMs: 300 };
 let curLayout = null;
 let current = null; // {key, layer, spec}: what is on air
 let coming = null; // {key, layer, spec, effect, ms}: new content that is not ready yet
-let tbar = null; // {key, layer, spec, pos}: Preview's content while the operator fades by hand
+let tbar = null; // {key, layer, spec, pos, ready, before}: Preview's content while the operator fades by hand
 let covered = false; // a web page or a slide show lies over this page
 let blackTimer = 0;
 
@@ -195,17 +195,36 @@ function moveTbar({ phase, render, pos }) {
   if (phase === 'pos') {
     if (!tbar) return;
     tbar.pos = Math.min(1, Math.max(0, pos));
-    tbar.layer.style.opacity = tbar.pos;
+    if (tbar.ready) tbar.layer.style.opacity = tbar.pos;
     return;
   }
-  if (tbar) discard(tbar.layer);
+  const before = tbar;
   tbar = null;
-  if (phase !== 'begin' || !['image', 'video', 'camera', 'stream', 'multi'].includes(render?.type)) return;
+  if (phase !== 'begin' || !['image', 'video', 'camera', 'stream', 'multi'].includes(render?.type)) {
+    dropTbar(before);
+    return;
+  }
   const layer = build(render);
   Object.assign(layer.style, { transition: 'none', opacity: '0' });
   putOnTop(layer);
   sync(layer, silent(render), null);
-  tbar = { key: contentKey(render), layer, spec: render, pos: 0 };
+  const next = { key: contentKey(render), layer, spec: render, pos: 0, ready: false, before };
+  tbar = next;
+  // Until it has a picture it would only darken Program; what was mixed in before it stands so long.
+  whenReady(layer, render).then(() => {
+    dropTbar(next.before);
+    next.before = null;
+    if (tbar !== next) return;
+    next.ready = true;
+    layer.style.opacity = next.pos;
+  });
+}
+
+function dropTbar(mix) {
+  if (!mix) return;
+  discard(mix.layer);
+  dropTbar(mix.before);
+  mix.before = null;
 }
 
 function silent(spec) {
@@ -218,7 +237,8 @@ function finishTbar(key, spec) {
   // Not an end: the picture on air was only edited while the bar is half way.
   if (current?.key === key && tbar.pos < 1) return false;
   const { layer, spec: before } = tbar;
-  const isSame = tbar.key === key;
+  const isSame = tbar.key === key && tbar.ready;
+  dropTbar(tbar.before);
   tbar = null;
   if (!isSame) {
     // Other content takes over (a page drawn at full size): this picture stands until that is there.
