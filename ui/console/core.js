@@ -104,11 +104,20 @@ function toast(text, info = false) {
 function openDialogs() { return [...document.querySelectorAll('dialog[open]')].sort((a, b) => a.order - b.order); }
 
 let dialogOrder = 0;
+let openedByKeyboard = false;
+
+// The browser puts the focus back on the button that opened a dialog. After a click there it would take the show keys.
+function releaseFocus() {
+  tabbed = openedByKeyboard;
+  if (!tabbed && !takesText(document.activeElement)) document.activeElement?.blur();
+}
+
 // Opens a dialog and gives its return value once it is closed, by a button or by a script's close('ok').
 function openDialog(id) {
   const dialog = $(id);
   if (dialog.open) dialog.close('cancel');
   const order = dialog.order = ++dialogOrder;
+  if (!openDialogs().length) openedByKeyboard = tabbed;
   dialog.returnValue = '';
   dialog.showModal();
   if ($('toast').classList.contains('show')) dialog.append($('toast'));
@@ -117,6 +126,7 @@ function openDialog(id) {
     dialog.addEventListener('close', function closed() {
       if (dialog.order === order && dialog.open) return;  // the late event of an earlier opening
       dialog.removeEventListener('close', closed);
+      if (!openDialogs().length) releaseFocus();
       resolve(dialog.order === order ? dialog.returnValue : 'cancel');
     });
   });

@@ -19,6 +19,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "platform/desktop.h"
+#include "platform/linux/dialog_words.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/process.h"
@@ -130,6 +131,7 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   // not inherit this.
   qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
   auto app = std::make_unique<QApplication>(count, arguments.data());
+  web::install_dialog_words();
   qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);

@@ -1,4 +1,5 @@
 #include <QFileDialog>
+#include <QStandardPaths>
 
 #include "base/text.h"
 #include "platform/linux/web_internal.h"
@@ -31,15 +32,19 @@ void ask_for_files(const FileDialog& wish, std::function<void(std::vector<std::s
   if (wish.kind == Kind::Save && !wish.filters.empty() && !wish.filters.front().extensions.empty()) {
     dialog->setDefaultSuffix(web::to_qt(wish.filters.front().extensions.front()));
   }
+  // A show's files lie together: the next dialog opens where the last one was used.
+  static QString last_folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+  dialog->setDirectory(QDir(last_folder).exists() ? last_folder : QDir::homePath());
   if (!wish.default_path.empty()) {
     const QFileInfo start(web::to_qt(wish.default_path));
-    dialog->setDirectory(start.isDir() ? start.filePath() : start.path());
+    if (start.isAbsolute()) dialog->setDirectory(start.isDir() ? start.filePath() : start.path());
     if (!start.isDir()) dialog->selectFile(start.fileName());
   }
 
   QObject::connect(dialog, &QFileDialog::finished, dialog, [dialog, done = std::move(done)](int accepted) {
     std::vector<std::string> paths;
     if (accepted) {
+      last_folder = dialog->directory().absolutePath();
       for (const QString& path : dialog->selectedFiles()) paths.push_back(path.toStdString());
     }
     done(std::move(paths));

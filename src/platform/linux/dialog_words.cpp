@@ -1,0 +1,69 @@
+#include "platform/linux/dialog_words.h"
+
+#include <QCoreApplication>
+#include <QTranslator>
+#include <map>
+#include <string_view>
+
+#include "base/text.h"
+
+namespace zuno::web {
+
+namespace {
+
+const std::map<std::string_view, const char*> words{
+    {"Look in:", "Thư mục:"},
+    {"File &name:", "Tên &tệp:"},
+    {"Files of type:", "Loại tệp:"},
+    {"Directory:", "Thư mục:"},
+    {"&Open", "&Mở"},
+    {"Open", "Mở"},
+    {"&Save", "&Lưu"},
+    {"Save", "Lưu"},
+    {"&Choose", "&Chọn"},
+    {"Cancel", "Hủy"},
+    {"&Cancel", "&Hủy"},
+    {"OK", "OK"},
+    {"&Yes", "&Có"},
+    {"&No", "&Không"},
+    {"Name", "Tên"},
+    {"Size", "Cỡ"},
+    {"Type", "Loại"},
+    {"Kind", "Loại"},
+    {"Date Modified", "Ngày sửa"},
+    {"Computer", "Máy tính"},
+    {"Folder", "Thư mục"},
+    {"Back", "Quay lại"},
+    {"Forward", "Tiến tới"},
+    {"Parent Directory", "Thư mục cha"},
+    {"List View", "Danh sách"},
+    {"Detail View", "Chi tiết"},
+    {"New Folder", "Thư mục mới"},
+    {"&New Folder", "Thư mục &mới"},
+    {"Create New Folder", "Tạo thư mục mới"},
+    {"Create a New Folder", "Tạo thư mục mới"},
+    {"&Rename", "Đổi &tên"},
+    {"&Delete", "&Xóa"},
+    {"Show &hidden files", "Hiện tệp ẩ&n"},
+    {"%1 already exists.\nDo you want to replace it?", "%1 đã có.\nBạn có muốn thay thế không?"},
+    {"%1\nFile not found.\nPlease verify the correct file name was given.", "%1\nKhông tìm thấy tệp."},
+    {"%1\nDirectory not found.\nPlease verify the correct directory name was given.", "%1\nKhông tìm thấy thư mục."},
+};
+
+class DialogWords : public QTranslator {
+ public:
+  using QTranslator::QTranslator;
+
+  QString translate(const char*, const char* source, const char*, int) const override {
+    if (ui_language() != Language::Vietnamese) return {};
+    const auto word = words.find(source);
+    return word == words.end() ? QString() : QString::fromUtf8(word->second);
+  }
+  bool isEmpty() const override { return false; }
+};
+
+}  // namespace
+
+void install_dialog_words() { QCoreApplication::installTranslator(new DialogWords(QCoreApplication::instance())); }
+
+}  // namespace zuno::web
