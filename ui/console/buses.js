@@ -180,6 +180,7 @@ function buildPreview(root, bus, render) {
     return root.append(emptyNote(t(loading ? 'pos.loading' : 'pvw.rendering')));
   }
   root.append(picture);
+  if (render.type === 'video') picture.addEventListener('loadedmetadata', () => animateMediaBars());
   if (render.type === 'camera') {
     picture.addEventListener('error', () => {
       const reason = picture.dataset.camError ?? '';
@@ -192,9 +193,6 @@ function buildPreview(root, bus, render) {
 // --- Step buttons of Preview ---
 
 function startBuses() {
-  $('pvwPrevItem').onclick = () => cmd('command', { cmd: 'PreviewPrev' });
-  $('pvwNextItem').onclick = () => cmd('command', { cmd: 'PreviewNext' });
-
   const jump = program => {
     const index = clampInt($('jumpInput').value, 1, 100000, 0);
     if (!index || (program && !S.engine?.program)) return;

@@ -95,6 +95,7 @@ function fillGeneral(cue, layoutBox) {
   $('genVirtualOf').textContent = source ? t('gen.virtualOf', { name: source.displayName }) : '';
   setHidden($('genVirtualOf'), !source);
   $('cueSource').textContent = cue.list || cue.layers ? '' : shownSource(cue.source);
+  setClass($('cueIssues'), 'calm', cue.health === 'Ok');
   $('cueIssues').replaceChildren(...(cue.issues ?? []).map(issue => el('li', {}, issue)));
 }
 

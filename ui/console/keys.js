@@ -104,6 +104,7 @@ function drawKeyHints() {
   for (const button of document.querySelectorAll('[data-cmd]')) {
     setTitle(button, t(button.dataset.i18nTitle ?? 'cmd.' + button.dataset.cmd) + keyHint(button.dataset.cmd));
   }
+  setTitle($('jumpInput'), t('ctl.jump.title') + keyHint('Jump'));
 }
 
 function startKeys() {

@@ -176,6 +176,7 @@ async function applySettings() {
 async function switchLanguage(lang) {
   const applied = await call('set_language', { lang }).catch(() => I18N.lang);
   applyLanguage(applied || lang);
+  invoke('recheck', {}).catch(() => {});  // its remarks on the inputs are written in the language of the time
 }
 
 // All texts of the page anew, in another language.

@@ -98,7 +98,7 @@ bool WebPageSession::poll() {
     }
     changed = true;
   }
-  bool online = context_->services->online();
+  bool online = url_.starts_with("file:") || context_->services->online();  // a page on this machine needs no network
   bool canva_ready = !is_live() && context_->screen->canva_preview_ready();
   if (is_live() && was_online_ && !online) {
     log_warn("zuno::sessions", "{}",
