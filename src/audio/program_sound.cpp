@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "state/data_dir.h"
 
 namespace zuno {
@@ -36,6 +39,23 @@ void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
 
 AudioCaptureMode ProgramSound::mode() const {
   return asked_ == AudioCaptureMode::App && !is_page_sound_apart() ? AudioCaptureMode::System : asked_;
+}
+
+ProgramLevel ProgramMeter::read() {
+  using Clock = SoundTimeline::Clock;
+  listening_->asked = Clock::now();
+  auto capture = listening_->capture.lock();
+  if (!*capture) {
+    *capture = capture_sound(SoundTap::Pages, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames, auto) {
+      const auto here = listening.lock();
+      if (!here) return;
+      int peak = here->peak;
+      for (size_t i = 0; i < frames * 2; ++i) peak = std::max(peak, std::abs(static_cast<int>(samples[i])));
+      here->peak = peak;
+      if (Clock::now() - here->asked.load() > std::chrono::seconds(5)) here->capture.lock()->reset();
+    });
+  }
+  return {static_cast<float>(listening_->peak.exchange(0)) / 32768, are_pages_playing()};
 }
 
 }  // namespace zuno

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <limits>
 
 #include "audio/sound_timeline.h"
+#include "base/guarded.h"
 #include "cast/audio_source.h"
 #include "platform/sound.h"
 
@@ -28,6 +30,27 @@ class ProgramSound {
   SoundCapture capture_;
   int64_t begin_ = std::numeric_limits<int64_t>::max();  // the frame of the clock at which the time line starts
   int64_t produced_ = 0;                                 // what has been read since
+};
+
+// How loud the program's sound is, of 1, at most since the last time it was asked for; silent when no page has a stream
+// of sound open.
+struct ProgramLevel {
+  float peak = 0;
+  bool playing = false;
+};
+
+// Listens while someone asks at least every 5 s.
+class ProgramMeter {
+ public:
+  ProgramLevel read();
+
+ private:
+  struct Listening {
+    std::atomic<int> peak{0};
+    std::atomic<SoundTimeline::Clock::time_point> asked{SoundTimeline::Clock::time_point()};
+    Guarded<SoundCapture> capture;
+  };
+  std::shared_ptr<Listening> listening_ = std::make_shared<Listening>();
 };
 
 }  // namespace zuno

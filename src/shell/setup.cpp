@@ -1,6 +1,6 @@
 #include "shell/setup.h"
 
-#include "audio/audio.h"
+#include "audio/audio_mixer.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"

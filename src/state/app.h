@@ -18,6 +18,7 @@ namespace zuno {
 class EngineHandle;    // engine/requests.h
 class OutputChannels;  // output/channels.h
 class CastEngine;      // cast/cast_engine.h
+class AudioMixer;      // audio/audio_mixer.h
 
 // A Program page has put a new image on its screen.
 struct ShownFrame {
@@ -32,6 +33,7 @@ struct App {
   std::shared_ptr<EngineHandle> engine;
   std::shared_ptr<OutputChannels> outputs;
   std::shared_ptr<CastEngine> cast;
+  std::shared_ptr<AudioMixer> audio;
   CommandTable commands;
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;

@@ -5,6 +5,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -14,6 +18,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "platform/sound.h"
+#include "platform/window_tools.h"
 
 namespace zuno {
 
@@ -308,6 +313,32 @@ class Connection {
   std::vector<std::unique_ptr<Capture>> captures_;
 };
 
+int parent_of(int process) {
+  std::ifstream file(fmt::format("/proc/{}/stat", process));
+  std::string text;
+  std::getline(file, text);
+  int parent = 0;
+  char state = 0;
+  std::istringstream(text.substr(text.rfind(')') + 1)) >> state >> parent;  // the name before it may hold anything
+  return parent;
+}
+
+// The web engine plays through a process of its own, which never finds a server again that it has lost, or that was not
+// there when it began. It is started anew when the pages' videos ask for it (ui/shared/sound-recovery.js).
+void end_web_sound_process() {
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc", ignored)) {
+    const int process = std::atoi(entry.path().filename().c_str());
+    if (process <= 0) continue;
+    std::ifstream file(entry.path() / "cmdline");
+    const std::string command{std::istreambuf_iterator<char>(file), {}};
+    if (command.find("audio.mojom.AudioService") == std::string::npos) continue;
+    int ancestor = process;
+    while (ancestor > 1 && ancestor != getpid()) ancestor = parent_of(ancestor);
+    if (ancestor == getpid()) kill_process(process);
+  }
+}
+
 // Lets `first` go when the server has been arranged for the first time, or is not there.
 void run_sound_thread(Sender<int> first) {
   prefer_this_thread();
@@ -329,10 +360,13 @@ void run_sound_thread(Sender<int> first) {
     {
       Connection connection(loop, all);
       if (connection.open()) {
-        if (std::exchange(warned, false)) log_message(LogLevel::Info, log_target, tr("The sound server is back", "Máy chủ âm thanh đã trở lại"));
         current = &connection;
         while (connection.is_open()) {
           connection.arrange();
+          if (std::exchange(warned, false)) {
+            end_web_sound_process();
+            log_message(LogLevel::Info, log_target, tr("The sound server is there again", "Đã có lại máy chủ âm thanh"));
+          }
           first.close();
           connection.serve();
           if (const Wishes wishes = all.wishes.copy(); wishes.stop) {
