@@ -13,7 +13,7 @@ namespace {
 
 // Sound is captured some ten milliseconds after it was heard, and a page's picture reaches the screen later than its
 // sound the speakers: read this much behind the clock, both lie together in a recording.
-constexpr int64_t behind = 40 * 48;
+constexpr int64_t behind = 25 * 48;
 // A reader that was held up before it began starts its time line late; its next, punctual reads tell.
 constexpr int64_t noticeable = 5 * 48;
 
@@ -26,7 +26,7 @@ void start_program_sound() {
 ProgramSound::ProgramSound(AudioCaptureMode mode) : asked_(mode) {
   if (mode == AudioCaptureMode::Off) return;
   capture_ = capture_sound(mode == AudioCaptureMode::App ? SoundTap::Pages : SoundTap::Speakers,
-                           [timeline = timeline_](const int16_t* samples, size_t frames, auto end) { timeline->add(samples, frames, end); });
+                           [timeline = timeline_](const int16_t* samples, size_t frames) { timeline->add(samples, frames); });
 }
 
 void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
@@ -46,7 +46,7 @@ ProgramLevel ProgramMeter::read() {
   listening_->asked = Clock::now();
   auto capture = listening_->capture.lock();
   if (!*capture) {
-    *capture = capture_sound(SoundTap::Pages, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames, auto) {
+    *capture = capture_sound(SoundTap::Pages, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames) {
       const auto here = listening.lock();
       if (!here) return;
       int peak = here->peak;

@@ -7,30 +7,50 @@
 namespace zuno {
 
 namespace {
-constexpr int64_t largest_shift = 1'920;  // frames, 40 ms: more than that is a gap
-constexpr double tolerated = 96;          // frames, 2 ms: what the measured times tremble by
-constexpr double smoothing = 0.01;        // a second, with pieces of 10 ms
+constexpr int64_t per_ms = 48;
+constexpr int64_t watched = 1'000 * per_ms;          // how long the most punctual piece is looked for
+constexpr int64_t tolerated = 2 * per_ms;            // what even the most punctual ones differ by
+constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
+constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
+constexpr int64_t settling = 200 * per_ms;           // after a start, before anyone listens, the sound may still jump
 }  // namespace
 
 int64_t SoundTimeline::frame_at(Clock::time_point time) {
   const auto passed = std::chrono::duration_cast<std::chrono::microseconds>(time.time_since_epoch()).count();
-  return passed * 48 / 1'000;
+  return passed * per_ms / 1'000;
 }
 
-void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point end) {
+void SoundTimeline::jump_to(int64_t frame) {
+  for (int64_t gap = std::max(next_, frame - size); gap < frame; ++gap) std::fill_n(at(gap), 2, int16_t{0});
+  next_ = frame;
+  correction_ = observed_ = settled_ = 0;
+  least_late_ = std::numeric_limits<int64_t>::max();
+}
+
+// `late`: by how much a piece came after the time at which it would lie now.
+void SoundTimeline::observe(int64_t late, int64_t frames) {
+  least_late_ = std::min(least_late_, late);
+  observed_ += frames;
+  if (observed_ < watched) return;
+  if (least_late_ > largest_correction) return jump_to(next_ + least_late_);
+  correction_ = std::abs(least_late_) > tolerated ? least_late_ : 0;
+  observed_ = 0;
+  least_late_ = std::numeric_limits<int64_t>::max();
+}
+
+void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now) {
   if (frames == 0) return;
   const auto count = static_cast<int64_t>(frames);
-  const int64_t begin = frame_at(end) - count;
+  const int64_t begin = frame_at(now) - count;
   std::lock_guard held(lock_);
-  int64_t length = count;
-  if (std::abs(begin - next_) > largest_shift) {
-    for (int64_t frame = std::max(next_, begin - size); frame < begin; ++frame) std::fill_n(at(frame), 2, int16_t{0});
-    next_ = begin;
-    lateness_ = 0;
-  } else {
-    lateness_ += (static_cast<double>(begin - next_) - lateness_) * smoothing;
-    if (std::abs(lateness_) > tolerated && count > 1) length += lateness_ > 0 ? 1 : -1;
-  }
+  const int64_t earliest = settled_ < settling ? -tolerated : -largest_correction;
+  if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
+  settled_ += count;
+  observe(begin - next_, count);
+
+  const int64_t change = count > 1 ? std::clamp<int64_t>(correction_, -1, 1) : 0;
+  const int64_t length = count + change;
+  correction_ -= change;
   const double step = length > 1 ? static_cast<double>(count - 1) / static_cast<double>(length - 1) : 0;
   for (int64_t i = 0; i < length; ++i) {
     const double place = static_cast<double>(i) * step;

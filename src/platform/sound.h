@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -26,8 +25,8 @@ enum class SoundTap {
   Speakers,  // everything that is played
 };
 
-// Gets what was played, on the sound thread: must return quickly. `end` is when the last frame is heard.
-using SoundReceiver = std::function<void(const int16_t* samples, size_t frames, std::chrono::steady_clock::time_point end)>;
+// Gets what is played, some ten milliseconds at a time, on the sound thread: must return quickly.
+using SoundReceiver = std::function<void(const int16_t* samples, size_t frames)>;
 
 // Captures as long as the handle lives; the receiver may still be running when it goes.
 using SoundCapture = std::shared_ptr<const void>;

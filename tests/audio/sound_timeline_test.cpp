@@ -12,7 +12,7 @@ namespace {
 
 const SoundTimeline::Clock::time_point start{1000s};
 
-// Pieces of 10 ms whose left samples count up from 1, the last frame of the nth heard at start + (n + 1) x 10 ms.
+// Pieces of 10 ms whose left samples count up from 1, the nth coming at start + (n + 1) x 10 ms.
 void add_pieces(SoundTimeline& timeline, int count) {
   for (int n = 0; n < count; ++n) {
     std::vector<int16_t> piece(960);
@@ -42,21 +42,24 @@ TEST(SoundTimeline, gives_each_stretch_what_was_heard_then) {
   EXPECT_EQ(left(timeline, start + 199ms, 50)[48], 0);
 }
 
-TEST(SoundTimeline, joins_pieces_although_their_times_tremble) {
+// The most punctual pieces tell where the sound belongs: here the first one was 8 ms late.
+TEST(SoundTimeline, joins_pieces_that_are_held_up) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);
-  for (int n = 0; n < 50; ++n) timeline.add(piece.data(), 480, start + n * 10ms + (n % 3 - 1) * 4ms);
-  EXPECT_EQ(std::ranges::count(left(timeline, start, 20'000), 1000), 20'000);
+  const std::chrono::milliseconds delays[] = {8ms, 8ms, 0ms, 14ms, 5ms, 90ms, 80ms, 70ms, 60ms, 50ms, 40ms, 30ms, 20ms, 10ms};
+  for (int n = 0; n < 70; ++n) timeline.add(piece.data(), 480, start + n * 10ms + delays[n % 14]);
+  EXPECT_EQ(std::ranges::count(left(timeline, start + 20ms, 32'160), 1000), 32'160);
+  EXPECT_EQ(left(timeline, start + 691ms, 1)[0], 0);
 }
 
 TEST(SoundTimeline, a_gap_stays_where_it_was) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);
   timeline.add(piece.data(), 480, start + 10ms);
-  timeline.add(piece.data(), 480, start + 310ms);
+  timeline.add(piece.data(), 480, start + 810ms);
   EXPECT_EQ(left(timeline, start + 9ms, 1)[0], 1000);
-  EXPECT_EQ(left(timeline, start + 150ms, 1)[0], 0);
-  EXPECT_EQ(left(timeline, start + 301ms, 1)[0], 1000);
+  EXPECT_EQ(left(timeline, start + 400ms, 1)[0], 0);
+  EXPECT_EQ(left(timeline, start + 801ms, 1)[0], 1000);
 }
 
 // A card whose clock is 0.05 % slow: after ten minutes its sound would come 300 ms late.

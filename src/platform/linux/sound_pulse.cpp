@@ -78,15 +78,7 @@ void deliver(pa_stream* stream, size_t, void* data) {
   const void* bytes = nullptr;
   size_t length = 0;
   while (pa_stream_readable_size(stream) > 0 && pa_stream_peek(stream, &bytes, &length) == 0 && length > 0) {
-    // The latency is the age of the next byte; a monitor runs ahead of what is heard, which makes it negative.
-    pa_usec_t age = 0;
-    int ahead = 0;
-    if (tap && pa_stream_get_latency(stream, &age, &ahead) == 0) {
-      const size_t frames = length / frame_bytes;
-      const auto begin = Clock::now() + std::chrono::microseconds(ahead ? int64_t(age) : -int64_t(age));
-      const auto end = begin + std::chrono::microseconds(frames * 1'000'000 / sample_spec.rate);
-      if (bytes) tap->receive(static_cast<const int16_t*>(bytes), frames, end);  // else a hole, which is silence
-    }
+    if (tap && bytes) tap->receive(static_cast<const int16_t*>(bytes), length / frame_bytes);  // else a hole: silence
     pa_stream_drop(stream);
   }
 }
@@ -298,7 +290,7 @@ class Connection {
     pa_stream_set_read_callback(capture->stream, deliver, capture.get());
     const pa_buffer_attr buffer{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, fragment_bytes};
     // Another source in its place would put foreign sound on air.
-    const int flags = PA_STREAM_DONT_MOVE | PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE | PA_STREAM_INTERPOLATE_TIMING;
+    const int flags = PA_STREAM_DONT_MOVE | PA_STREAM_ADJUST_LATENCY;
     pa_stream_connect_record(capture->stream, source.c_str(), &buffer, pa_stream_flags_t(flags));
     captures_.push_back(std::move(capture));
   }
