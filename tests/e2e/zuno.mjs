@@ -71,6 +71,14 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     env, folder, size,
     xrandr: (...args) => execFileSync('xrandr', args, {env, encoding: 'utf8'}),
     picture: (file) => execFileSync('import', ['-window', 'root', file], {env}),
+    // A sound server whose speakers are an output of that name.
+    async startSound() {
+      fs.rmSync(`${folder}/pulse`, {recursive: true, force: true});
+      desktop.soundServer = start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '--load=module-native-protocol-unix',
+                                                 '--load=module-null-sink sink_name=speakers']);
+      await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
+    },
+    stopSound: () => end(desktop.soundServer, 'SIGKILL'),
     async stop() {
       for (const child of children.reverse()) await end(child);
       fs.rmSync(folder, {recursive: true, force: true});
@@ -93,12 +101,8 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     const manager = () => execFileSync('xprop', ['-root', '_NET_SUPPORTING_WM_CHECK'], {env, encoding: 'utf8'});
     await until(() => manager().includes('#'), 'the window manager starts');
     if (compositor) start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
-    if (sound) {
-      start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '--load=module-native-protocol-unix',
-                           '--load=module-null-sink sink_name=speakers']);
-      env.PULSE_SERVER = `unix:${folder}/pulse/native`;
-      await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
-    }
+    env.PULSE_SERVER = `unix:${folder}/pulse/native`;  // never the one of whoever runs the test
+    if (sound) await desktop.startSound();
     return desktop;
   } catch (problem) {
     await desktop.stop();

@@ -152,3 +152,23 @@ setInterval(() => {
     video.load();
   }
 }, 2000);
+
+// When the machine's sound server goes away, the context stands still, and with it all videos that play through it. They
+// play on without effects, which nobody hears, and get them again when they are loaded anew with their sound
+// (shared/sound-recovery.js).
+async function leaveContext(video) {
+  const fresh = await renewVideo(video);
+  fresh?.addEventListener('emptied', () => fresh.getAttribute('src') && applyAudioFx(fresh, video._fxWanted), { once: true });
+}
+
+let heardUntil = -1;
+setInterval(() => {
+  if (actx?.state !== 'running') return;
+  const stands = actx.currentTime === heardUntil;
+  heardUntil = actx.currentTime;
+  if (!stands) return;
+  logFx('audio fx: the sound output has stopped');
+  actx.close();
+  actx = gateModule = null;
+  for (const video of chained) if (video.isConnected) leaveContext(video);
+}, 1000);

@@ -79,7 +79,7 @@ function makeVideo() {
   return video;
 }
 
-function makeFileVideo(spec) {
+function makeFileVideo(address) {
   const video = makeVideo();
   video.crossOrigin = 'anonymous';
   video.preload = 'auto';
@@ -93,9 +93,25 @@ function makeFileVideo(spec) {
       if (video.playbackRate !== rate) video.playbackRate = rate;
     }, { once: true });
   }
-  video.src = fileAddress(spec.path);
+  video.src = address;
   watchVideo(video);
   return video;
+}
+
+// Puts a new element in the place of a video that is stuck, as soon as it has the same picture.
+async function renewVideo(video) {
+  const fresh = makeFileVideo(video.src);
+  Object.assign(fresh.dataset, video.dataset);
+  fresh.style.cssText = video.style.cssText;
+  for (const name of ['loop', 'muted', 'volume', 'defaultPlaybackRate', 'currentTime']) fresh[name] = video[name];
+  await firstPicture(fresh);
+  if (!video.isConnected) {
+    fresh.removeAttribute('src');
+    return null;
+  }
+  video.replaceWith(fresh);
+  if (!video.paused) fresh.play().catch((error) => console.warn(`video does not play on: ${error}`));
+  return fresh;
 }
 
 function build(spec) {
@@ -104,7 +120,7 @@ function build(spec) {
   if (spec.type === 'image') {
     layer.append(takeImage(spec.path));
   } else if (spec.type === 'video') {
-    layer.append(makeFileVideo(spec));
+    layer.append(makeFileVideo(fileAddress(spec.path)));
   } else if (spec.type === 'stream') {
     const video = makeVideo();
     layer.append(video);

@@ -204,7 +204,8 @@ class Connection {
 
   void arrange_output(const std::string& name) {
     if (find_output(name) || !shared_.apart) return;
-    if (load("module-null-sink", "sink_name=" + name + " rate=48000 channels=2 sink_properties=device.description=Zuno")) {
+    // With rewinds it begins by playing two seconds of silence ahead, for which a page's video would stand still.
+    if (load("module-null-sink", "sink_name=" + name + " rate=48000 channels=2 norewinds=1 sink_properties=device.description=Zuno")) {
       look_around();
     } else if (is_open()) {
       shared_.apart = false;

@@ -1,0 +1,132 @@
+// The sound of Program in recordings: at the right level, with its picture, and through the loss of the sound server.
+import assert from 'node:assert/strict';
+import {execFileSync, spawnSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
+let desktop, zuno, folder;
+const call = (name, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(name)}, ${JSON.stringify(args)})`);
+const inFolder = (name) => path.join(folder, name);
+
+const video = () => zuno.evaluate('program-0', `(() => {
+  const video = document.querySelector('video');
+  return video && {time: video.currentTime, src: video.src};
+})()`);
+
+async function playOnProgram(file) {
+  await call('add_sources', {paths: [file]});
+  const {cues} = (await call('get_state')).show.show;
+  await call('select_preview', {ch: 0, id: cues.at(-1).id, index: null});
+  await call('command', {ch: 0, cmd: 'Take', transition: null});
+  await until(async () => { const {time, src} = await video() ?? {}; return src?.includes(path.basename(file)) && time > 0.5; },
+              `${file} plays`, 20000);
+}
+
+const recorded = () => call('cast_get').then(({status}) => status.outputs[0]?.secs ?? 0);
+async function startRecording(name) {
+  const {config} = await call('cast_get');
+  config.recorders.forEach((recorder, i) => {
+    Object.assign(recorder, {enabled: i === 0, folder: inFolder('recordings'), source: 'pgm:0', namePattern: name});
+    Object.assign(recorder.quality, {width: 640, height: 360, videoKbps: 1000, keyframeSecs: 1});
+  });
+  await call('cast_set', {config, clearKeys: null});
+  await call('cast_record', {on: true});
+}
+async function record(name, secs) {
+  await startRecording(name);
+  await until(async () => await recorded() >= secs, 'the recording runs', 30000);
+  await call('cast_record', {on: false});
+  return inFolder(`recordings/${name}.mp4`);
+}
+
+// The mean level of one second of a file, in dBFS.
+function level(file, second) {
+  const {stderr} = spawnSync('ffmpeg', ['-hide_banner', '-ss', `${second}`, '-t', '1', '-i', file, '-af', 'volumedetect', '-f', 'null', '-'],
+                             {encoding: 'utf8'});
+  return parseFloat(stderr.match(/mean_volume: (\S+)/)[1]);
+}
+
+// By how many milliseconds each beep comes after the flash that belongs to it.
+function beepsAfterFlashes(file) {
+  const read = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-i', file, ...args, '-'], {maxBuffer: 2 ** 28});
+  const brightness = read('-r', '30', '-vf', 'crop=64:64,scale=1:1,format=gray', '-f', 'rawvideo');
+  const bytes = read('-af', 'aresample=async=1:first_pts=0', '-ac', '1', '-f', 's16le', '-ar', '48000');
+  const samples = new Int16Array(bytes.buffer, bytes.byteOffset, bytes.length >> 1);
+  const beeps = [];
+  for (let i = 0, quiet = 0; i < samples.length; i++, quiet++) {
+    if (Math.abs(samples[i]) < 1500) continue;
+    if (quiet > 9600) beeps.push(i / 48);
+    quiet = 0;
+  }
+  const offsets = [];
+  for (let i = 1; i < brightness.length; i++) {
+    if (brightness[i] < 120 || brightness[i - 1] >= 120) continue;
+    const beep = beeps.find((time) => Math.abs(time - i * 1000 / 30) < 400);
+    if (beep) offsets.push(beep - i * 1000 / 30);
+  }
+  return offsets.sort((a, b) => a - b);
+}
+
+before(async () => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-sound-'));
+  fs.mkdirSync(inFolder('data'));
+  fs.writeFileSync(inFolder('data/autosave.zushow'),
+                   JSON.stringify({version: 2, name: 'Gala', cues: [], outputs: [{name: 'Stage', monitor: 'stage'}]}));
+  fs.writeFileSync(inFolder('data/settings.json'), JSON.stringify({audioMaster: 50}));
+  const make = (name, picture, sound) => execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound,
+    '-t', '60', '-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', inFolder(name)]);
+  make('tone.mp4', 'color=gray:s=320x180:r=30', "aevalsrc='0.5*sin(2*PI*440*t)|0.5*sin(2*PI*440*t)':s=48000");
+  make('flash.mp4', "color=black:s=320x180:r=30,geq=lum='if(lt(mod(N,30),3),235,16)':cb=128:cr=128",
+       "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)|0':s=48000");
+  desktop = await startDesktop({size: '1920x720', monitors, sound: true});
+  zuno = await startZuno(desktop, {data: inFolder('data')});
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('a flash and its beep lie together in the file', async () => {
+  await playOnProgram(inFolder('flash.mp4'));
+  const offsets = beepsAfterFlashes(await record('flash', 8));
+  assert.ok(offsets.length >= 5, `${offsets}`);
+  const middle = offsets[offsets.length >> 1];
+  assert.ok(Math.abs(middle) <= 34, `${offsets} ms`);
+});
+
+test('a tone is in the file at the level of the master fader, a muted video is not', async () => {
+  await playOnProgram(inFolder('tone.mp4'));
+  // Half scale is -9 dBFS on average, the fader takes another 6.
+  const loud = level(await record('tone', 3), 1);
+  assert.ok(Math.abs(loud + 15) < 0.7, `${loud} dB`);
+
+  const mute = (on) => call('video_ctl', {ch: 0, program: true, op: {op: 'mute', on}, cue: null});
+  await mute(true);
+  await zuno.waitFor('program-0', "document.querySelector('video').muted");
+  assert.ok(level(await record('muted', 3), 1) < -80);
+  await mute(false);
+  await zuno.waitFor('program-0', "!document.querySelector('video').muted");
+});
+
+test('a recording and its video outlast the sound server, and the sound comes back with it', async () => {
+  await startRecording('lost');
+  await until(async () => await recorded() >= 2, 'the recording runs', 30000);
+  await desktop.stopSound();
+  const {time} = await video();
+  await until(async () => (await video()).time > time + 1, 'the video plays on', 20000);
+  await until(async () => await recorded() >= 5, 'the recording goes on', 30000);
+  await desktop.startSound();
+  const playing = () => spawnSync('pactl', ['list', 'short', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout.includes('protocol-native');
+  await until(playing, 'the sound is back', 20000);
+  const back = await recorded();
+  await until(async () => await recorded() >= back + 4, 'the recording goes on', 30000);
+  await call('cast_record', {on: false});
+  const file = inFolder('recordings/lost.mp4');
+  const heard = [0.5, 3.5, back + 2].map((second) => level(file, second));
+  assert.ok(heard[0] > -16 && heard[1] < -60 && heard[2] > -16, `${heard} dB`);
+});
