@@ -11,9 +11,10 @@ namespace zuno {
 
 namespace {
 
-// Sound is captured some ten milliseconds after it was heard, and a page's picture reaches the screen later than its
-// sound the speakers: read this much behind the clock, both lie together in a recording.
-constexpr int64_t behind = 25 * 48;
+// How far behind the clock sound is read. A piece of sound comes up to 14 ms after its first frame was played (measured
+// on a machine with five times the work it can do), and a page's picture reaches the screen a little after its sound the
+// speakers: with this both lie together in a recording, a beep 1 ms after its flash on average.
+constexpr int64_t behind = 17 * 48;
 // A reader that was held up before it began starts its time line late; its next, punctual reads tell.
 constexpr int64_t noticeable = 5 * 48;
 

@@ -29,7 +29,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::string_view log_target = "zuno_cast::audio";
 constexpr pa_sample_spec sample_spec{PA_SAMPLE_S16NE, 48'000, 2};
 constexpr uint32_t frame_bytes = 4;
-constexpr uint32_t fragment_bytes = 480 * frame_bytes;  // 10 ms: what a capture delivers at a time
+constexpr uint32_t fragment_bytes = 240 * frame_bytes;  // 5 ms: what a capture delivers at a time
 constexpr int speakers_latency_ms = 20;                 // from the pages' output to the speakers
 constexpr auto check_interval = std::chrono::seconds(1);
 
