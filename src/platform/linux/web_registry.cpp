@@ -97,6 +97,12 @@ void close_all_windows() {
   for (auto& [label, window] : std::exchange(windows, {})) delete window;
 }
 
+void note_native_window(const Window& window) {
+  auto known = facts().lock();
+  auto found = known->find(window.label());
+  if (found != known->end()) found->second.id = window.internalWinId();
+}
+
 void note_window_place(const Window& window) {
   const QRect place = window.geometry();
   const Rect rect{place.x(), place.y(), place.width(), place.height()};

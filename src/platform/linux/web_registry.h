@@ -16,6 +16,7 @@ class Window;
 Window* window_named(std::string_view label);
 void forget_window(Window& window);
 void close_all_windows();
+void note_native_window(const Window& window);
 void note_window_place(const Window& window);
 void note_page_address(const Window& window);
 const WebWindowEvents& window_events();

@@ -65,6 +65,13 @@ void Window::set_focusable(bool focusable) {
   if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !focusable);
 }
 
+// With a graphics processor the toolkit replaces the native window when the page gets its first picture surface.
+bool Window::event(QEvent* event) {
+  const bool handled = QWebEngineView::event(event);
+  if (event->type() == QEvent::WinIdChange && internalWinId()) note_native_window(*this);
+  return handled;
+}
+
 void Window::closeEvent(QCloseEvent* event) {
   const auto& asked = window_events().close_requested;
   if (asked && asked(label_)) {

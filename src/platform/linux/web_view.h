@@ -17,6 +17,7 @@ class Window : public QWebEngineView {
   void set_focusable(bool focusable);
 
  protected:
+  bool event(QEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
   void moveEvent(QMoveEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
