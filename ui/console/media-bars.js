@@ -191,7 +191,9 @@ function startWebBar() {
   $('webForward').onclick = () => navigate('forward');
   $('webReload').onclick = () => navigate('reload');
   const go = () => {
-    const url = $('webUrl').value.trim(), cue = S.engine?.preview?.cue;
+    const typed = $('webUrl').value.trim(), cue = S.engine?.preview?.cue;
+    // The field shows passwords masked; unchanged, it means the address as it is.
+    const url = cue && typed === shownSource(cue.source) ? cue.source : typed;
     if (url && cue) call('set_web_url', { ch: S.active, cue: cue.id, url });
     $('webUrl').blur();
   };

@@ -13,9 +13,17 @@ function drawShowName() {
   setTitle($('showName'), S.showPath ?? '');
 }
 
+// What the operator made of the show, to tell whether it was saved. Remarks of the input check come and go by themselves.
+function showContent() {
+  return JSON.stringify([S.show.cues, S.show.overlayFx], (key, value) => ['health', 'issues'].includes(key) ? undefined : value);
+}
+let savedContent = '';
+function hasUnsaved() { return S.show.cues.length > 0 && showContent() !== savedContent; }
+
 let showActions = {
   async new() {
-    if (await confirmBox(t('show.new'), t('confirm.newShow'))) await call('new_show');
+    const text = (hasUnsaved() ? t('confirm.unsaved') + ' ' : '') + t('confirm.newShow');
+    if (await confirmBox(t('show.new'), text)) await call('new_show');
   },
   async open() {
     const files = await pickFiles({
@@ -24,11 +32,15 @@ let showActions = {
       multiple: false,
     });
     if (!files.length) return;
+    const isShow = /\.(zushow|vyshow)$/i.test(files[0]);
+    if (isShow && hasUnsaved() && !await confirmBox(t('top.open.title'), t('confirm.unsaved'), t('top.open'))) return;
     if (await call('open_show', { path: files[0] }) === 'added') toast(t('toast.addedAsCue'), true);
+    else savedContent = showContent();
   },
   async save() {
     if (!S.showPath) return showActions.saveAs();
     await call('save_show', { path: null });
+    savedContent = showContent();
     toast(t('toast.saved'), true);
   },
   async saveAs() {
@@ -39,6 +51,7 @@ let showActions = {
     });
     if (!path) return;
     await call('save_show', { path });
+    savedContent = showContent();
     toast(t('toast.saved'), true);
   },
   async addFiles() {

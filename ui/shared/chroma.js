@@ -196,8 +196,13 @@ const ZunoKey = (() => {
       gl_FragColor = vec4(col * a, a);
     }`;
 
+  // The browser gives a page sixteen contexts and takes the oldest away for the next one: some tile would go blank.
+  const MAX_CONTEXTS = 12;
+  let contexts = 0;
+
   class GlPainter {
     static open(canvas) {
+      if (contexts >= MAX_CONTEXTS) return null;
       const gl = canvas.getContext('webgl', { alpha: true, premultipliedAlpha: true, antialias: false });
       return gl && new GlPainter(canvas, gl);
     }
@@ -206,6 +211,7 @@ const ZunoKey = (() => {
       this.canvas = canvas;
       this.gl = gl;
       this.lutSize = 0;
+      contexts++;
       const program = gl.createProgram();
       for (const [kind, text] of [[gl.VERTEX_SHADER, VERTEX], [gl.FRAGMENT_SHADER, FRAGMENT]]) {
         const shader = gl.createShader(kind);
@@ -270,6 +276,7 @@ const ZunoKey = (() => {
     }
 
     release() {
+      contexts--;
       this.gl.getExtension('WEBGL_lose_context')?.loseContext();
     }
   }
@@ -531,7 +538,10 @@ const ZunoKey = (() => {
     if (l.brightness !== 1 || l.contrast !== 1 || l.saturation !== 1 || l.hue !== 0) {
       filters.push(`brightness(${l.brightness}) contrast(${l.contrast}) saturate(${l.saturation}) hue-rotate(${l.hue}deg)`);
     }
-    if (l.blur > 0) filters.push(`blur(${(l.blur * 1.5).toFixed(2)}vw)`);
+    // Relative to the picture's width: the whole page, or the small screen that a console shows it on.
+    const screen = source.closest('.screen');
+    const blur = screen ? `${(l.blur * 0.015 * screen.clientWidth).toFixed(2)}px` : `${(l.blur * 1.5).toFixed(2)}vw`;
+    if (l.blur > 0) filters.push(`blur(${blur})`);
     if (l.grayscale) filters.push('grayscale(1)');
     if (l.sepia > 0) filters.push(`sepia(${l.sepia})`);
     if (l.invert) filters.push('invert(1)');
@@ -572,6 +582,12 @@ const ZunoKey = (() => {
         keyer = new Keyer(source, canvas, openPainter(canvas), restyle);
         keyers.set(canvas, keyer);
         container.append(canvas);
+        // The graphics driver was reset: without a new canvas the picture would stay away.
+        canvas.addEventListener('webglcontextlost', () => {
+          if (keyers.get(canvas).stopped) return;
+          keyers.get(canvas).stop();
+          if (source.parentNode === container) apply(container, layouts.get(source));
+        });
       }
       keyer.configure(l);
     }

@@ -29,6 +29,10 @@ let TEXTS = {
     'Clear the current cue list (Program on air will not stop)?',
     'Xóa danh sách cue hiện tại (Program đang phát không bị dừng)?',
   ],
+  'confirm.unsaved': [
+    'The current show has changes that are not saved.',
+    'Chương trình hiện tại có thay đổi chưa lưu.',
+  ],
   'file.show': ['Zuno show', 'Chương trình Zuno'],
   'file.defaultShow': ['show.zushow', 'chuong-trinh.zushow'],
   'filter.media': ['Presentation media', 'Tệp trình chiếu'],
