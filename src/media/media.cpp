@@ -40,8 +40,8 @@ Result<CommandAnswer> cue_thumbs(App& app) {
   Json::Array all;
   for (const CuePtr& cue : app.shared->cues()) {
     Json entry(Json::Object{{"id", cue->id.text()}, {"thumb", nullptr}, {"video", nullptr}});
-    if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = valid_utf8(*picture);
-    if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(resolve_playable_video(cue->source));
+    if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = valid_utf8(path_for_pages(*picture));
+    if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(path_for_pages(resolve_playable_video(cue->source)));
     all.push_back(std::move(entry));
   }
   return Json(std::move(all));
@@ -57,9 +57,9 @@ void add_media_services(App& app, EngineServices& services) {
   services.open_pdf = [](const std::string& path) { return pdf_renderer().open_view(path); };
   services.displayable_image = [](const std::string& path) -> Result<std::string> {
     TRY(read_image_size(path));
-    return TRY(get_displayable_image(path)).string();
+    return path_for_pages(TRY(get_displayable_image(path)).string());
   };
-  services.playable_video = resolve_playable_video;
+  services.playable_video = [](const std::string& path) { return path_for_pages(resolve_playable_video(path)); };
   services.small_video_copy = small_video_copy;
   services.list_play_order = build_list_play_order;
 }

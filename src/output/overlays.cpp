@@ -8,6 +8,7 @@
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/status.h"
+#include "platform/file_scope.h"
 #include "state/app.h"
 #include "state/events.h"
 
@@ -33,10 +34,12 @@ Result<OverlayItem> single_item(const Cue& cue) {
         return fail(local("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
       }
       item.kind = "image";
+      item.src = path_for_pages(cue.source);
       return item;
     }
     case SourceKind::Video:
       item.kind = "video";
+      item.src = path_for_pages(cue.source);
       item.loop = true;
       return item;
     case SourceKind::Canva:

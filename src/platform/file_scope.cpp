@@ -1,5 +1,9 @@
 #include "platform/file_scope.h"
 
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -14,6 +18,12 @@ namespace {
 std::shared_mutex lock;
 std::unordered_set<std::string> files;
 std::map<std::string, bool, std::less<>> folders;  // true: with everything below
+
+// Stands before the path of a changed file, and ends at the next slash.
+constexpr std::string_view version_mark = "/.zuno-version-";
+
+std::mutex versions_lock;
+std::map<std::string, std::string> first_versions;  // of the files that pages were told of, by path
 
 // "a/../b" must not lead out of an allowed folder. Nearly every path is plain already, and this runs for every
 // file of the show at every save.
@@ -56,6 +66,20 @@ bool is_file_allowed(std::string_view path) {
     if (found != folders.end() && (direct || found->second)) return true;
   }
   return false;
+}
+
+std::string path_for_pages(const std::string& path) {
+  struct stat facts {};
+  if (!path.starts_with('/') || stat(path.c_str(), &facts) != 0) return path;
+  std::string version = fmt::format("{}-{}-{}", facts.st_mtim.tv_sec, facts.st_mtim.tv_nsec, facts.st_size);
+  std::lock_guard guard(versions_lock);
+  const auto& first = first_versions.try_emplace(path, version).first->second;
+  return first == version ? path : fmt::format("{}{}{}", version_mark, version, path);
+}
+
+std::string_view path_on_disk(std::string_view path) {
+  if (!path.starts_with(version_mark)) return path;
+  return path.substr(std::min(path.find('/', 1), path.size()));
 }
 
 }  // namespace zuno

@@ -174,7 +174,9 @@ class House : public testing::Test {
     };
     services.displayable_image = [](const std::string& path) -> Result<std::string> {
       if (path.ends_with("broken.png")) return fail("no picture");
-      return path;
+      std::string name;  // of the version that its content stands for
+      std::ifstream(path) >> name;
+      return name == "x" ? path : "/" + name + path;
     };
     services.playable_video = [](const std::string& path) { return path; };
     services.small_video_copy = [](const std::string& path) { return std::optional(path + ".small"); };

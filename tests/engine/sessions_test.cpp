@@ -177,6 +177,19 @@ TEST_F(Sessions, video_list_passes_over_what_the_page_cannot_play) {
   EXPECT_TRUE(eventually([&] { return page_fails(), !video_on().playing; }));
 }
 
+TEST_F(Sessions, picture_chosen_again_is_shown_as_its_file_is_now) {
+  start(1);
+  auto logo = picture("logo.png");
+  put_on_air(logo);
+  file("logo.png", "new");
+  load(logo);
+  auto shown = [&](const RenderSpec& view) { return std::get<RenderImage>(view).path; };
+  EXPECT_TRUE(eventually([&] { return shown(query().preview->render) == "/new" + logo->source; }));
+  EXPECT_EQ(shown(query().program->render), logo->source);
+  take();
+  EXPECT_TRUE(eventually([&] { return shown(screens[0]->last()) == "/new" + logo->source; }));
+}
+
 TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   start(1);
   auto photos = list(SourceKind::Image, {"1.png", "broken.png", "2.png"});

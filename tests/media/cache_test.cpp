@@ -4,6 +4,7 @@
 #include "media/picture.h"
 #include "media_fixture.h"
 #include "model/atomic_file.h"
+#include "platform/file_scope.h"
 #include "platform/picture_files.h"
 
 #include <tiffio.h>
@@ -72,6 +73,17 @@ TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
   const auto broken = get_displayable_image(folder / "b.tif");
   ASSERT_FALSE(broken);
   EXPECT_TRUE(broken.error().text.starts_with("cannot read TIFF ")) << broken.error().full();
+}
+
+TEST_F(CacheTest, PagesLoadAChangedFileAnewAndFindIt) {
+  const std::string film = write("film.mp4", "one");
+  EXPECT_EQ(path_for_pages(film), film);
+  write("film.mp4", "another");
+  const std::string changed = path_for_pages(film);
+  EXPECT_NE(changed, film);
+  EXPECT_TRUE(changed.ends_with(film));
+  EXPECT_EQ(path_on_disk(changed), film);
+  EXPECT_EQ(path_on_disk(film), film);
 }
 
 TEST(PageCache, KeepsWhatIsShownAndWhatIsNew) {

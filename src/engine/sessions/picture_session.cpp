@@ -12,16 +12,27 @@ PictureSession::PictureSession(CuePtr cue, bool live, ContextPtr context)
 
 Result<> PictureSession::prepare(uint32_t) {
   state_ = SessionState::Loading;
+  open();
+  return {};
+}
+
+// Chosen again: its file may have been changed since.
+Result<> PictureSession::goto_item(uint32_t) {
+  open();
+  return {};
+}
+
+void PictureSession::open() {
   opening_.start(*context_, [path = cue()->source, services = context_->services]() -> Result<std::string> {
     TRY(check_media_file(path));
     return services->displayable_image(path);
   });
-  return {};
 }
 
 bool PictureSession::poll() {
   auto result = opening_.take();
   if (!result) return false;
+  if (state_ == SessionState::Ready && (!*result || **result == shown_)) return false;  // what is shown stays
   state_ = *result ? SessionState::Ready : SessionState::Error;
   if (*result) {
     shown_ = std::move(**result);

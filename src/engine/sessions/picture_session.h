@@ -16,9 +16,12 @@ class PictureSession : public SourceSession {
   Result<> prepare(uint32_t start_index) override;
   SessionInfo status() override;
   RenderSpec output_view() override;
+  Result<> goto_item(uint32_t item) override;
   bool poll() override;
 
  private:
+  void open();
+
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_;

@@ -87,7 +87,7 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
   }
 
   static void file(QWebEngineUrlRequestJob* job, const QUrl& address) {
-    const std::string path = clean_path(address);
+    const std::string path(path_on_disk(clean_path(address)));
     if (path.empty() || !is_file_allowed(path)) return refuse(job);
     reply_with_file(job, QFile::decodeName(QByteArray(path.data(), qsizetype(path.size()))));
   }
