@@ -118,3 +118,37 @@ test('released outputs leave nothing on the screens', async () => {
   await shows('left', 'red');
   await shows('right', 'half red over green');
 });
+
+test('a double take of a playing video ends on air, not beneath the picture before it', async () => {
+  const film = path.join(files, 'film.mp4');
+  execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'color=lime:s=640x360:r=25:d=30', '-pix_fmt', 'yuv420p', film]);
+  await call('add_sources', {paths: [film]});
+  cues.film = (await call('get_state')).show.show.cues.find((cue) => cue.displayName === 'film').id;
+  await call('set_outputs_released', {on: false});
+  await take(0, 'red');
+  await take(0, 'film');
+  await shows('left', 'green');
+  for (let round = 0; round < 6; ++round) {
+    // Back and at once on air again: the video goes on where it was, so it seeks while it loads.
+    for (let press = 0; press < 2; ++press) {
+      await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+      await new Promise((resolve) => setTimeout(resolve, 160));
+    }
+    await until(() => seen('left') === 'green', 'the video is on air again', 3000);
+  }
+});
+
+test('outputs reach their monitors also when a graphics processor draws the pages', async () => {
+  const {outputs} = await call('get_state');
+  await zuno.stop();
+  const data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-gpu-'));
+  fs.writeFileSync(path.join(data, 'settings.json'), JSON.stringify({gpuMode: 'high'}));
+  zuno = await startZuno(desktop, {data});
+  await call('set_output', {ch: 0, settings: {...outputs[0].settings, monitor: 'LEFT'}});
+  await call('add_sources', {paths: [path.join(files, 'red.png')]});
+  cues.red = (await call('get_state')).show.show.cues[0].id;
+  await take(0, 'red');
+  await shows('left', 'red');
+  await zuno.stop();
+  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+});

@@ -3,13 +3,13 @@
 
 let TILE_HIDDEN = { x: -32000, y: -32000, w: 640, h: 360 };
 
-function tilesCovered() {
+function overlayOpen() {
   return openDialogs().length > 0 || !$('fsMenu').hidden || Boolean(document.querySelector('.ctxmenu'));
 }
 
 // An output window shows itself over the tile: no pictures are needed.
 function windowOverTile() {
-  if (tilesCovered()) return false;  // it is out of the way
+  if (overlayOpen()) return false;  // it is out of the way
   const output = S.output;
   return (
     S.nativeMonitor ||
@@ -64,11 +64,11 @@ let tileTimer = 0;
 
 async function reportTiles() {
   const sequence = ++tileSequence;
-  if (tilesCovered()) wakeProgramPicture();
-  const origin = tilesCovered() ? null : await windowRect().catch(() => null);
+  if (overlayOpen()) wakeProgramPicture();
+  const origin = overlayOpen() ? null : await windowRect().catch(() => null);
   // Overtaken while waiting for the window's place: a late answer must not bring a window back over a dialog.
   if (sequence !== tileSequence) return;
-  if (!origin && !tilesCovered()) return;
+  if (!origin && !overlayOpen()) return;
   const place = node => {
     if (!origin) return TILE_HIDDEN;
     const box = node.getBoundingClientRect(), ratio = devicePixelRatio;

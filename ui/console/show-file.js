@@ -13,9 +13,10 @@ function drawShowName() {
   setTitle($('showName'), S.showPath ?? '');
 }
 
-// What the operator made of the show, to tell whether it was saved. Remarks of the input check come and go by themselves.
+// What the operator made of the show, to tell whether it was saved. The input check's remarks come and go by themselves.
 function showContent() {
-  return JSON.stringify([S.show.cues, S.show.overlayFx], (key, value) => ['health', 'issues'].includes(key) ? undefined : value);
+  const own = (key, value) => ['health', 'issues'].includes(key) ? undefined : value;
+  return JSON.stringify([S.show.cues, S.show.overlayFx], own);
 }
 let savedContent = '';
 function hasUnsaved() { return S.show.cues.length > 0 && showContent() !== savedContent; }
