@@ -57,6 +57,9 @@ async function confirmExit() {
   const live = S.chans
     .filter(channel => channel.program)
     .map(channel => `"${channel.program.cue.displayName}"` + (many ? ` (${chName(channel.ch)})` : ''));
-  const text = (live.length ? t('exit.live', { list: live.join(', ') }) : '') + t('exit.text');
+  const text =
+    (live.length ? t('exit.live', { list: live.join(', ') }) : '') +
+    (recordings().length ? t('exit.recording') : '') +
+    t('exit.text');
   if (await confirmBox(t('exit.title'), text, t('exit.ok'))) await call('quit_app');
 }

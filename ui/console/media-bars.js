@@ -168,6 +168,7 @@ let shownAddress = null;
 function drawWebBar(preview) {
   const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready';
   setHidden($('pvwWeb'), !web);
+  setClass($('pvwBus'), 'web', web);
   if (!web) {
     shownAddress = null;
     if (S.webInteract) setWebInteract(false);

@@ -697,6 +697,7 @@ let TEXTS = {
   'recovery.dismiss': ['Dismiss', 'Bỏ qua'],
   'exit.title': ['Quit Zuno', 'Thoát Zuno'],
   'exit.live': ['Program on air: {list}. ', 'Program đang phát: {list}. '],
+  'exit.recording': ['A recording is running; its file is saved. ', 'Đang ghi hình; tệp sẽ được lưu. '],
   'exit.text': ['End the show and quit?', 'Kết thúc chương trình và thoát?'],
   'exit.ok': ['Quit', 'Thoát'],
 };
