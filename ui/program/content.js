@@ -149,7 +149,7 @@ function firstPicture(video) {
     const onFrame = (now, { mediaTime }) => {
       // The wanted frame may be there before the seek reports its end, and a video that stands still sends no other.
       if (video.seeking && Math.abs(mediaTime - video.currentTime) > 0.1) video.requestVideoFrameCallback(onFrame);
-      else requestAnimationFrame(resolve);
+      else requestAnimationFrame(() => requestAnimationFrame(resolve));
     };
     video.requestVideoFrameCallback(onFrame);
     video.addEventListener('seeked', () => setTimeout(resolve, 300), { once: true });
