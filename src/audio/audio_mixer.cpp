@@ -23,6 +23,7 @@ class AudioMixer::Source final : public AudioSource {
     mixer_->encoder_fed_ = Clock::now();
     mixer_->loudness_.feed(block.master);
   }
+  std::chrono::microseconds lateness() const override { return program_.lateness(); }
   AudioCaptureMode mode() const override { return program_.mode(); }
 
  private:

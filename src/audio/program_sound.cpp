@@ -11,10 +11,11 @@ namespace zuno {
 
 namespace {
 
-// How far behind the clock sound is read. A piece of sound comes up to 14 ms after its first frame was played (measured
-// on a machine with five times the work it can do), and a page's picture reaches the screen a little after its sound the
-// speakers: with this both lie together in a recording, a beep 1 ms after its flash on average.
-constexpr int64_t behind = 17 * 48;
+// How far behind the clock sound is read. A piece of sound comes up to 14 ms after its first frame was played, measured
+// on a machine with five times the work it can do; the rest is for worse moments.
+constexpr int64_t behind_ms = 40;
+// By how much a page's picture reaches a recording later than its sound the speakers. Measured with a flash and a beep.
+constexpr int64_t picture_ms = 17;
 // A reader that was held up before it began starts its time line late; its next, punctual reads tell.
 constexpr int64_t noticeable = 5 * 48;
 
@@ -34,9 +35,11 @@ void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
   const int64_t begin = SoundTimeline::frame_at(SoundTimeline::Clock::now()) - produced_ - static_cast<int64_t>(frames);
   if (begin < begin_ - noticeable) begin_ = begin;
   samples.resize(frames * 2);
-  timeline_->read(begin_ + produced_ - behind, frames, samples.data());
+  timeline_->read(begin_ + produced_ - behind_ms * 48, frames, samples.data());
   produced_ += static_cast<int64_t>(frames);
 }
+
+std::chrono::microseconds ProgramSound::lateness() const { return std::chrono::milliseconds(behind_ms - picture_ms); }
 
 AudioCaptureMode ProgramSound::mode() const {
   return asked_ == AudioCaptureMode::App && !is_page_sound_apart() ? AudioCaptureMode::System : asked_;

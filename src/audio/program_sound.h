@@ -21,6 +21,8 @@ class ProgramSound {
   explicit ProgramSound(AudioCaptureMode mode);
   // The next stretch, 2 x frames samples. The reader asks for as much as time has passed.
   void read(size_t frames, std::vector<int16_t>& samples);
+  // How much later than its picture the sound is read.
+  std::chrono::microseconds lateness() const;
   // What is really captured: everything that is played when the program cannot be kept apart.
   AudioCaptureMode mode() const;
 

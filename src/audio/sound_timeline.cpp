@@ -10,6 +10,7 @@ namespace {
 constexpr int64_t per_ms = 48;
 constexpr int64_t watched = 1'000 * per_ms;          // how long the most punctual piece is looked for
 constexpr int64_t tolerated = 2 * per_ms;            // what even the most punctual ones differ by
+constexpr int64_t correctable = 2 * per_ms;          // in a shorter piece one frame more or less could be heard
 constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
 constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
 constexpr int64_t settling = 200 * per_ms;           // after a start, before anyone listens, the sound may still jump
@@ -29,6 +30,7 @@ void SoundTimeline::jump_to(int64_t frame) {
 
 // `late`: by how much a piece came after the time at which it would lie now.
 void SoundTimeline::observe(int64_t late, int64_t frames) {
+  if (correction_ != 0) return;
   least_late_ = std::min(least_late_, late);
   observed_ += frames;
   if (observed_ < watched) return;
@@ -48,7 +50,7 @@ void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point
   settled_ += count;
   observe(begin - next_, count);
 
-  const int64_t change = count > 1 ? std::clamp<int64_t>(correction_, -1, 1) : 0;
+  const int64_t change = count >= correctable ? std::clamp<int64_t>(correction_, -1, 1) : 0;
   const int64_t length = count + change;
   correction_ -= change;
   const double step = length > 1 ? static_cast<double>(count - 1) / static_cast<double>(length - 1) : 0;

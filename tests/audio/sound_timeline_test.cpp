@@ -62,25 +62,28 @@ TEST(SoundTimeline, a_gap_stays_where_it_was) {
   EXPECT_EQ(left(timeline, start + 801ms, 1)[0], 1000);
 }
 
-// A card whose clock is 0.05 % slow: after ten minutes its sound would come 300 ms late.
-TEST(SoundTimeline, follows_a_drifting_clock_without_a_gap) {
-  SoundTimeline timeline;
-  std::vector<int16_t> piece(960);
-  double phase = 0;
-  int largest_step = 0, last = 0;
-  std::chrono::nanoseconds heard{0};
-  for (int n = 0; n < 60'000; ++n) {
-    for (int i = 0; i < 480; ++i, phase += 0.05) piece[i * 2] = static_cast<int16_t>(10'000 * std::sin(phase));
-    heard += 10'005'000ns;
-    const auto end = start + std::chrono::duration_cast<std::chrono::microseconds>(heard);
-    timeline.add(piece.data(), 480, end);
-    if (n < 10) continue;
-    for (int16_t sample : left(timeline, end - 60ms, 400)) {
-      if (last != 0) largest_step = std::max(largest_step, std::abs(sample - last));
-      last = sample;
+// Clocks 0.05 % apart: after ten minutes the sound would lie 300 ms beside its picture.
+TEST(SoundTimeline, follows_a_drifting_clock_unheard) {
+  for (const double drift : {1.0005, 0.9995}) {
+    SoundTimeline timeline;
+    const double turn = 0.05;
+    double phase = 0, most_disturbed = 0;
+    std::vector<int16_t> before;
+    std::chrono::duration<double> played{0};
+    for (int n = 0; n < 120'000; ++n) {
+      const size_t frames = n % 3 == 0 ? 40 : 340;  // servers don't deliver evenly
+      std::vector<int16_t> piece(frames * 2);
+      for (size_t i = 0; i < frames; ++i, phase += turn) piece[i * 2] = static_cast<int16_t>(10'000 * std::sin(phase));
+      played += std::chrono::duration<double>(static_cast<double>(frames) / 48'000 * drift);
+      const auto now = start + std::chrono::duration_cast<std::chrono::microseconds>(played);
+      timeline.add(piece.data(), frames, now);
+      if (n < 100 || n % 5 != 0) continue;
+      const std::vector<int16_t> heard = left(timeline, now - 60ms, 2'000);
+      // Each sample of a pure tone follows from the two before it.
+      for (size_t i = 2; i < heard.size(); ++i) {
+        most_disturbed = std::max(most_disturbed, std::abs(heard[i] - 2 * std::cos(turn) * heard[i - 1] + heard[i - 2]));
+      }
     }
-    last = 0;
+    EXPECT_LT(most_disturbed, 15);
   }
-  EXPECT_LT(largest_step, 510);  // the tone's own steepest step is 500
-  EXPECT_NE(left(timeline, start + std::chrono::duration_cast<std::chrono::microseconds>(heard) - 5ms, 100), std::vector<int16_t>(100));
 }

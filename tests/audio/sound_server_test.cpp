@@ -1,0 +1,104 @@
+// The mixer with a sound server of the test's own and players in place of pages.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <fstream>
+#include <numbers>
+#include <thread>
+
+#include "audio/audio_mixer.h"
+#include "temporary_folder.h"
+
+using namespace zuno;
+using namespace std::chrono_literals;
+
+namespace {
+
+class Program {
+ public:
+  explicit Program(std::vector<std::string> words) {
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    process_ = fork();
+    if (process_ != 0) return;
+    const int null = open("/dev/null", O_RDWR);
+    for (int stream : {0, 1, 2}) dup2(null, stream);
+    execvp(arguments[0], arguments.data());
+    _exit(127);
+  }
+  ~Program() {
+    kill(process_, SIGKILL);
+    waitpid(process_, nullptr, 0);
+  }
+  Program(const Program&) = delete;
+  Program& operator=(const Program&) = delete;
+
+ private:
+  pid_t process_;
+};
+
+bool comes_true(const std::function<bool()>& test) {
+  for (int i = 0; i < 400; ++i, std::this_thread::sleep_for(25ms)) {
+    if (test()) return true;
+  }
+  return false;
+}
+
+// A minute of a tone that measures `lufs`.
+std::string write_tone(const TemporaryFolder& folder, const std::string& name, double lufs) {
+  const double amplitude = 32767 * std::pow(10, lufs / 20);
+  std::vector<int16_t> second(96'000);
+  for (size_t i = 0; i < second.size(); ++i) {
+    second[i] = static_cast<int16_t>(amplitude * std::sin(2 * std::numbers::pi * 1'000 * static_cast<double>(i / 2) / 48'000));
+  }
+  std::ofstream file(folder / name, std::ios::binary);
+  for (int n = 0; n < 60; ++n) file.write(reinterpret_cast<const char*>(second.data()), 192'000);
+  return folder / name;
+}
+
+std::vector<std::string> play(const std::string& file) {
+  return {"pacat", "--raw", "--rate=48000", "--channels=2", "--format=s16le", "--latency-msec=50", file};
+}
+
+}  // namespace
+
+TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
+  const TemporaryFolder folder;
+  const std::string socket = folder / "pulse/native";
+  setenv("XDG_RUNTIME_DIR", folder.path().c_str(), 1);
+  setenv("HOME", folder.path().c_str(), 1);
+  setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
+  const std::string own = write_tone(folder, "own.raw", -20), foreign = write_tone(folder, "foreign.raw", -8);
+  const Program server({"pulseaudio", "--daemonize=no", "--exit-idle-time=-1", "-n", "--load=module-native-protocol-unix",
+                        "--load=module-null-sink sink_name=speakers"});
+  ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(socket); }));
+
+  const Program other(play(foreign));
+  start_page_sound("zuno_test");
+  const Program page(play(own));  // as the web engine does, it obeys the environment
+  const auto mixer = std::make_shared<AudioMixer>();
+  const auto measures = [&](AudioCaptureMode mode, float lufs) {
+    return comes_true([&] { return std::abs(mixer->read_loudness(mode).momentary - lufs) < 0.3; });
+  };
+
+  EXPECT_TRUE(measures(AudioCaptureMode::App, -20));
+  EXPECT_TRUE(comes_true([&] {
+    const ProgramLevel level = mixer->read_program_level();
+    return level.playing && std::abs(level.peak - 0.1f) < 0.005f;
+  }));
+
+  AppSettings settings;
+  settings.audio_master = 50;
+  mixer->apply(settings);
+  EXPECT_TRUE(measures(AudioCaptureMode::App, -26));
+  settings.audio_master_mute = true;
+  mixer->apply(settings);
+  EXPECT_TRUE(measures(AudioCaptureMode::App, -99));
+  EXPECT_TRUE(measures(AudioCaptureMode::System, -8));  // a meter that runs takes the new mode
+  stop_page_sound();
+}
