@@ -188,12 +188,8 @@ class Connection {
         this));
   }
 
-  bool load(const char* module, const std::string& argument) {
-    uint32_t index = PA_INVALID_INDEX;
-    finish(pa_context_load_module(
-        context_, module, argument.c_str(), [](auto*, uint32_t loaded, void* data) { *static_cast<uint32_t*>(data) = loaded; },
-        &index));
-    return index != PA_INVALID_INDEX;
+  void load(const char* module, const std::string& argument) {
+    finish(pa_context_load_module(context_, module, argument.c_str(), [](auto*, auto, auto*) {}, nullptr));
   }
   void unload(uint32_t index) { finish(pa_context_unload_module(context_, index, nullptr, nullptr)); }
 
@@ -205,15 +201,14 @@ class Connection {
   void arrange_output(const std::string& name) {
     if (find_output(name) || !shared_.apart) return;
     // With rewinds it begins by playing two seconds of silence ahead, for which a page's video would stand still.
-    if (load("module-null-sink", "sink_name=" + name + " rate=48000 channels=2 norewinds=1 sink_properties=device.description=Zuno")) {
-      look_around();
-    } else if (is_open()) {
-      shared_.apart = false;
-      const char* why = pa_strerror(pa_context_errno(context_));
-      log_message(LogLevel::Warn, log_target,
-                  trf("App-only audio capture is not supported here ({}) - recording all system sound",
-                      "Máy này không hỗ trợ thu riêng âm thanh ứng dụng ({}) - thu toàn bộ âm thanh hệ thống", why));
-    }
+    load("module-null-sink", "sink_name=" + name + " rate=48000 channels=2 norewinds=1 sink_properties=device.description=Zuno");
+    const std::string why = pa_strerror(pa_context_errno(context_));
+    look_around();
+    if (find_output(name) || !is_open()) return;
+    shared_.apart = false;
+    log_message(LogLevel::Warn, log_target,
+                trf("App-only audio capture is not supported here ({}) - recording all system sound",
+                    "Máy này không hỗ trợ thu riêng âm thanh ứng dụng ({}) - thu toàn bộ âm thanh hệ thống", why));
   }
 
   // The pages' output is heard where everything else is.
