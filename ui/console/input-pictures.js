@@ -57,12 +57,71 @@ function pictureFallback(cue) {
   return el('div', { class: 'fallback' }, icon(kindIcon(cue)), waiting && el('span', {}, t('thumbs.generating')));
 }
 
+// --- Small copies ---
+
+// A tile shows a small copy of its picture: a camera's photo would be decoded in full whenever its tile is painted, and
+// a folder of them would take the processor from the video on air. One is made at a time: those in sight at once, the
+// others with time between them.
+let SMALL_WIDTH = 480;
+let smallCopies = new Map();  // address of the file -> address of its small copy
+let waitingPictures = [];     // {image, address}
+let makingSmall = false;
+
+function showSmall(image) {
+  const address = image.src, known = smallCopies.get(address);
+  if (known) image.src = known;
+  else {
+    image.removeAttribute('src');
+    waitingPictures.push({ image, address });
+    if (!makingSmall) makeSmallCopies();
+  }
+}
+
+async function makeSmallCopies() {
+  makingSmall = true;
+  await new Promise(requestAnimationFrame);  // the tiles are in their places then
+  while (waitingPictures.length) {
+    waitingPictures = waitingPictures.filter(({ image }) => image.isConnected);
+    const seen = waitingPictures.find(inSight), next = seen ?? waitingPictures[0];
+    if (!next) break;
+    const small = smallCopies.get(next.address) ?? await smallCopy(next.address).catch(() => next.address);
+    smallCopies.set(next.address, small);
+    for (const { image, address } of waitingPictures) if (address === next.address) image.src = image.first = small;
+    waitingPictures = waitingPictures.filter(({ address }) => address !== next.address);
+    if (!seen) await new Promise(done => setTimeout(done, 600));
+  }
+  makingSmall = false;
+}
+
+function inSight({ image }) {
+  const { top, bottom } = image.getBoundingClientRect();
+  const view = image.closest('.cuelist, .thumb-grid').getBoundingClientRect();
+  return bottom > view.top && top < view.bottom;
+}
+
+async function smallCopy(address) {
+  const picture = new Image();
+  picture.crossOrigin = 'anonymous';
+  picture.src = address;
+  await picture.decode();
+  const { naturalWidth, naturalHeight } = picture, scale = SMALL_WIDTH / Math.max(naturalWidth, naturalHeight);
+  if (scale > 0.5) return address;
+  const canvas = el('canvas', { width: Math.round(naturalWidth * scale), height: Math.round(naturalHeight * scale) });
+  const pen = canvas.getContext('2d');
+  pen.imageSmoothingQuality = 'medium';
+  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  picture.removeAttribute('src');
+  const file = await new Promise(done => canvas.toBlob(done, 'image/webp', 0.85));
+  return file ? URL.createObjectURL(file) : address;
+}
+
 // Layers of a multi view, or of an input with others laid over it, composed into `root`.
 function composeLayers(root, layers, live) {
   for (const { cue: id, layout } of layers) {
     const cue = findCue(id);
     if (!cue) continue;
-    const layer = el('div', { class: 'layer' }, cuePicture(cue, live));
+    const picture = cuePicture(cue, live), layer = el('div', { class: 'layer' }, picture);
+    if (!live && cue.kind === 'Image' && picture.tagName === 'IMG') showSmall(picture);
     if (layer.querySelector('.fallback') && layout) {
       layer.style.transform = `translate(${layout.x * 50}%, ${layout.y * 50}%) scale(${layout.zoom})`;
     }
@@ -78,5 +137,6 @@ function fillPicture(root, cue) {
     return composeLayers(root, [{ cue: cue.id, layout: cue.layout }, ...cue.inputLayers], false);
   const picture = cuePicture(cue, true);
   root.append(picture);
+  if (cue.kind === 'Image' && picture.tagName === 'IMG') showSmall(picture);
   if (cue.layout && !picture.classList.contains('fallback')) ZunoKey.apply(root, cue.layout);
 }

@@ -69,6 +69,8 @@ function drawSlides() {
     setClass(thumb, 'cur-pgm', index === onProgram);
     return thumb;
   }));
+  // The pages of a photo list are the photos themselves.
+  if (bus.cue.kind === 'Image') for (const image of grid.querySelectorAll('img')) showSmall(image);
   grid.querySelector(tab === 'pvw' ? '.cur-pvw' : '.cur-pgm')?.scrollIntoView({ block: 'nearest' });
 }
 
