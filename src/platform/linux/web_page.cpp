@@ -136,7 +136,9 @@ class Page : public QWebEnginePage {
     const bool cancelled = info.status() == Status::LoadStoppedStatus;
     const bool ok = info.status() == Status::LoadSucceededStatus;
     if (!ok && !cancelled && !address.isEmpty() && !address.startsWith("about:") && !address.startsWith("data:")) {
-      log_warn("zuno::cdp", "page failed to load ({}): {}", info.errorCode(), address.toStdString());
+      // Without what may be secret: a call's credential, a token, a password.
+      const QString place = info.url().toString(QUrl::FullyEncoded | QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment);
+      log_warn("zuno::cdp", "page failed to load ({}): {}", info.errorCode(), place.toStdString());
       show_black(info.url());
     }
     if (window_events().navigation_ended) {
