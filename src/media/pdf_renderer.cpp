@@ -238,6 +238,7 @@ void PdfRenderer::start() {
 
 void PdfRenderer::work(bool urgent_only) {
   Worker worker(*this);
+  std::string told;  // a full disk fails every page: one line says so
   while (const auto taken = queue.take(urgent_only)) {
     std::function<void()> afterwards;
     Result<> outcome = fail("the job was given up");
@@ -245,8 +246,11 @@ void PdfRenderer::work(bool urgent_only) {
     if (!outcome) {
       const std::string text = outcome.error().full();
       const std::string path = valid_utf8(taken->job.file->path);
-      log_message(LogLevel::Warn, kTarget,
-                  trf("Render PDF {} page {} failed: {}", "Render PDF {} trang {} lỗi: {}", path, taken->job.page, text));
+      if (told != path + text) {
+        told = path + text;
+        log_message(LogLevel::Warn, kTarget,
+                    trf("Render PDF {} page {} failed: {}", "Render PDF {} trang {} lỗi: {}", path, taken->job.page, text));
+      }
     }
     queue.finish(*taken, outcome);
     if (page_done_) page_done_();

@@ -12,7 +12,6 @@ namespace zuno {
 namespace {
 std::mutex lock;
 std::vector<ProgramState> wanted;
-bool written = true;
 }  // namespace
 
 const JsonShape& json_shape(const ProgramState*) {
@@ -26,9 +25,8 @@ const JsonShape& json_shape(const ProgramState*) {
 void save_program_state(std::vector<ProgramState> channels) {
   {
     std::lock_guard guard(lock);
-    if (channels == wanted && written) return;
+    if (channels == wanted) return;
     wanted = std::move(channels);
-    written = true;  // until the write says otherwise: the next call then tries again
   }
   save_in_background("program.json", [] {
     std::vector<ProgramState> newest;
@@ -36,9 +34,7 @@ void save_program_state(std::vector<ProgramState> channels) {
       std::lock_guard guard(lock);
       newest = wanted;
     }
-    const bool saved = write_file_atomic(data_dir() / "program.json", record_to_text(newest), false, 0600).has_value();
-    std::lock_guard guard(lock);
-    if (!saved) written = false;
+    return write_file_atomic(data_dir() / "program.json", record_to_text(newest), false, 0600).has_value();
   });
 }
 

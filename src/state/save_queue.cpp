@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "base/thread.h"
@@ -12,16 +13,20 @@ namespace zuno {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds pause_after_failure{5};
+
 class SaveQueue {
  public:
-  void add(std::string_view file, std::function<void()> write) {
+  void add(std::string_view file, std::function<bool()> write) {
     {
       std::lock_guard guard(lock_);
       auto same = std::ranges::find(waiting_, file, &Save::file);
       if (same != waiting_.end()) {
         same->write = std::move(write);
+        same->failed = {};
       } else {
-        waiting_.push_back({std::string(file), std::move(write), ++asked_});
+        waiting_.push_back({std::string(file), std::move(write), ++asked_, {}});
       }
       if (!running_) running_ = start_detached("zuno-saver", [this] { work(); });
       if (running_) {
@@ -29,45 +34,75 @@ class SaveQueue {
         return;
       }
     }
-    work_off();  // no thread to be had: better late than lost
+    write_what_is_due();  // no thread to be had: better late than lost
   }
 
   bool wait(std::chrono::milliseconds limit) {
     std::unique_lock guard(lock_);
     const uint64_t last = asked_;
-    return changed_.wait_for(guard, limit, [&] {
-      return (waiting_.empty() || waiting_.front().number > last) && (writing_ == 0 || writing_ > last);
+    for (Save& save : waiting_) save.failed = {};  // another chance, now
+    changed_.notify_all();
+    const auto is_asked = [&](const Save& save) { return save.number <= last; };
+    const bool tried = changed_.wait_for(guard, limit, [&] {
+      return (writing_ == 0 || writing_ > last) &&
+             std::ranges::none_of(waiting_, [&](const Save& save) { return is_asked(save) && !save.failed; });
     });
+    return tried && std::ranges::none_of(waiting_, is_asked);
+  }
+
+  void finish() {
+    write_what_is_due();
+    std::lock_guard one_at_a_time(write_lock_);
+    std::deque<Save> failed;
+    {
+      std::lock_guard guard(lock_);
+      failed.swap(waiting_);
+    }
+    for (Save& save : failed) guarded(save.file, [&] { save.write(); });
   }
 
  private:
   struct Save {
     std::string file;
-    std::function<void()> write;
+    std::function<bool()> write;
     uint64_t number;
+    std::optional<Clock::time_point> failed;  // it waits for its next try since then
+    bool is_due() const { return !failed || Clock::now() >= *failed + pause_after_failure; }
   };
 
   void work() {
     for (;;) {
       {
         std::unique_lock guard(lock_);
-        changed_.wait(guard, [&] { return !waiting_.empty(); });
+        if (waiting_.empty()) {
+          changed_.wait(guard);
+        } else if (std::ranges::none_of(waiting_, &Save::is_due)) {
+          changed_.wait_for(guard, std::chrono::seconds(1));
+        }
       }
-      work_off();
+      write_what_is_due();
     }
   }
 
-  void work_off() {
+  void write_what_is_due() {
     std::lock_guard one_at_a_time(write_lock_);
     std::unique_lock guard(lock_);
-    while (!waiting_.empty()) {
-      Save save = std::move(waiting_.front());
-      waiting_.pop_front();
+    for (;;) {
+      auto next = std::ranges::find_if(waiting_, &Save::is_due);
+      if (next == waiting_.end()) return;
+      Save save = std::move(*next);
+      waiting_.erase(next);
       writing_ = save.number;
       guard.unlock();
-      guarded(save.file, save.write);
-      save.write = nullptr;
+      bool written = false;
+      guarded(save.file, [&] { written = save.write(); });
+      if (written) save.write = nullptr;
       guard.lock();
+      // Unless it has been asked for again meanwhile.
+      if (!written && std::ranges::find(waiting_, save.file, &Save::file) == waiting_.end()) {
+        save.failed = Clock::now();
+        waiting_.push_back(std::move(save));
+      }
       writing_ = 0;
       changed_.notify_all();
     }
@@ -90,7 +125,8 @@ SaveQueue& queue() {
 
 }  // namespace
 
-void save_in_background(std::string_view file, std::function<void()> write) { queue().add(file, std::move(write)); }
+void save_in_background(std::string_view file, std::function<bool()> write) { queue().add(file, std::move(write)); }
 bool wait_until_saved(std::chrono::milliseconds limit) { return queue().wait(limit); }
+void finish_saving() { queue().finish(); }
 
 }  // namespace zuno

@@ -1,6 +1,7 @@
 #include "state/shared_state.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "base/record.h"
@@ -14,9 +15,7 @@
 
 namespace zuno {
 
-SharedState::~SharedState() {
-  while (!wait_until_saved()) {}  // the saves read from here
-}
+SharedState::~SharedState() { finish_saving(); }
 
 CuePtr SharedState::find_cue(const Uuid& id) {
   auto held = show.lock();
@@ -36,11 +35,13 @@ bool SharedState::replace_cue(CuePtr cue) {
 }
 
 void SharedState::save_settings() {
-  save_in_background("settings.json", [this] {
+  save_in_background("settings.json", [this, told = false]() mutable {
     const AppSettings copy = settings.copy();
-    if (auto saved = write_settings_file(copy, data_dir() / "settings.json"); !saved) {
+    auto saved = write_settings_file(copy, data_dir() / "settings.json");
+    if (!saved && !std::exchange(told, true)) {
       log_error("zuno::state", "{}", trf("Saving settings failed: {}", "Lưu cài đặt lỗi: {}", saved.error().full()));
     }
+    return saved.has_value();
   });
 }
 
@@ -53,11 +54,13 @@ void SharedState::autosave_and_emit_show() {
     number = ++show_number_;
   }
   allow_show_files(copy);
-  save_in_background("autosave.zushow", [this] {
+  save_in_background("autosave.zushow", [this, told = false]() mutable {
     const ShowFile newest = show.copy();
-    if (auto saved = write_show_file(newest, data_dir() / "autosave.zushow", 0600); !saved) {
+    auto saved = write_show_file(newest, data_dir() / "autosave.zushow", 0600);
+    if (!saved && !std::exchange(told, true)) {
       log_error("zuno::state", "{}", trf("Autosave failed: {}", "Autosave lỗi: {}", saved.error().full()));
     }
+    return saved.has_value();
   });
 
   std::string payload = show_event(copy, show_path.copy());

@@ -121,6 +121,17 @@ TEST_F(Saving, FailuresAreLoggedInTheOperatorsLanguage) {
   EXPECT_EQ(events.size(), 1u);  // the console shows what is in memory
 }
 
+TEST_F(Saving, WhatAFullDiskRefusedIsWrittenOnceThereIsRoom) {
+  SharedState state;
+  std::filesystem::create_directory(folder / "autosave.zushow");  // in the way
+  state.show.lock()->name = "Gala";
+  state.autosave_and_emit_show();
+  EXPECT_FALSE(wait_until_saved());
+  std::filesystem::remove(folder / "autosave.zushow");
+  EXPECT_TRUE(wait_until_saved());  // as the exit does
+  EXPECT_EQ(load_show_file(folder / "autosave.zushow")->name, "Gala");
+}
+
 TEST_F(Saving, PagesMayLoadWhatTheShowNames) {
   SharedState state;
   Cue cue = **new_cue_from_path("/media/a.mp4");
