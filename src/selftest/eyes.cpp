@@ -134,8 +134,13 @@ bool photograph_console(Step& step, std::string_view file) {
   auto grabber = open_pixel_grabber();
   if (!grabber) return false;
   // What the page is now takes two pictures to reach the window, and a moment to be painted.
+  wait_for_console(
+      "[...document.images].every((image) => image.complete) && "
+      "[...document.querySelectorAll('video')].every((video) => video.readyState > 1 || video.error || !video.src)",
+      5s);
   in_console(
-      "{ window.drawn = false; requestAnimationFrame(() => requestAnimationFrame(() => { window.drawn = true; })); }");
+      "{ window.drawn = false;"
+      " requestAnimationFrame(() => requestAnimationFrame(() => { window.drawn = true; })); }");
   wait_for_console("window.drawn");
   std::this_thread::sleep_for(300ms);
   std::optional<Picture> seen;

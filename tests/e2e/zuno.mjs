@@ -45,6 +45,7 @@ export function freePort() {
 // Whatever happens to a test, nothing that it started outlives it.
 const started = new Set();
 process.on('exit', () => { for (const child of started) if (!hasEnded(child)) child.kill('SIGKILL'); });
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => process.listenerCount(signal) > 1 || process.exit(1));
 
 const hasEnded = (child) => child.exitCode !== null || child.signalCode !== null;
 async function end(child, signal = 'SIGTERM') {

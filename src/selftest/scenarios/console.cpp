@@ -67,19 +67,21 @@ Result<> views(Step& step) {
   };
   for (const View& view : shown_views) {
     in_console(fmt::format("{{ {} }}", view.script));
-    const bool follows = wait_for_console(view.result) && wait_for_console(tiles) &&
-                         wait_for_console("[...document.images].every((image) => image.complete)");
+    const bool follows = wait_for_console(view.result) && wait_for_console(tiles);
     const bool kept = photograph_console(step, view.file);
     step.check(follows && kept, "{}: {}{}", view.file, kept, follows ? "" : " (giao dien khong doi theo)");
   }
-  const std::string_view camera = "document.querySelector('.tile video[data-camera]')";
-  const bool live = wait_for_console(fmt::format("{}?.videoWidth > 0", camera));
-  const std::string problem = in_console(fmt::format("{}?.dataset.camError", camera)).text_or("");
-  if (!live && !problem.empty()) {
-    step.skip("khong co camera: " + problem);
+  // The tile of a camera that cannot be opened says so instead of showing it.
+  const auto size_of_camera = [] {
+    return in_console("document.querySelector('.tile video[data-camera]')?.videoWidth ?? 0").number_or(0);
+  };
+  const std::string missing =
+      fmt::format("tiles.get('{}').querySelector('.fallback') !== null", id_of(step.app.shared->cues().back()));
+  wait_until([&] { return size_of_camera() > 0 || in_console(missing).bool_or(false); }, 10s);
+  if (size_of_camera() == 0 && in_console(missing).bool_or(false)) {
+    step.skip("khong co camera");
   } else {
-    step.check(live, "o camera: {}x{}", in_console(fmt::format("{}.videoWidth", camera)).number_or(0),
-               in_console(fmt::format("{}.videoHeight", camera)).number_or(0));
+    step.check(size_of_camera() > 0, "o camera: rong {}", size_of_camera());
   }
   in_console("{ $('dlgAddInput').close(); LS.set('tileSize','auto'); renderCues(); }");
 

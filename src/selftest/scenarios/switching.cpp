@@ -68,17 +68,20 @@ Result<> transitions(Step& step) {
   step.app.shared->autosave_and_emit_show();  // lets the pages load the stingers
 
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png"}));
+  constexpr Region bottom{20, 85, 80, 98};  // painted last
   std::vector<Picture> whole;
   for (const CuePtr& cue : cues) {
     TRY(show_on_program(step, cue));
     std::optional<Picture> last;
     const auto still = [&](const Picture& seen) {
       const bool same = last && seen.difference(*last) < 0.5 && (whole.empty() || seen.difference(whole[0]) > 20) &&
-                        brightness(seen.average({})) > 60;
+                        brightness(seen.average(bottom)) > 150;
       last = seen;
       return same;
     };
-    whole.push_back(TRY(see_program(step, whole.empty() ? "a.jpg" : "b.jpg", still)));
+    const Picture seen = TRY(see_program(step, whole.empty() ? "a.jpg" : "b.jpg", still, 60s));
+    if (brightness(seen.average(bottom)) <= 150) return fail(cue->display_name);
+    whole.push_back(seen);
   }
 
   size_t on_air = 1;
