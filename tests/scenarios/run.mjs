@@ -22,7 +22,7 @@ const film = 'video/v1080p30_h264.mp4', film60 = 'video/v1080p60_h264.mp4';
 // `limit` in seconds, `env` for the program; and where its report lies when it is no eval_<id>/REPORT.md.
 const redGreen = 'selftest_red_green.png', disc = 'selftest_transparent.png', photo = 'heavy_photo.jpg';
 const scenarios = {
-  selftest: {option: '--selftest', folder: 'app_selftest', samples: [redGreen, 'selftest_red_green.tiff', 'anim_test.pdf', 'ghi_chu.txt']},
+  selftest: {option: '--selftest', folder: 'app_selftest', samples: [redGreen, photo, 'selftest_red_green.tiff', 'anim_test.pdf', 'ghi_chu.txt']},
   quit: {args: [redGreen]},
   ovl: {samples: [redGreen, disc]},
   ovllayers: {samples: [redGreen, photo, disc]},

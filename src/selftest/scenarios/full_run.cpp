@@ -58,6 +58,36 @@ void check_language(Step& step, Table& table) {
                fmt::format("vi={} en={}", shown(std::optional(vi)), shown(std::optional(en))));
 }
 
+// A cut shows the old picture or the new one, never black or half of it, however long the new one takes to decode.
+Result<> check_cut(Step& step, Table& table, const CuePtr& picture) {
+  const CuePtr photo = TRY(add_inputs(step, {"heavy_photo.jpg"}))[0];
+  const ChannelSnapshot before = TRY(read_channel(step));
+  TRY(show_on_program(step, picture));
+  const auto is_old = [](const Picture& seen) {
+    return is_red(seen.average({5, 5, 45, 95})) && is_green(seen.average({55, 5, 95, 95}));
+  };
+  TRY(see_program(step, "04_cu.png", is_old));
+  TRY(preview(step, photo));
+  TRY(press(step, Action::Take));
+  std::vector<Picture> others;  // what was seen that is not the old picture, each once
+  const auto start = std::chrono::steady_clock::now();
+  auto changed = start;
+  while (std::chrono::steady_clock::now() < (others.empty() ? start + 40s : changed + 2s)) {
+    auto now = look_at_program(step);
+    if (!now || is_old(*now) || (!others.empty() && now->difference(others.back()) < 1)) continue;
+    others.push_back(std::move(*now));
+    changed = std::chrono::steady_clock::now();
+  }
+  for (size_t i = 0; i < others.size(); ++i) keep_picture(step, fmt::format("04_moi_{}.png", i + 1), others[i]);
+  table.record(others.size() == 1, "CUT sang anh nang: khong khung den hay do dang",
+               fmt::format("{} hinh moi", others.size()));
+  TRY(preview(step, before.program->cue, before.program->info.item_index));
+  TRY(take(step));
+  const auto is_back = [&](const Picture& seen) { return !others.empty() && seen.difference(others.back()) > 20; };
+  TRY(see_program(step, "04_lai.png", is_back, 40s));
+  return {};
+}
+
 // Program is a page of a document, not the first.
 Result<> check_curtains(Step& step, Table& table) {
   const Picture open = TRY(see_program(step, "04_truoc.png"));
@@ -174,6 +204,7 @@ Result<> run_checks(Step& step, Table& table) {
   table.record(changed(TRY(see_program(step, "03_pdf_p3.png", changed))), "PDF Next -> trang 3, dau ra doi",
                fmt::format("trang {}", next.program->info.item_index));
 
+  TRY(check_cut(step, table, picture));
   TRY(check_curtains(step, table));
   TRY(check_program_tile(step, table, picture));
   step.app.engine->send(request::EndProgram{0});

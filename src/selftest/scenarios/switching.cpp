@@ -161,6 +161,7 @@ Result<> merge(Step& step) {
   std::vector<Picture> seen;
   while (std::chrono::steady_clock::now() < sent + 2500ms) {
     if (auto picture = look_at_program(step)) seen.push_back(std::move(*picture));
+    std::this_thread::sleep_for(30ms);
   }
   const Picture end = TRY(see_program(step, "4_end.jpg", [&](const Picture& now) {
     return is_blue(now.average({1, 80, 10, 95}));
