@@ -163,9 +163,11 @@ const isLive = (spec) => ['camera', 'stream'].includes(spec.type) || !!spec.item
 // deliver, so the wait for them is short. A file loads or fails: until then, however busy the machine is, the picture
 // on air stays.
 async function whenReady(layer, spec) {
+  const limit = pause(isLive(spec) ? 1500 : 8000);
   const pictures = [...layer.querySelectorAll('img')].map((image) => image.decode().catch(() => {}));
-  const videos = [...layer.querySelectorAll('video')].map(firstPicture);
-  await Promise.race([Promise.all([...pictures, ...videos]).then(() => ZunoKey.ready(layer)), pause(isLive(spec) ? 1500 : 8000)]);
+  await Promise.race([Promise.all([...layer.querySelectorAll('video')].map(firstPicture)), limit]);
+  await Promise.all(pictures); // without a limit: what has come of an image so far is its upper part, the rest black
+  await Promise.race([ZunoKey.ready(layer), limit]);
 }
 
 // --- keeping in step
