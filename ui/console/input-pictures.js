@@ -94,23 +94,30 @@ async function makeSmallCopies() {
 }
 
 function inSight({ image }) {
-  const { top, bottom } = image.getBoundingClientRect();
+  const { top, bottom } = image.closest('.tile, .thumb').getBoundingClientRect();
   const view = image.closest('.cuelist, .thumb-grid').getBoundingClientRect();
   return bottom > view.top && top < view.bottom;
 }
 
+// By way of the file's bytes: an image element would leave the large picture in the browser's cache.
 async function smallCopy(address) {
-  const picture = new Image();
-  picture.crossOrigin = 'anonymous';
-  picture.src = address;
-  await picture.decode();
-  const { naturalWidth, naturalHeight } = picture, scale = SMALL_WIDTH / Math.max(naturalWidth, naturalHeight);
-  if (scale > 0.5) return address;
-  const canvas = el('canvas', { width: Math.round(naturalWidth * scale), height: Math.round(naturalHeight * scale) });
-  const pen = canvas.getContext('2d');
-  pen.imageSmoothingQuality = 'medium';
-  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-  picture.removeAttribute('src');
+  const bytes = await new Promise((resolve, reject) => {
+    const request = new XMLHttpRequest();
+    request.open('GET', address);
+    request.responseType = 'blob';
+    request.onload = () => resolve(request.response);
+    request.onerror = reject;
+    request.send();
+  });
+  const picture = await createImageBitmap(bytes), scale = SMALL_WIDTH / Math.max(picture.width, picture.height);
+  const width = Math.round(picture.width * scale), height = Math.round(picture.height * scale);
+  const small =
+    scale > 0.5 ? null
+      : await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' });
+  picture.close();
+  if (!small) return address;
+  const canvas = el('canvas', { width, height });
+  canvas.getContext('bitmaprenderer').transferFromImageBitmap(small);
   const file = await new Promise(done => canvas.toBlob(done, 'image/webp', 0.85));
   return file ? URL.createObjectURL(file) : address;
 }
