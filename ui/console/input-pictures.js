@@ -45,7 +45,7 @@ function cuePicture(cue, live) {
   const { thumb, video } = S.thumbs[cue.id] ?? {};
   if (thumb) return el('img', { src: fileAddress(thumb), alt: '', draggable: 'false', decoding: 'async' });
   if (video) {
-    const still = el('video', { src: fileAddress(video) + '#t=0.5', preload: 'metadata', tabindex: -1 });
+    const still = el('video', { src: fileAddress(video) + FRAME, preload: 'metadata', tabindex: -1 });
     still.muted = true;
     return still;
   }
@@ -60,15 +60,16 @@ function pictureFallback(cue) {
 // --- Small copies ---
 
 // A tile shows a small copy of its picture: a camera's photo would be decoded in full whenever its tile is painted, and
-// a folder of them would take the processor from the video on air. One is made at a time: those in sight at once, the
-// others with time between them.
+// every film would keep its decoder and 50 MB. Folders of them would take the machine from the video on air. One copy is
+// made at a time: those in sight at once, the others with time between them.
 let SMALL_WIDTH = 480;
+let FRAME = '#t=0.5';
 let smallCopies = new Map();  // address of the file -> address of its small copy
 let waitingPictures = [];     // {image, address}
 let makingSmall = false;
 
-function showSmall(image) {
-  const address = image.src, known = smallCopies.get(address);
+function showSmall(image, address = image.src) {
+  const known = smallCopies.get(address);
   if (known) image.src = known;
   else {
     image.removeAttribute('src');
@@ -84,9 +85,11 @@ async function makeSmallCopies() {
     waitingPictures = waitingPictures.filter(({ image }) => image.isConnected);
     const seen = waitingPictures.find(inSight), next = seen ?? waitingPictures[0];
     if (!next) break;
-    const small = smallCopies.get(next.address) ?? await smallCopy(next.address).catch(() => next.address);
+    const small = smallCopies.get(next.address) ??
+      await (next.address.endsWith(FRAME) ? smallFrame(next.address) : smallCopy(next.address)).catch(() => '');
     smallCopies.set(next.address, small);
-    for (const { image, address } of waitingPictures) if (address === next.address) image.src = image.first = small;
+    for (const { image, address } of waitingPictures)
+      if (small && address === next.address) image.src = image.first = small;
     waitingPictures = waitingPictures.filter(({ address }) => address !== next.address);
     if (!seen) await new Promise(done => setTimeout(done, 600));
   }
@@ -115,11 +118,44 @@ async function smallCopy(address) {
     scale > 0.5 ? null
       : await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' });
   picture.close();
-  if (!small) return address;
-  const canvas = el('canvas', { width, height });
-  canvas.getContext('bitmaprenderer').transferFromImageBitmap(small);
-  const file = await new Promise(done => canvas.toBlob(done, 'image/webp', 0.85));
-  return file ? URL.createObjectURL(file) : address;
+  return small ? addressOf(small) : address;
+}
+
+// A film's picture half a second after its beginning.
+async function smallFrame(address) {
+  const video = el('video', { src: address, preload: 'auto', crossorigin: 'anonymous' });
+  video.muted = true;
+  try {
+    await new Promise((resolve, reject) => {
+      video.requestVideoFrameCallback(resolve);
+      video.onerror = reject;
+      setTimeout(reject, 5000);
+    });
+    const height = Math.round(SMALL_WIDTH * video.videoHeight / video.videoWidth);
+    return await addressOf(await createImageBitmap(video, { resizeWidth: SMALL_WIDTH, resizeHeight: height }));
+  } finally {
+    video.removeAttribute('src');
+    video.load();
+  }
+}
+
+async function addressOf(bitmap) {
+  const canvas = el('canvas', { width: bitmap.width, height: bitmap.height });
+  canvas.getContext('bitmaprenderer').transferFromImageBitmap(bitmap);
+  return URL.createObjectURL(await new Promise(done => canvas.toBlob(done, 'image/webp', 0.85)));
+}
+
+function tilePicture(cue, live) {
+  const { thumb, video } = S.thumbs[cue.id] ?? {};
+  if (isAudioFile(cue)) return pictureFallback(cue);
+  if (!thumb && video) {
+    const image = el('img', { alt: '', draggable: 'false' });
+    showSmall(image, fileAddress(video) + FRAME);
+    return image;
+  }
+  const picture = cuePicture(cue, live);
+  if (cue.kind === 'Image' && picture.tagName === 'IMG') showSmall(picture);
+  return picture;
 }
 
 // Layers of a multi view, or of an input with others laid over it, composed into `root`.
@@ -127,8 +163,7 @@ function composeLayers(root, layers, live) {
   for (const { cue: id, layout } of layers) {
     const cue = findCue(id);
     if (!cue) continue;
-    const picture = cuePicture(cue, live), layer = el('div', { class: 'layer' }, picture);
-    if (!live && cue.kind === 'Image' && picture.tagName === 'IMG') showSmall(picture);
+    const layer = el('div', { class: 'layer' }, live ? cuePicture(cue, true) : tilePicture(cue, false));
     if (layer.querySelector('.fallback') && layout) {
       layer.style.transform = `translate(${layout.x * 50}%, ${layout.y * 50}%) scale(${layout.zoom})`;
     }
@@ -142,8 +177,7 @@ function fillPicture(root, cue) {
   if (cue.layers) return composeLayers(root, cue.layers, false);
   if (cue.inputLayers?.length)
     return composeLayers(root, [{ cue: cue.id, layout: cue.layout }, ...cue.inputLayers], false);
-  const picture = cuePicture(cue, true);
+  const picture = tilePicture(cue, true);
   root.append(picture);
-  if (cue.kind === 'Image' && picture.tagName === 'IMG') showSmall(picture);
   if (cue.layout && !picture.classList.contains('fallback')) ZunoKey.apply(root, cue.layout);
 }
