@@ -32,8 +32,8 @@ Filter normalised(float b0, float b1, float b2, float a0, float a1, float a2) {
 Filter low_shelf(float db) {  // 100 Hz, slope 1
   const float a = std::pow(10.0f, db / 40), cos = 0.99991435f, rise = 2 * std::sqrt(a) * 0.009255742f;
   return normalised(a * ((a + 1) - (a - 1) * cos + rise), 2 * a * ((a - 1) - (a + 1) * cos),
-                    a * ((a + 1) - (a - 1) * cos - rise), (a + 1) + (a - 1) * cos + rise, -2 * ((a - 1) + (a + 1) * cos),
-                    (a + 1) + (a - 1) * cos - rise);
+                    a * ((a + 1) - (a - 1) * cos - rise), (a + 1) + (a - 1) * cos + rise,
+                    -2 * ((a - 1) + (a + 1) * cos), (a + 1) + (a - 1) * cos - rise);
 }
 Filter mid_peak(float db) {  // 1 kHz, Q 0.7
   const float a = std::pow(10.0f, db / 40), alpha = 0.093233004f, turn = -1.9828898f;

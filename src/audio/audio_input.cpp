@@ -31,7 +31,9 @@ void SampleQueue::clear() {
 
 void SampleQueue::read_delayed(size_t count, size_t delay, float gain, int32_t* sum) {
   std::lock_guard held(lock_);
-  if (samples_.size() > delay + most_late) samples_.erase(samples_.begin(), samples_.end() - static_cast<ptrdiff_t>(delay + cut_to));
+  if (samples_.size() > delay + most_late) {
+    samples_.erase(samples_.begin(), samples_.end() - static_cast<ptrdiff_t>(delay + cut_to));
+  }
   if (samples_.size() < count + delay) return;
   for (size_t i = 0; i < count; ++i) sum[i] += scaled(samples_[i], gain);
   samples_.erase(samples_.begin(), samples_.begin() + static_cast<ptrdiff_t>(count));

@@ -18,7 +18,8 @@ class AudioMixer::Source final : public AudioSource {
     block.program.clear();
     block.microphones.clear();
     if (with_tracks) block.program = block.master;
-    mixer_->mix_.mix(block.master, program_.mode() == AudioCaptureMode::App, with_tracks ? &block.microphones : nullptr);
+    mixer_->mix_.mix(block.master, program_.mode() == AudioCaptureMode::App,
+                     with_tracks ? &block.microphones : nullptr);
     mixer_->output_.process(block.master);
     mixer_->encoder_fed_ = Clock::now();
     mixer_->loudness_.feed(block.master);
@@ -62,7 +63,8 @@ void AudioMixer::run_meter() {
       measured = Clock::now();
     }
     std::this_thread::sleep_for(50ms);
-    const auto due = std::min<std::chrono::microseconds>(std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - measured), 200ms);
+    const auto due = std::min<std::chrono::microseconds>(
+        std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - measured), 200ms);
     measured += due;
     program->read(static_cast<size_t>(due.count() * 48 / 1'000), block);
     // Whoever mixes takes the inputs' samples away: never beside the encoder.

@@ -51,14 +51,16 @@ void MasterMix::mix(std::vector<int16_t>& block, bool app_only, std::vector<int1
   for (const AudioInputPtr& input : inputs) {
     const InputMix mix = input->mix.copy();
     if (!mix.to_master) continue;
-    Entry entry{duck.enabled && std::ranges::find(duck.triggers, mix.id) != duck.triggers.end(), std::vector<int32_t>(count)};
+    Entry entry{duck.enabled && std::ranges::find(duck.triggers, mix.id) != duck.triggers.end(),
+                std::vector<int32_t>(count)};
     // What the program's sound has in it already would come twice. It is read all the same, to keep pace.
     const bool silent = mix.muted || (mix.on_speakers && !app_only);
     input->master.read_delayed(count, mix.delay_samples(), silent ? 0 : mix.volume, entry.samples.data());
     if (silent) continue;
     for (size_t i = 0; i < count; ++i) {
       if (microphones) (*microphones)[i] = saturated((*microphones)[i] + entry.samples[i]);
-      if (entry.trigger) trigger_level = std::max(trigger_level, static_cast<float>(std::abs(entry.samples[i])) / 32768);
+      if (!entry.trigger) continue;
+      trigger_level = std::max(trigger_level, static_cast<float>(std::abs(entry.samples[i])) / 32768);
     }
     entries.push_back(std::move(entry));
   }

@@ -27,8 +27,9 @@ void start_program_sound() {
 
 ProgramSound::ProgramSound(AudioCaptureMode mode) : asked_(mode) {
   if (mode == AudioCaptureMode::Off) return;
-  capture_ = capture_sound(mode == AudioCaptureMode::App ? SoundTap::Pages : SoundTap::Speakers,
-                           [timeline = timeline_](const int16_t* samples, size_t frames) { timeline->add(samples, frames); });
+  capture_ =
+      capture_sound(mode == AudioCaptureMode::App ? SoundTap::Pages : SoundTap::Speakers,
+                    [timeline = timeline_](const int16_t* samples, size_t frames) { timeline->add(samples, frames); });
 }
 
 void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
@@ -50,14 +51,15 @@ ProgramLevel ProgramMeter::read() {
   listening_->asked = Clock::now();
   auto capture = listening_->capture.lock();
   if (!*capture) {
-    *capture = capture_sound(SoundTap::Pages, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames) {
-      const auto here = listening.lock();
-      if (!here) return;
-      int peak = here->peak;
-      for (size_t i = 0; i < frames * 2; ++i) peak = std::max(peak, std::abs(static_cast<int>(samples[i])));
-      here->peak = peak;
-      if (Clock::now() - here->asked.load() > std::chrono::seconds(5)) here->capture.lock()->reset();
-    });
+    *capture =
+        capture_sound(SoundTap::Pages, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames) {
+          const auto here = listening.lock();
+          if (!here) return;
+          int peak = here->peak;
+          for (size_t i = 0; i < frames * 2; ++i) peak = std::max(peak, std::abs(static_cast<int>(samples[i])));
+          here->peak = peak;
+          if (Clock::now() - here->asked.load() > std::chrono::seconds(5)) here->capture.lock()->reset();
+        });
   }
   return {static_cast<float>(listening_->peak.exchange(0)) / 32768, are_pages_playing()};
 }

@@ -12,8 +12,8 @@ namespace zuno {
 // gives the program's pages an output of their own, plays that on the speakers, and makes captures come and go.
 // Nobody else ever waits for the server; without one there is silence, and all is as wanted once it is (back) there.
 
-// Once, before the web engine starts: from then on what the pages play, and the programs that this one starts, goes
-// to the output `name`. An output of that name that a crash left behind is used again. Waits a moment for the server.
+// Once, before the web engine starts: from then on what the pages play goes to the output `name`. One that a crash left
+// behind is used again. Waits a moment for the server.
 void start_page_sound(const std::string& name);
 // Takes the output away, at the program's end.
 void stop_page_sound();

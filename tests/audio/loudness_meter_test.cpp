@@ -17,7 +17,8 @@ void play(LoudnessMeter& meter, double seconds, double dbfs) {
   for (int block = 0; block < int(seconds * 10); ++block) {
     std::vector<int16_t> samples(9'600);
     for (size_t i = 0; i < 4'800; ++i) {
-      samples[2 * i] = samples[2 * i + 1] = int16_t(std::lround(amplitude * std::sin(2 * std::numbers::pi * 1000 * double(i) / 48'000)));
+      samples[2 * i] = samples[2 * i + 1] =
+          int16_t(std::lround(amplitude * std::sin(2 * std::numbers::pi * 1000 * double(i) / 48'000)));
     }
     now += 100ms;
     meter.feed(samples, now);

@@ -17,7 +17,8 @@ std::vector<int16_t> both_sides(size_t frames, int16_t value) { return std::vect
 std::vector<int16_t> sine(size_t frames, double hertz, double amplitude) {
   std::vector<int16_t> samples(frames * 2);
   for (size_t i = 0; i < frames; ++i) {
-    samples[2 * i] = samples[2 * i + 1] = int16_t(amplitude * 32767 * std::sin(2 * std::numbers::pi * hertz * double(i) / 48'000));
+    samples[2 * i] = samples[2 * i + 1] =
+        int16_t(amplitude * 32767 * std::sin(2 * std::numbers::pi * hertz * double(i) / 48'000));
   }
   return samples;
 }
@@ -114,7 +115,7 @@ TEST(MasterMix, lowers_the_rest_while_someone_speaks) {
     }
     return now;
   };
-  EXPECT_EQ(go_on(1, 100), 3'100);  // breath
+  EXPECT_EQ(go_on(1, 100), 3'100);                        // breath
   EXPECT_NEAR(go_on(30, 3'000), 3'000 + 3'000 / 10, 10);  // the voice itself stays
   EXPECT_NEAR(go_on(25, 0), 3'000 / 10, 10);              // a pause between words
   EXPECT_GT(go_on(40, 0), 2'800);

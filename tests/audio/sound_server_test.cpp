@@ -54,7 +54,8 @@ std::string write_tone(const TemporaryFolder& folder, const std::string& name, d
   const double amplitude = 32767 * std::pow(10, lufs / 20);
   std::vector<int16_t> second(96'000);
   for (size_t i = 0; i < second.size(); ++i) {
-    second[i] = static_cast<int16_t>(amplitude * std::sin(2 * std::numbers::pi * 1'000 * static_cast<double>(i / 2) / 48'000));
+    second[i] =
+        static_cast<int16_t>(amplitude * std::sin(2 * std::numbers::pi * 1'000 * static_cast<double>(i / 2) / 48'000));
   }
   std::ofstream file(folder / name, std::ios::binary);
   for (int n = 0; n < 60; ++n) file.write(reinterpret_cast<const char*>(second.data()), 192'000);
@@ -74,8 +75,8 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
   setenv("HOME", folder.path().c_str(), 1);
   setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
   const std::string own = write_tone(folder, "own.raw", -20), foreign = write_tone(folder, "foreign.raw", -8);
-  const Program server({"pulseaudio", "--daemonize=no", "--exit-idle-time=-1", "-n", "--load=module-native-protocol-unix",
-                        "--load=module-null-sink sink_name=speakers"});
+  const Program server({"pulseaudio", "--daemonize=no", "--exit-idle-time=-1", "-n",
+                        "--load=module-native-protocol-unix", "--load=module-null-sink sink_name=speakers"});
   ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(socket); }));
 
   const Program other(play(foreign));

@@ -46,7 +46,8 @@ TEST(SoundTimeline, gives_each_stretch_what_was_heard_then) {
 TEST(SoundTimeline, joins_pieces_that_are_held_up) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);
-  const std::chrono::milliseconds delays[] = {8ms, 8ms, 0ms, 14ms, 5ms, 90ms, 80ms, 70ms, 60ms, 50ms, 40ms, 30ms, 20ms, 10ms};
+  const std::chrono::milliseconds delays[] = {8ms,  8ms,  0ms,  14ms, 5ms,  90ms, 80ms,
+                                              70ms, 60ms, 50ms, 40ms, 30ms, 20ms, 10ms};
   for (int n = 0; n < 70; ++n) timeline.add(piece.data(), 480, start + n * 10ms + delays[n % 14]);
   EXPECT_EQ(std::ranges::count(left(timeline, start + 20ms, 32'160), 1000), 32'160);
   EXPECT_EQ(left(timeline, start + 691ms, 1)[0], 0);
@@ -81,7 +82,8 @@ TEST(SoundTimeline, follows_a_drifting_clock_unheard) {
       const std::vector<int16_t> heard = left(timeline, now - 60ms, 2'000);
       // Each sample of a pure tone follows from the two before it.
       for (size_t i = 2; i < heard.size(); ++i) {
-        most_disturbed = std::max(most_disturbed, std::abs(heard[i] - 2 * std::cos(turn) * heard[i - 1] + heard[i - 2]));
+        most_disturbed =
+            std::max(most_disturbed, std::abs(heard[i] - 2 * std::cos(turn) * heard[i - 1] + heard[i - 2]));
       }
     }
     EXPECT_LT(most_disturbed, 15);

@@ -22,8 +22,10 @@ async function playOnProgram(file) {
   const {cues} = (await call('get_state')).show.show;
   await call('select_preview', {ch: 0, id: cues.at(-1).id, index: null});
   await call('command', {ch: 0, cmd: 'Take', transition: null});
-  await until(async () => { const {time, src} = await video() ?? {}; return src?.includes(path.basename(file)) && time > 0.5; },
-              `${file} plays`, 20000);
+  await until(async () => {
+    const {time, src} = await video() ?? {};
+    return src?.includes(path.basename(file)) && time > 0.5;
+  }, `${file} plays`, 20000);
 }
 
 const recorded = () => call('cast_get').then(({status}) => status.outputs[0]?.secs ?? 0);
@@ -45,8 +47,8 @@ async function record(name, secs) {
 
 // The mean level of one second of a file, in dBFS.
 function level(file, second) {
-  const {stderr} = spawnSync('ffmpeg', ['-hide_banner', '-ss', `${second}`, '-t', '1', '-i', file, '-af', 'volumedetect', '-f', 'null', '-'],
-                             {encoding: 'utf8'});
+  const measure = ['-hide_banner', '-ss', `${second}`, '-t', '1', '-i', file, '-af', 'volumedetect', '-f', 'null', '-'];
+  const {stderr} = spawnSync('ffmpeg', measure, {encoding: 'utf8'});
   return parseFloat(stderr.match(/mean_volume: (\S+)/)[1]);
 }
 
@@ -77,8 +79,9 @@ before(async () => {
   fs.writeFileSync(inFolder('data/autosave.zushow'),
                    JSON.stringify({version: 2, name: 'Gala', cues: [], outputs: [{name: 'Stage', monitor: 'stage'}]}));
   fs.writeFileSync(inFolder('data/settings.json'), JSON.stringify({audioMaster: 50}));
-  const make = (name, picture, sound) => execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound,
-    '-t', '60', '-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', inFolder(name)]);
+  const make = (name, picture, sound) => execFileSync('ffmpeg', [
+    '-v', 'error', '-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound, '-t', '60',
+    '-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', inFolder(name)]);
   make('tone.mp4', 'color=gray:s=320x180:r=30', "aevalsrc='0.5*sin(2*PI*440*t)|0.5*sin(2*PI*440*t)':s=48000");
   make('flash.mp4', "color=black:s=320x180:r=30,geq=lum='if(lt(mod(N,30),3),235,16)':cb=128:cr=128",
        "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)|0':s=48000");
@@ -121,7 +124,8 @@ test('a recording and its video outlast the sound server, and the sound comes ba
   await until(async () => (await video()).time > time + 1, 'the video plays on', 20000);
   await until(async () => await recorded() >= 5, 'the recording goes on', 30000);
   await desktop.startSound();
-  const playing = () => spawnSync('pactl', ['list', 'short', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout.includes('protocol-native');
+  const streams = () => spawnSync('pactl', ['list', 'short', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout;
+  const playing = () => streams().includes('protocol-native');
   await until(playing, 'the sound is back', 20000);
   const back = await recorded();
   await until(async () => await recorded() >= back + 4, 'the recording goes on', 30000);

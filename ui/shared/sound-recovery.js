@@ -25,7 +25,8 @@ function holdPicture(video) {
 // Before the listeners of the video itself: nothing is wrong with its file.
 addEventListener('error', (event) => {
   const video = event.target;
-  if (!video.error?.message.startsWith('AUDIO_RENDERER_ERROR') || !video.getAttribute('src') || video.dataset.live) return;
+  if (!video.error?.message.startsWith('AUDIO_RENDERER_ERROR')) return;
+  if (!video.getAttribute('src') || video.dataset.live) return; // a live stream connects by itself
   event.stopImmediatePropagation();
   const { currentTime, paused } = video;
   holdPicture(video);

@@ -31,11 +31,18 @@ Result<> start_program(const std::string& path, const std::vector<std::string>& 
   for (std::string& word : words) pointers.push_back(word.data());
   pointers.push_back(nullptr);
 
+  // The output of our pages is for them alone: a browser that is opened from here must not be heard in the show.
+  std::vector<char*> environment;
+  for (char** entry = environ; *entry; ++entry) {
+    if (!std::string_view(*entry).starts_with("PULSE_SINK=")) environment.push_back(*entry);
+  }
+  environment.push_back(nullptr);
+
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
   pid_t child = 0;
-  const int refused = posix_spawnp(&child, path.c_str(), &actions, nullptr, pointers.data(), environ);
+  const int refused = posix_spawnp(&child, path.c_str(), &actions, nullptr, pointers.data(), environment.data());
   posix_spawn_file_actions_destroy(&actions);
   if (refused != 0) return std::unexpected(system_error(refused));
   // Takes the ended child's entry out of the process table.

@@ -5,10 +5,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
-#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -17,8 +13,8 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/linux/web_sound_process.h"
 #include "platform/sound.h"
-#include "platform/window_tools.h"
 
 namespace zuno {
 
@@ -32,6 +28,7 @@ constexpr uint32_t frame_bytes = 4;
 constexpr uint32_t fragment_bytes = 240 * frame_bytes;  // 5 ms: what a capture delivers at a time
 constexpr int speakers_latency_ms = 20;                 // from the pages' output to the speakers
 constexpr auto check_interval = std::chrono::seconds(1);
+constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // between attempts to find a server
 
 struct Tap {
   SoundTap of;
@@ -99,8 +96,8 @@ class Connection {
     if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
     while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) {
       if (is_open()) {
-        pa_context_set_subscribe_callback(context_, [](auto*, auto, auto, void* data) { *static_cast<bool*>(data) = true; },
-                                          &changed_);
+        pa_context_set_subscribe_callback(
+            context_, [](auto*, auto, auto, void* data) { *static_cast<bool*>(data) = true; }, &changed_);
         const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SERVER;
         return finish(pa_context_subscribe(context_, pa_subscription_mask_t(events), nullptr, nullptr));
       }
@@ -177,7 +174,8 @@ class Connection {
         context_,
         [](auto*, const pa_module_info* info, int, void* self) {
           if (!info) return;
-          static_cast<Connection*>(self)->modules_.push_back({info->index, info->name, info->argument ? info->argument : ""});
+          static_cast<Connection*>(self)->modules_.push_back(
+              {info->index, info->name, info->argument ? info->argument : ""});
         },
         this));
     finish(pa_context_get_sink_info_list(
@@ -189,7 +187,8 @@ class Connection {
   }
 
   void load(const char* module, const std::string& argument) {
-    finish(pa_context_load_module(context_, module, argument.c_str(), [](auto*, auto, auto*) {}, nullptr));
+    finish(pa_context_load_module(
+        context_, module, argument.c_str(), [](auto*, auto, auto*) {}, nullptr));
   }
   void unload(uint32_t index) { finish(pa_context_unload_module(context_, index, nullptr, nullptr)); }
 
@@ -201,7 +200,8 @@ class Connection {
   void arrange_output(const std::string& name) {
     if (find_output(name) || !shared_.apart) return;
     // With rewinds it begins by playing two seconds of silence ahead, for which a page's video would stand still.
-    load("module-null-sink", "sink_name=" + name + " rate=48000 channels=2 norewinds=1 sink_properties=device.description=Zuno");
+    load("module-null-sink",
+         "sink_name=" + name + " rate=48000 channels=2 norewinds=1 sink_properties=device.description=Zuno");
     const std::string why = pa_strerror(pa_context_errno(context_));
     look_around();
     if (find_output(name) || !is_open()) return;
@@ -214,12 +214,15 @@ class Connection {
   // The pages' output is heard where everything else is.
   void arrange_speakers(const std::string& output) {
     speakers_ = default_output_;
-    if (speakers_ == output) {  // it is the server's choice when it finds nothing better
+    if (speakers_ == output) {
       auto other = std::ranges::find_if(outputs_, [&](const Output& one) { return one.name != output; });
       speakers_ = other == outputs_.end() ? "" : other->name;
+      // Some servers prefer the newest output, and every program on the machine would be heard in the show.
+      if (!speakers_.empty()) finish(pa_context_set_default_sink(context_, speakers_.c_str(), nullptr, nullptr));
     }
     const std::string from = "source=" + output + ".monitor ";
-    const std::string wanted = from + "sink=" + speakers_ + " source_dont_move=true latency_msec=" + std::to_string(speakers_latency_ms);
+    const std::string wanted =
+        from + "sink=" + speakers_ + " source_dont_move=true latency_msec=" + std::to_string(speakers_latency_ms);
     bool stands = false;
     for (const Module& module : modules_) {
       if (module.name != "module-loopback" || !module.argument.starts_with(from)) continue;
@@ -301,32 +304,6 @@ class Connection {
   std::vector<std::unique_ptr<Capture>> captures_;
 };
 
-int parent_of(int process) {
-  std::ifstream file(fmt::format("/proc/{}/stat", process));
-  std::string text;
-  std::getline(file, text);
-  int parent = 0;
-  char state = 0;
-  std::istringstream(text.substr(text.rfind(')') + 1)) >> state >> parent;  // the name before it may hold anything
-  return parent;
-}
-
-// The web engine plays through a process of its own, which never finds a server again that it has lost, or that was not
-// there when it began. It is started anew when the pages' videos ask for it (ui/shared/sound-recovery.js).
-void end_web_sound_process() {
-  std::error_code ignored;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc", ignored)) {
-    const int process = std::atoi(entry.path().filename().c_str());
-    if (process <= 0) continue;
-    std::ifstream file(entry.path() / "cmdline");
-    const std::string command{std::istreambuf_iterator<char>(file), {}};
-    if (command.find("audio.mojom.AudioService") == std::string::npos) continue;
-    int ancestor = process;
-    while (ancestor > 1 && ancestor != getpid()) ancestor = parent_of(ancestor);
-    if (ancestor == getpid()) kill_process(process);
-  }
-}
-
 // Lets `first` go when the server has been arranged for the first time, or is not there.
 void run_sound_thread(Sender<int> first) {
   prefer_this_thread();
@@ -344,16 +321,19 @@ void run_sound_thread(Sender<int> first) {
       &current);
 
   bool warned = false;
+  auto pause = shortest_pause;
   while (!all.wishes.lock()->stop) {
     {
       Connection connection(loop, all);
       if (connection.open()) {
         current = &connection;
+        pause = shortest_pause;
         while (connection.is_open()) {
           connection.arrange();
           if (std::exchange(warned, false)) {
             end_web_sound_process();
-            log_message(LogLevel::Info, log_target, tr("The sound server is there again", "Đã có lại máy chủ âm thanh"));
+            log_message(LogLevel::Info, log_target,
+                        tr("The sound server is there again", "Đã có lại máy chủ âm thanh"));
           }
           first.close();
           connection.serve();
@@ -367,12 +347,14 @@ void run_sound_thread(Sender<int> first) {
       }
     }
     if (!std::exchange(warned, true)) {
-      log_message(LogLevel::Warn, log_target,
-                  tr("There is no sound server: the program runs on, recordings are silent until there is one",
-                     "Không có máy chủ âm thanh: chương trình vẫn chạy, bản ghi không có tiếng cho đến khi có máy chủ"));
+      log_message(
+          LogLevel::Warn, log_target,
+          tr("There is no sound server: the program runs on, recordings are silent until there is one",
+             "Không có máy chủ âm thanh: chương trình vẫn chạy, bản ghi không có tiếng cho đến khi có máy chủ"));
     }
     first.close();
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::this_thread::sleep_for(pause);
+    pause = std::min(pause * 2, longest_pause);
   }
 }
 
@@ -393,7 +375,7 @@ void start_page_sound(const std::string& name) {
     last.close();
   });
   arranged.receive_for(std::chrono::seconds(2));
-  // The web engine's streams, and those of the programs we start, go to the output of this name.
+  // The web engine's streams go to the output of this name.
   if (shared().apart) setenv("PULSE_SINK", name.c_str(), 1);
 }
 
