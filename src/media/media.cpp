@@ -1,5 +1,7 @@
 #include "media/media.h"
 
+#include <algorithm>
+
 #include "base/strings.h"
 #include "base/thread.h"
 #include "engine/requests.h"
@@ -7,6 +9,7 @@
 #include "media/file_lists.h"
 #include "media/image_file.h"
 #include "media/input_check.h"
+#include "media/media_cache.h"
 #include "media/pdf_planning.h"
 #include "media/pdf_renderer.h"
 #include "media/thumbnails.h"
@@ -89,5 +92,22 @@ void start_media(App& app, std::function<bool()> casting) {
 }
 
 void stop_media() { conversion_queue().close(std::chrono::seconds(2)); }
+
+std::set<std::filesystem::path> cache_folders_in_use(const std::vector<CuePtr>& cues) {
+  std::set<std::filesystem::path> folders;
+  const std::filesystem::path cache = data_subdir("cache");
+  const auto add = [&](const std::string& file) {
+    const auto key = hash_media_file(file);
+    if (!key) return;  // no file
+    for (const char* kind : {"pdf", "ppt", "img"}) folders.insert(cache / kind / *key);
+    if (const auto copy = get_converted_video_path(file)) folders.insert(copy->parent_path());
+  };
+  for (const CuePtr& cue : cues) {
+    add(cue->source);
+    if (cue->fallback_video) add(*cue->fallback_video);
+    if (cue->list) std::ranges::for_each(cue->list->files, add);
+  }
+  return folders;
+}
 
 }  // namespace zuno

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
+#include <set>
+#include <vector>
+
+#include "model/cue.h"
 
 namespace zuno {
 
@@ -18,5 +23,8 @@ void add_media_commands(App& app);
 void start_media(App& app, std::function<bool()> casting);
 // At the program's end: gives up the conversion that runs, so that nothing half-done stays behind. Waits 2 s at most.
 void stop_media();
+
+// The folders of the media cache with what was made for the files of these cues. Looks at the disk.
+std::set<std::filesystem::path> cache_folders_in_use(const std::vector<CuePtr>& cues);
 
 }  // namespace zuno

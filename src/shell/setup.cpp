@@ -61,7 +61,7 @@ void start_threads(App& app) {
   }
   start_media(app, [&app] { return app.cast->status().running; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
-  start_cache_cleaner();
+  start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });
 }
 
 void make_outputs(App& app) {

@@ -80,7 +80,7 @@ FolderUsage folder_usage(const fs::path& folder) {
   return usage;
 }
 
-void clean_media_cache(const fs::path& cache, CacheLimits limits) {
+void clean_media_cache(const fs::path& cache, CacheLimits limits, const std::set<fs::path>& in_use) {
   remove_stale_pages(cache / "pdf");
   const auto now = fs::file_time_type::clock::now();
   std::error_code problem;
@@ -101,7 +101,9 @@ void clean_media_cache(const fs::path& cache, CacheLimits limits) {
       const bool folder = is_folder(inside);
       FolderUsage usage = folder ? folder_usage(inside.path()) : FolderUsage{size_of(inside), time_of(inside)};
       total += usage.size;
-      if (folder && can_be_made_again(entry.path())) sets.push_back({inside.path(), usage});
+      if (folder && can_be_made_again(entry.path()) && !in_use.contains(inside.path())) {
+        sets.push_back({inside.path(), usage});
+      }
     }
   }
   if (total <= limits.trigger) return;
@@ -121,8 +123,8 @@ void clean_media_cache(const fs::path& cache, CacheLimits limits) {
                                     "Dọn cache: {} MB -> {} MB (xóa {} bộ cũ)", before >> 20, total >> 20, removed));
 }
 
-void start_cache_cleaner() {
-  start_detached("zuno-cleaner", [] { clean_media_cache(data_subdir("cache")); });
+void start_cache_cleaner(std::function<std::set<fs::path>()> in_use) {
+  start_detached("zuno-cleaner", [in_use = std::move(in_use)] { clean_media_cache(data_subdir("cache"), {}, in_use()); });
 }
 
 }  // namespace zuno

@@ -1,7 +1,10 @@
 #include "media/image_file.h"
+#include "media/media.h"
 #include "media/media_cache.h"
 #include "media/page_cache.h"
+#include "media/pdf_queue.h"
 #include "media/picture.h"
+#include "media/video_copies.h"
 #include "media_fixture.h"
 #include "model/atomic_file.h"
 #include "platform/file_scope.h"
@@ -84,6 +87,14 @@ TEST_F(CacheTest, PagesLoadAChangedFileAnewAndFindIt) {
   EXPECT_TRUE(changed.ends_with(film));
   EXPECT_EQ(path_on_disk(changed), film);
   EXPECT_EQ(path_on_disk(film), film);
+}
+
+TEST_F(CacheTest, KnowsWhatTheShowNeedsOfTheCache) {
+  auto list = std::make_shared<Cue>();
+  list->list = ListCfg{.files = {make_pdf("a.pdf", 1), write("film.mov", "x")}};
+  const auto used = cache_folders_in_use({list});
+  EXPECT_TRUE(used.contains((*identify_pdf(folder / "a.pdf"))->folder));
+  EXPECT_TRUE(used.contains(get_converted_video_path(folder / "film.mov")->parent_path()));
 }
 
 TEST(PageCache, KeepsWhatIsShownAndWhatIsNew) {

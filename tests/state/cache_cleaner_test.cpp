@@ -58,6 +58,14 @@ TEST_F(Cache, OldestSetsGoUntilTheTargetIsReached) {
   }
 }
 
+TEST_F(Cache, WhatThePresentShowUsesStays) {
+  put("video/used/play.mp4", 30, 99h);
+  put("video/other/play.mp4", 10, 1h);
+  clean_media_cache(folder.path(), {.trigger = 1, .target = 1}, {folder / "video/used"});
+  EXPECT_TRUE(has("video/used/play.mp4"));
+  EXPECT_FALSE(has("video/other"));
+}
+
 TEST_F(Cache, LeftoversGoAtEveryStart) {
   put("live_old", 1, 86401s);
   put("live_young", 1, 86399s);
