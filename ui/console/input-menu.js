@@ -2,8 +2,11 @@
 // on hover, and can be used with the keyboard.
 
 // entries: {text, key, ticked, off, red, action, sub: [entries]} or null for a line.
+let menuOpener = null;  // gets the keyboard back: without a focus, Enter would be the show's key for a take
+
 function openMenu(x, y, entries, head = '') {
   closeCueMenu();
+  menuOpener = tabbed ? document.activeElement : null;
   buildMenu(entries, head, x, y, null);
   document.querySelector('.ctxmenu .ctx-item:not(:disabled)')?.focus({ preventScroll: true });
   reportTiles();
@@ -69,6 +72,8 @@ function closeCueMenu() {
   const menus = document.querySelectorAll('.ctxmenu');
   if (!menus.length) return;
   for (const menu of menus) menu.remove();
+  menuOpener?.focus({ preventScroll: true });
+  menuOpener = null;
   reportTiles();
 }
 

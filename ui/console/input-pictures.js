@@ -121,10 +121,12 @@ async function smallCopy(address) {
   return small ? addressOf(small) : address;
 }
 
-// A film's picture half a second after its beginning.
+// A film's picture half a second after its beginning. One player serves all: each would keep memory of its own.
+let framePlayer = null;
 async function smallFrame(address) {
-  const video = el('video', { src: address, preload: 'auto', crossorigin: 'anonymous' });
+  const video = framePlayer ??= el('video', { preload: 'auto', crossorigin: 'anonymous' });
   video.muted = true;
+  video.src = address;
   try {
     await new Promise((resolve, reject) => {
       video.requestVideoFrameCallback(resolve);
