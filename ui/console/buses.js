@@ -61,8 +61,9 @@ function drawBuses() {
     box.replaceChildren(...badges.map(([name, text]) => el('b', { class: name }, text)));
   }
 
-  setHidden($('pgmEmpty'), program);
-  setText($('pgmEmpty'), t('pgm.empty'));
+  const away = output?.lost || output?.released;
+  setHidden($('pgmEmpty'), program && !away);
+  setText($('pgmEmpty'), t(!program ? 'pgm.empty' : output?.lost ? 'pgm.lost' : 'pgm.released'));
   setDisabled($('btnPlay'), !program?.info.supportsPlay);
   setHidden(
     $('btnFallback'),

@@ -29,7 +29,8 @@ async function programPictureLoop() {
   for (;;) {
     const begun = performance.now();
     let bitmap = null, failed = false;
-    if (S.engine?.program && !windowOverTile()) {
+    // A screen that was taken off its monitor would show the desktop there, in the end this page itself.
+    if (S.engine?.program && !windowOverTile() && !S.output?.released) {
       const box = $('pgmScreen').getBoundingClientRect();
       const size = { w: Math.round(box.width * devicePixelRatio), h: Math.round(box.height * devicePixelRatio) };
       try {

@@ -131,7 +131,7 @@ async function stripLoop() {
     const ch = stripNext++ % S.outputs.length, output = S.outputs[ch], render = S.chans[ch]?.program?.render;
     let address = null;
     try {
-      if (output.hidden || output.lost) {
+      if (output.hidden || output.lost || output.released) {
         if (render?.type === 'image') address = fileAddress(render.path);
       } else {
         const bytes = await invoke('program_frame', { ch, w: 320, h: 180 });

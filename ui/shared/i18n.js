@@ -118,6 +118,8 @@ let TEXTS = {
   'pvw.openCanva': ['Open Canva (preview / sign in)', 'Mở Canva (xem trước / đăng nhập)'],
   'pvw.rendering': ['Generating preview…', 'Đang tạo hình xem trước…'],
   'pgm.empty': ['Nothing on air', 'Chưa phát gì'],
+  'pgm.lost': ['No monitor - Program keeps running', 'Không có màn hình - Program vẫn chạy'],
+  'pgm.released': ['Fullscreen is off - Program keeps running', 'Fullscreen đang tắt - Program vẫn chạy'],
   'cap.live': ['LIVE', 'ĐANG PHÁT'],
   'cap.static': ['Static preview (thumbnail)', 'Xem trước tĩnh (ảnh nhỏ)'],
   'cap.dynamic': ['Live preview', 'Xem trước trực tiếp'],
