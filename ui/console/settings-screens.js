@@ -1,6 +1,6 @@
 // The table of screens in the settings dialog. It edits working copies; Apply sends them.
 
-let outDraft = [];  // one entry a screen: {settings, source, open}
+let outDraft = [];  // one entry a screen: {settings, source, open}, and in `before` what both were
 
 function screenSource(ch) {
   const channel = S.chans[ch];
@@ -11,6 +11,7 @@ function loadOutDraft() {
   outDraft = S.outputs.map((output, ch) => ({
     settings: structuredClone(output.settings),
     source: screenSource(ch),
+    before: { settings: structuredClone(output.settings), source: screenSource(ch) },
     open: outDraft[ch]?.open && $('dlgSettings').open,
   }));
 }

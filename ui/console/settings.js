@@ -156,11 +156,14 @@ async function applySettings() {
   );
   if (covers && !await confirmBox(t('settings.monitorConfirm.title'), t('settings.monitorConfirm.primary'))) return;
 
-  for (const [ch, { settings, source }] of outDraft.entries()) {
+  // Only what was edited here: a monitor that came or went meanwhile has changed the rest.
+  for (const [ch, { settings, source, before }] of outDraft.entries()) {
     settings.name = settings.name.trim() || t('screen.n', { n: ch + 1 });
-    if (JSON.stringify(settings) !== JSON.stringify(S.outputs[ch]?.settings))
-      await call('set_output', { ch, settings });
-    if (source !== screenSource(ch)) {
+    const isEdited = ([name, value]) => JSON.stringify(value) !== JSON.stringify(before.settings[name]);
+    const edits = Object.entries(settings).filter(isEdited);
+    if (edits.length)
+      await call('set_output', { ch, settings: { ...S.outputs[ch]?.settings, ...Object.fromEntries(edits) } });
+    if (source !== before.source) {
       const [kind, cueId = null] = source.split(':');
       await call('set_screen_source', { ch, source: kind, cueId, index: null }).catch(() => {});
     }
