@@ -206,6 +206,12 @@ bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start,
     }
   }
 
+  // Pressed again because nothing has happened yet: opening anew each time, it would never get there.
+  if (next_program_ && next_program_->item == item && plays(*next_program_->session, *cue)) {
+    next_program_->start = start;
+    return false;
+  }
+
   Arrival arrival{factory_->create(cue, true), item, start, swap, began};
   if (auto opened = open(*arrival.session, from_one(item)); !opened) {
     next_program_.reset();  // one asked for before must not come after "keeping Program"

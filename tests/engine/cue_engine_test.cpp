@@ -128,6 +128,14 @@ const std::vector<Case> cases{
        EXPECT_FALSE(s.engine.poll_sessions());
      },
      {"C!: open at 1", "B!: open at 1", "screen: B#1", "B!: on air", "C!: gone", "A!: gone"}},
+    {"slow_take_pressed_again_goes_on_opening", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["B!"].state = SessionState::Loading;
+       for (int i = 0; i < 3; ++i) take(s);
+       s.sources["B!"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone"}},
     {"slow_take_leaves_the_next_choice_in_preview", program_a_preview_b,
      [](Stage& s) {
        s.engine.swap_on_take = true;
