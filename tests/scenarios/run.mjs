@@ -6,7 +6,8 @@
 // Each scenario has a desktop, a working directory, a data directory and sound of its own. Its report must end with
 // PASS: one without a verdict, or none at all, is a failure. Checks that this machine does not allow are named, and
 // the exit code is 77 when there were any and nothing failed.
-// --keep leaves each working directory (reports, pictures, recordings, log) where the last line says.
+// The working directory of one that failed, and with --keep of each (reports, pictures, recordings, log), stays where
+// the last line says.
 import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
@@ -107,10 +108,10 @@ if (words.includes('--samples')) {
     const start = Date.now();
     const {passed, text, skipped, folder} = await run(id);
     console.log(`${text}\n\n${passed ? 'PASS' : 'FAIL'} ${id} (${((Date.now() - start) / 1000).toFixed(1)} s)` +
-                (skipped.length ? `, ${skipped.length} check(s) skipped` : '') + (keep ? `  ${folder}` : '') + '\n');
+                (skipped.length ? `, ${skipped.length} check(s) skipped` : '') + (keep || !passed ? `  ${folder}` : '') + '\n');
     failed += !passed;
     skips += skipped.length;
-    if (!keep) fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+    if (!keep && passed) fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
   }
   process.exitCode = failed ? 1 : skips ? 77 : 0;
 }
