@@ -22,6 +22,7 @@
 #include "platform/linux/dialog_words.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
+#include "platform/linux/x11_display.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
 
@@ -104,7 +105,9 @@ bool has_render_device() {
 }
 
 Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()> set_up) {
-  if (!getenv("DISPLAY")) return fail("there is no X display: DISPLAY is not set");
+  const char* display = getenv("DISPLAY");
+  if (!display) return fail("there is no X display: DISPLAY is not set");
+  if (!x11::shared_display()) return fail("no X server answers at DISPLAY=" + std::string(display));
   if (geteuid() == 0 && qgetenv("QTWEBENGINE_DISABLE_SANDBOX") != "1") {
     return fail("started as root, where web pages cannot be locked in: start it as an ordinary user "
                 "(or set QTWEBENGINE_DISABLE_SANDBOX=1 on a test machine)");
@@ -161,7 +164,7 @@ void show_start_failure(const std::string& why) {
   struct stat target {};
   const bool is_read = isatty(STDERR_FILENO) ||
                        (fstat(STDERR_FILENO, &target) == 0 && (S_ISFIFO(target.st_mode) || S_ISREG(target.st_mode)));
-  if (is_read || !getenv("DISPLAY")) return;
+  if (is_read || !x11::shared_display()) return;
   int count = 1;
   char name[] = "zuno";
   char* words[] = {name, nullptr};
