@@ -49,8 +49,14 @@ class AacEncoders {
   // The encoder of that rate continues the time line at `frame` when it is new.
   Result<std::vector<AacPacket>> encode(uint32_t kbps, uint64_t frame, const std::vector<int16_t>& samples) {
     std::unique_ptr<AacEncoder>& encoder = encoders_[kbps];
-    if (!encoder) encoder = TRY(open_aac_encoder(kbps, frame));
-    return encoder->encode(samples);
+    if (!encoder) {
+      auto opened = open_aac_encoder(kbps, frame);
+      if (!opened) return fail(std::string(tr("No AAC encoder", "Không có bộ mã hóa AAC")), opened.error());
+      encoder = std::move(*opened);
+    }
+    auto packets = encoder->encode(samples);
+    if (!packets) return fail("AAC encode", packets.error());
+    return packets;
   }
 
  private:
@@ -109,8 +115,7 @@ class SoundWork {
         failed_ = false;
         for (const AacPacket& packet : *packets) registry_.deliver_aac(run_, kbps, in_place(packet));
       } else if (!std::exchange(failed_, true)) {  // once, not a hundred times a second
-        log_message(LogLevel::Error, log_target,
-                    trf("No AAC encoder: {}", "Không có bộ mã hóa AAC: {}", packets.error().full()));
+        log_message(LogLevel::Error, log_target, packets.error().full());
       }
     }
   }

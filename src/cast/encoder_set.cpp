@@ -53,6 +53,8 @@ void EncoderSet::keep_only(const std::vector<VideoEncodeSettings>& wanted) {
 
 void EncoderSet::encode(const std::vector<VideoEncodeSettings>& due, const SourcePictures& pictures, int64_t time,
                         bool key) {
+  // One whose turn it is not remembers the wish: a recording that joins it would else begin seconds late.
+  for (Slot& one : slots_) one.key_wanted |= key;
   std::vector<ParallelWork::Job> jobs;
   std::vector<Slot*> busy;
   for (const VideoEncodeSettings& settings : due) {
@@ -60,7 +62,7 @@ void EncoderSet::encode(const std::vector<VideoEncodeSettings>& due, const Sourc
     Slot& one = slot(settings);
     if (!picture || !is_ready(one)) continue;
     busy.push_back(&one);
-    jobs.push_back([&one, picture, time, key] { work(one, *picture, time, key); });
+    jobs.push_back([&one, picture, time] { work(one, *picture, time); });
   }
   side_by_side_.run(jobs);
   for (Slot* one : busy) hand_out(*one);
@@ -97,8 +99,8 @@ bool EncoderSet::is_ready(Slot& one) {
 }
 
 // Runs beside the other encoders' work and touches nothing but its slot.
-void EncoderSet::work(Slot& one, const std::vector<uint8_t>& picture, int64_t time, bool key) {
-  if (key) one.encoder->request_key();
+void EncoderSet::work(Slot& one, const std::vector<uint8_t>& picture, int64_t time) {
+  if (std::exchange(one.key_wanted, false)) one.encoder->request_key();
   auto packets = one.encoder->encode(picture, time);
   if (packets) {
     one.packets = std::move(*packets);

@@ -39,13 +39,14 @@ class EncoderSet {
     std::unique_ptr<VideoEncoder> encoder;
     std::shared_ptr<Guarded<Opened>> opening;
     std::chrono::steady_clock::time_point next_try{};
+    bool key_wanted = false;
     std::vector<EncodedVideoPacket> packets;
     std::optional<Error> problem;
   };
 
   Slot& slot(const VideoEncodeSettings& key);
   bool is_ready(Slot& slot);
-  static void work(Slot& slot, const std::vector<uint8_t>& picture, int64_t time, bool key);
+  static void work(Slot& slot, const std::vector<uint8_t>& picture, int64_t time);
   void hand_out(Slot& slot);
 
   EngineRun& run_;

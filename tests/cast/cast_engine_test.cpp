@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -165,6 +166,21 @@ TEST_F(CastEngineTest, EncoderThatCannotBeMadeSaysWhyAndDisturbsNobody) {
   EXPECT_TRUE(eventually([&] { return status("gpu").encoder_problem.has_value() && status("cpu").bytes > 0; }));
   EXPECT_EQ(status("gpu").encoder_problem, "no usable hardware H.264 encoder (none found)");
   EXPECT_FALSE(status("cpu").encoder_problem);
+}
+
+TEST_F(CastEngineTest, EachRecordingThatJoinsAnEncoderGetsAKeyFrame) {
+  VideoEncodeSettings slow = video(320, 240);
+  slow.fps = 5;  // most ticks pass without it
+  slow.keyframe_secs = 10;
+  fs::path first = record("first", slow);
+  for (int joined = 1; joined <= 3; ++joined) {
+    EXPECT_TRUE(eventually([&] { return status("first").secs > joined; }));
+    record("joined" + std::to_string(joined), slow);
+  }
+  EXPECT_TRUE(eventually([&] { return status("first").secs > 4; }));
+  engine_.stop_all();
+  std::string flags = run_and_read("ffprobe -v error -select_streams v -show_entries packet=flags -of csv=p=0 '" + first.string() + "'");
+  EXPECT_GE(std::ranges::count(flags, 'K'), 4) << flags;
 }
 
 TEST_F(CastEngineTest, DeletedFileEndsTheRecordingWithItsReason) {

@@ -194,6 +194,15 @@ function sourceChoices(current) {
       screens.map(screen => [screen.id.replace('pgm:', 'clean:'), named('cast.src.clean', screen.name)]),
     ],
     [
+      t('cast.grp.vertical'),
+      screens.flatMap(({ id, name }) => [
+        [`v${id}:50`, named('cast.src.vcenter', name)],
+        [`v${id}:0`, named('cast.src.vleft', name)],
+        [`v${id}:100`, named('cast.src.vright', name)],
+        [id.replace('pgm:', 'vfit:'), named('cast.src.vfit', name)],
+      ]),
+    ],
+    [
       t('cast.grp.preview'),
       screens.map(screen => [screen.id.replace('pgm:', 'pvw:'), named('cast.src.preview', screen.name)]),
     ],
