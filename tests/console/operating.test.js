@@ -89,6 +89,15 @@
       await until('the cancel', () => asked('tbar').some(args => args.phase === 'cancel'));
       standIn.world.refuseTake = false;
     },
+    async 'a bar moved again right after its end leaves no mix on air'() {
+      tile(0).click();
+      await until('Preview', () => previewReady() && S.engine.preview.cue.id === S.show.cues[0].id);
+      for (const pos of [100, 0, 50]) standIn.emit('tbar-set', { pos });
+      await pause(400);  // the bar springs back after 250 ms
+      const mixed = asked('tbar').pop().phase !== 'cancel';
+      same(tbar.active, mixed, 'the bar stands for the mix');
+      standIn.emit('tbar-set', { pos: 0 });
+    },
     async 'overlay buttons name the slot, the side and the input'() {
       tile(0).querySelector('.tovl[data-slot="4"]').click();
       tile(0)

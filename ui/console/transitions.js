@@ -136,6 +136,7 @@ function followTbar() {
   const program = shownBy(S.engine?.program);
   if (program.split('|')[0] !== tbar.program.split('|')[0]) {
     tbar.drag = false;
+    sendTbar('cancel', 0);  // begun while the take was under way, the mix would stay on air
     return springBack();
   }
   if (!previewReady() || (program === tbar.program && shownBy(S.engine.preview) === tbar.preview)) return;
@@ -177,6 +178,7 @@ async function finishTbar() {
   tbar.active = false;
   tbar.done = true;
   setTimeout(() => {
+    if (tbar.active) return;  // the bar has begun its next way already
     springBack();
     if (!tbar.drag) tbar.done = false;
   }, 250);
