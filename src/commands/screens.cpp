@@ -162,6 +162,7 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
     replan_pdf_prerender(app);
     app.engine->send(request::RefreshProgram{ch});
   }
+  outputs_changed(app);
   return statuses(app);
 }
 
@@ -182,6 +183,7 @@ Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
 Result<CommandAnswer> release_outputs(App& app, const CommandArgs& args) {
   const auto on = TRY(args.get<bool>("on"));
   for (const auto& channel : list_channels(app)) set_output_released(*channel, on);
+  outputs_changed(app);
   log_message(LogLevel::Info, "zuno",
               on ? tr("Fullscreen OFF: output windows removed from the screens",
                       "Tắt Fullscreen: gỡ cửa sổ đầu ra khỏi màn hình")

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "model/layers.h"
+#include "output/monitor_watch.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -89,9 +90,12 @@ ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings&
                                          "Không tạo được cửa sổ host PowerPoint: "), host.error().full());
   }
   auto monitors = list_monitors();
-  auto state = channel->state.lock();
-  state->settings = settings;
-  state->monitors = std::move(monitors);
+  {
+    auto state = channel->state.lock();
+    state->settings = settings;
+    state->monitors = std::move(monitors);
+  }
+  note_lost_monitor(*channel);  // unplugged before the program started
   return channel;
 }
 

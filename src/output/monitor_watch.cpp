@@ -26,7 +26,7 @@ void note_lost_monitor(OutputChannel& channel) {
   }
   if (lost) {
     log_error("zuno::output", "{}{}", tr("Output screen lost ", "Mất màn hình đầu ra "), monitor);
-  } else {
+  } else if (!monitor.empty()) {
     log_info("zuno::output", "{}", trf("Output screen {} reconnected", "Màn hình đầu ra {} đã kết nối lại", monitor));
   }
 }

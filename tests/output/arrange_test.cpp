@@ -109,6 +109,14 @@ TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
   set_log_sink({});
 }
 
+TEST_F(Arrange, AMonitorUnpluggedBeforeTheStartIsReportedAsLost) {
+  OutputSettings settings;
+  settings.monitor = "RIGHT";
+  ChannelPtr screen = new_output_channel_state(app, 0, settings);
+  EXPECT_TRUE(build_output_status(*screen).lost);
+  EXPECT_TRUE(build_output_status(*screen).warning);
+}
+
 TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
   OutputChannel& screen = add_screen({100, 100, 400, 225});
   app.shared->show.lock()->overlay_fx = {{"fade", 1000}, {"cut", 0}};

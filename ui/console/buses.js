@@ -39,6 +39,7 @@ function drawBuses() {
 
   const live = preview && preview.cue.kind !== 'PowerPoint';
   setText($('pvwCap'), !preview ? '' : t(live ? 'cap.dynamic' : 'cap.static'));
+  setClass($('pvwCap'), 'live', live);
   setText($('pgmCap'), program ? t('cap.live') : '');
   setClass($('pgmCap'), 'live', program);
   setClass($('pgmBus'), 'live', program);
