@@ -78,6 +78,7 @@ class SourceSession {
   virtual Result<> video_op(const VideoOp& op);
   virtual std::optional<double> position() { return {}; }
   virtual void start_at(double) {}
+  virtual void play_copy(std::string) {}  // of its video: another file with the same pictures, lighter to show
   virtual bool outdated() { return false; }  // its file has been changed since: only a new session shows that
   virtual bool poll() { return false; }  // true when status or output_view may have changed
   virtual void on_air() {}               // the output has accepted this session's view on Program

@@ -226,7 +226,7 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
   load(document);
   EXPECT_TRUE(eventually([&] { return preview().item_index == 20; }));
   send(request::PreviewGoto{0, 2});
-  EXPECT_EQ(file_of(query().preview->render), "thumb2.png");
+  EXPECT_TRUE(eventually([&] { return file_of(query().preview->render) == "thumb2.png"; }));
 
   // Program waits for the page, and the engine for nobody.
   take();
@@ -272,24 +272,26 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
 TEST_F(Sessions, layers_make_one_picture) {
   start(1);
   auto logo = picture("logo.png"), clip = video("clip.mp4"), gone = picture("gone.png"), broken = picture("broken.png");
-  app.shared->show.lock()->cues = {logo, clip, broken};
+  auto camera = cue(SourceKind::Camera, "Front");
+  clip->mark_out = 5;
+  app.shared->show.lock()->cues = {logo, clip, broken, camera};
   auto layer = [](const CuePtr& cue, float zoom) {
     LayerCfg made{cue->id, {}};
     made.layout.zoom = zoom;
     return made;
   };
   auto view = cue(SourceKind::Image, "");
-  view->layers = {layer(clip, 0.5f), layer(logo, 1), layer(gone, 1), layer(broken, 1)};
+  view->layers = {layer(clip, 0.5f), layer(logo, 1), layer(gone, 1), layer(broken, 1), layer(camera, 1)};
   put_on_air(view);
   EXPECT_EQ(program().warning, "broken.png: no picture; 1 layers refer to inputs that no longer exist");
   auto items = [&] { return std::get<RenderMulti>(query().program->render).items; };
-  ASSERT_EQ(items().size(), 2u);
+  ASSERT_EQ(items().size(), 3u);
   EXPECT_EQ(file_of(items()[0].render), "clip.mp4.small");
   EXPECT_EQ(file_of(items()[1].render), "logo.png");
 
   // A moved layer moves; the video in it goes on.
   auto moved = std::make_shared<Cue>(*view);
-  moved->layers = {layer(clip, 0.5f), layer(logo, 1), layer(broken, 1)};
+  moved->layers = {layer(clip, 0.5f), layer(logo, 1), layer(broken, 1), layer(camera, 1)};
   (*moved->layers)[0].layout.x = 0.25f;
   auto before = std::get<RenderVideo>(items()[0].render);
   send(request::CueUpdated{moved});
@@ -297,6 +299,13 @@ TEST_F(Sessions, layers_make_one_picture) {
   EXPECT_EQ(std::get<RenderVideo>(items()[0].render), before);
   command(Action::PlayPause);
   EXPECT_FALSE(program().playing);
+  command(Action::PlayPause);
+  EXPECT_TRUE(program().playing);
+
+  // The marks hold for the lighter copy, too.
+  settle();
+  report(1, clip->source + ".small", 6);
+  EXPECT_TRUE(eventually([&] { return !program().playing; }));
 
   view = cue(SourceKind::Image, "");
   view->layers = {layer(gone, 1)};
@@ -318,6 +327,8 @@ TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   EXPECT_EQ(video().seek_to, 7);
   control(VideoSeek{9});
   EXPECT_EQ(video().seek_to, 9);
+  control(VideoLoop{true});
+  EXPECT_TRUE(query().program->cue->loop_video);  // so the loop goes with it to another bus
 
   // A document goes on air at the page that Preview shows.
   auto document = cue(SourceKind::Pdf, file("a.pdf"));

@@ -19,8 +19,7 @@ LayeredSession::LayeredSession(CuePtr played, bool live, ContextPtr context, std
     : SourceSession(std::move(played), live),
       context_(std::move(context)),
       is_overlay_(!cue()->layers),
-      layers_(std::move(layers)),
-      small_copies_(layers_.size()) {}
+      layers_(std::move(layers)) {}
 
 SourceSession* LayeredSession::base() {
   return is_overlay_ && !layers_.empty() ? layers_.front().session.get() : nullptr;
@@ -84,7 +83,9 @@ bool LayeredSession::poll() {
   bool changed = false;
   for (Layer& layer : layers_) changed |= layer.session->poll();
   if (auto copies = looking_.take()) {
-    if (*copies) small_copies_ = std::move(**copies);
+    for (size_t i = 0; *copies && i < layers_.size(); ++i) {
+      if (auto& copy = (**copies)[i]) layers_[i].session->play_copy(std::move(*copy));
+    }
     changed = true;
   }
   conclude();
@@ -104,22 +105,24 @@ SessionInfo LayeredSession::status() {
   info.state = state_;
   info.error = error_;
   info.warning = warning_;
+  bool any_plays = false;
   for (Layer& layer : layers_) {
     SessionInfo own = layer.session->status();
+    any_plays |= own.playing;
     info.supports_play |= own.supports_play;
-    info.playing |= own.playing;
+    info.playing |= own.supports_play && own.playing;
   }
+  // A camera always plays. Beside a video it must not make a pause look like playing, or nobody could end the pause.
+  if (!info.supports_play) info.playing = any_plays;
   return info;
 }
 
 RenderSpec LayeredSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
   RenderMulti view;
-  for (size_t i = 0; i < layers_.size(); ++i) {
-    RenderSpec drawn = layers_[i].session->output_view();
-    if (!can_be_drawn(drawn)) continue;
-    if (auto* video = std::get_if<RenderVideo>(&drawn); video && small_copies_[i]) video->path = *small_copies_[i];
-    view.items.push_back({std::move(drawn), layers_[i].layout});
+  for (Layer& layer : layers_) {
+    RenderSpec drawn = layer.session->output_view();
+    if (can_be_drawn(drawn)) view.items.push_back({std::move(drawn), layer.layout});
   }
   if (view.items.empty()) return RenderNone{};
   return view;
@@ -146,7 +149,16 @@ Result<> LayeredSession::toggle_play() {
 }
 
 Result<> LayeredSession::video_op(const VideoOp& op) {
-  return base() ? base()->video_op(op) : SourceSession::video_op(op);
+  if (!base()) return SourceSession::video_op(op);
+  TRY(base()->video_op(op));
+  // The cue takes along to another bus what the operator has set.
+  edit_cue([&own = *base()->cue()](Cue& cue) {
+    cue.loop_video = own.loop_video;
+    cue.muted = own.muted;
+    cue.volume = own.volume;
+    cue.speed = own.speed;
+  });
+  return {};
 }
 
 std::optional<double> LayeredSession::position() { return base() ? base()->position() : std::nullopt; }
@@ -170,10 +182,6 @@ void LayeredSession::cue_updated(const Cue&) {
   if (SourceSession* lowest = base()) {
     auto own = std::make_shared<Cue>(edited);
     own->input_layers.clear();
-    // What the operator changed on the playing source since stays.
-    own->loop_video = lowest->cue()->loop_video;
-    own->muted = lowest->cue()->muted;
-    own->volume = lowest->cue()->volume;
     lowest->update_cue(std::move(own));
     layers_.front().layout = edited.layout.value_or(InputLayout{});
     first = 1;

@@ -39,7 +39,7 @@ class LayeredSession : public SourceSession {
   void cue_updated(const Cue& previous) override;
 
  private:
-  using SmallCopies = std::vector<std::optional<std::string>>;
+  using SmallCopies = std::vector<std::optional<std::string>>;  // one entry a layer
 
   // The cue itself, when others are drawn over it.
   SourceSession* base();
@@ -53,7 +53,6 @@ class LayeredSession : public SourceSession {
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_, warning_;
   Opening<SmallCopies> looking_;
-  SmallCopies small_copies_;  // one entry a layer: the lighter file that a small video plays
 };
 
 }  // namespace zuno

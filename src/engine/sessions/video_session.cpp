@@ -112,7 +112,7 @@ float VideoSession::rate() const {
 RenderSpec VideoSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
   RenderVideo view;
-  view.path = file_;
+  view.path = played_file();
   view.playing = playing_;
   view.looped = looped_ && entries_.size() < 2;  // a list goes round here, not in the page
   view.muted = muted_ || !is_live();
@@ -225,7 +225,7 @@ void VideoSession::cue_updated(const Cue& previous) {
 // What the page says of this very file, unless it has not obeyed the last command yet.
 std::optional<VideoReport> VideoSession::fresh_report() const {
   auto report = find_video_report(context_->report_key);
-  if (!report || !report->is_of_file(file_)) return {};
+  if (!report || !report->is_of_file(played_file())) return {};
   if (report->arrived < moved_at_ + (report->failed ? 0ms : page_delay)) return {};  // a failure is reported only once
   return report;
 }

@@ -28,6 +28,7 @@ class VideoSession : public SourceSession {
   Result<> video_op(const VideoOp& op) override;
   std::optional<double> position() override;
   void start_at(double seconds) override;
+  void play_copy(std::string path) override { copy_ = std::move(path); }
   bool poll() override;
 
  protected:
@@ -42,6 +43,7 @@ class VideoSession : public SourceSession {
   };
 
   bool is_list() const { return !entries_.empty(); }
+  const std::string& played_file() const { return copy_.empty() ? file_ : copy_; }
   float rate() const;
   void opened(Result<Opened> result);
   void open_entry(size_t index);
@@ -63,6 +65,7 @@ class VideoSession : public SourceSession {
   std::vector<std::string> entries_;
   size_t item_ = 0;
   std::string file_;  // what the page plays: the path itself or its converted copy
+  std::string copy_;  // what it plays instead, when not empty
   bool playing_ = false, looped_, muted_;
   uint8_t volume_;
   uint32_t restart_ = 0, seek_id_ = 0;
