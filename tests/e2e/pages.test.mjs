@@ -56,6 +56,20 @@ test('a video of the show plays, seeks, and its pixels can be read', async () =>
   assert.deepEqual(seen, ['red', 'blue', 40, true]);
 });
 
+test('a film cut shorter on the disk while it plays costs its end, not the program', async () => {
+  const file = path.join(data, 'cache', 'long.wav');
+  const header = Buffer.from('524946460000000b57415645666d74201000000001000200' + '80bb000000ee0200' + '04001000' + '64617461' + '0000000b', 'hex');
+  fs.writeFileSync(file, header);
+  fs.truncateSync(file, 180e6);
+  await zuno.evaluate('main', `new Promise((go) => {
+    window.film = new Audio(fileAddress(${JSON.stringify(file)}));
+    film.onloadeddata = go;
+  }).then(() => film.duration)`);
+  fs.truncateSync(file, 1000);
+  await zuno.evaluate('main', 'new Promise((go) => { film.onerror = go; film.currentTime = 900; }).then(() => 0)');
+  assert.equal(await zuno.evaluate('main', "invoke('get_language')"), 'en');
+});
+
 test('cameras are given to our pages without a question', async () => {
   const kinds = await zuno.evaluate('main', `(async () => {
     const stream = await navigator.mediaDevices.getUserMedia({video: true, audio: true});

@@ -10,6 +10,7 @@
 #include <QWebEngineUrlScheme>
 #include <QWebEngineUrlSchemeHandler>
 #include <mutex>
+#include <optional>
 
 #include "base/worker_pool.h"
 #include "platform/file_scope.h"
@@ -43,12 +44,37 @@ std::string clean_path(const QUrl& address) {
   return steps || raw.contains('\0') ? std::string() : path;
 }
 
+// A file that keeps the size it had when it was opened, whatever happens to it on the disk meanwhile.
+class PageFile : public QFile {
+ public:
+  using QFile::QFile;
+  // False also when the file does not reach as far as the page wants to begin. The browser engine does not check that:
+  // it takes the whole program with it, when a film on air is replaced by a shorter one.
+  bool open_at(std::optional<qint64> first) {
+    if (!QFileInfo(*this).isFile() || !open(QIODevice::ReadOnly)) return false;
+    size_ = QFile::size();
+    return !first || *first < size_;
+  }
+  qint64 size() const override { return size_; }
+  bool atEnd() const override { return pos() >= QFile::size(); }
+
+ private:
+  qint64 size_ = 0;
+};
+
+// Where the part begins that a page asks for ("bytes=4096-"); none when it asks for the whole file.
+std::optional<qint64> first_byte(const QWebEngineUrlRequestJob& job) {
+  const QByteArray range = job.requestHeaders().value("Range");
+  if (!range.startsWith("bytes=")) return {};
+  return range.mid(6, range.indexOf('-') - 6).toLongLong();
+}
+
 // Opens `path` beside the UI thread (a file on a network disk may take its time) and answers with it.
 void reply_with_file(QWebEngineUrlRequestJob* job, const QString& path) {
   QPointer<QWebEngineUrlRequestJob> waiting(job);
-  auto file = std::make_shared<QFile>(path);
-  run_blocking([waiting, file] {
-    const bool opened = QFileInfo(*file).isFile() && file->open(QIODevice::ReadOnly);
+  auto file = std::make_shared<PageFile>(path);
+  run_blocking([waiting, file, first = first_byte(*job)] {
+    const bool opened = file->open_at(first);
     run_on_ui([waiting, file, opened] {
       if (!waiting) return;
       if (!opened) return waiting->fail(QWebEngineUrlRequestJob::UrlNotFound);
