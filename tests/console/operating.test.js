@@ -70,6 +70,11 @@
       same([asked('tbar'), $('tbar').getAttribute('aria-valuenow')], [[], '0']);
     },
     async 'the T-bar takes once at its end, and lets go of a take that was refused'() {
+      const arrived = [];
+      standIn.commands.tbar = async ({ phase }) => {
+        if (phase === 'begin') await pause(50);  // the engine is busy
+        arrived.push(phase);
+      };
       tile(0).click();
       await until('Preview', previewReady);
       standIn.emit('tbar-set', { pos: 50 });
@@ -80,6 +85,7 @@
       await until('Program', () => S.engine.program?.cue.id === S.show.cues[0].id);
       await until('the bar at 0', () => $('tbar').getAttribute('aria-valuenow') === '0');
       same(asked('command').length, 1, 'takes');
+      same(arrived, ['begin', 'pos']);
       same(asked('tbar').some(args => args.phase === 'cancel'), false, 'cancel');
 
       standIn.world.refuseTake = true;

@@ -103,7 +103,11 @@ function drawTbar(animate = false) {
   node.setAttribute('aria-valuenow', Math.round(tbar.value));
 }
 
-function sendTbar(phase, pos) { return invoke('tbar', { ch: S.active, phase, pos }).catch(() => {}); }
+// One after the other: commands run side by side, and a position that overtakes its beginning is lost.
+let tbarSent = Promise.resolve();
+function sendTbar(phase, pos, ch = S.active) {
+  return tbarSent = tbarSent.then(() => invoke('tbar', { ch, phase, pos })).catch(() => {});
+}
 
 function springBack() {
   tbar.value = 0;
@@ -182,14 +186,14 @@ async function finishTbar() {
     springBack();
     if (!tbar.drag) tbar.done = false;
   }, 250);
-  sendTbar('pos', 1);
+  await sendTbar('pos', 1);  // a mix that begins after the take would lay the old picture over the new one
   // The take may be refused because Preview changed meanwhile. The mixed-in picture would then stay on air over
   // the old Program, so it is taken off again.
   const onAir = () => S.chans.find(channel => channel.ch === ch)?.program?.cue.id === wanted;
-  const taken = await cmd('command', { cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
+  const taken = await cmd('command', { ch, cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
   for (let waited = 0; taken && !onAir() && waited < 2000; waited += 50)
     await new Promise(done => setTimeout(done, 50));
-  if (!onAir()) invoke('tbar', { ch, phase: 'cancel', pos: 0 }).catch(() => {});
+  if (!onAir()) sendTbar('cancel', 0, ch);
 }
 
 function onTbarSet({ pos }) {
