@@ -198,9 +198,19 @@ bool check_window_stacking(OutputChannel& channel) {
 }
 
 void zorder_guard_loop(App& app) {
+  bool compositing = has_compositing_manager();
   while (!app.exiting) {
     // One change rarely comes alone, and what we place ourselves is seen here, too.
-    if (wait_for_window_change(std::chrono::seconds(1))) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    const bool changed = wait_for_window_change(std::chrono::seconds(1));
+    // Overlays leave with it, as they would be black, and come back with the next one.
+    if (bool now = has_compositing_manager(); std::exchange(compositing, now) != now) {
+      arrange_all_outputs(app);
+      log_message(now ? LogLevel::Info : LogLevel::Error, "zuno::output",
+                  now ? tr("A compositing manager runs: overlays can be shown", "Đã có trình tổng hợp màn hình: hiện được lớp phủ")
+                      : tr("The compositing manager has ended: overlays are hidden until it runs again",
+                           "Trình tổng hợp màn hình đã dừng: lớp phủ bị ẩn cho đến khi nó chạy lại"));
+    }
+    if (changed) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     bool disturbed = false;
     for (const ChannelPtr& channel : list_channels(app)) {
       if (app.exiting || check_window_stacking(*channel)) continue;

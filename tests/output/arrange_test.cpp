@@ -137,11 +137,18 @@ TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
 
 TEST_F(Arrange, WithoutACompositorAnOverlayDoesNotBlackenThePicture) {
   OutputChannel& screen = add_screen({100, 100, 400, 225});
-  destroy_web_window("main");  // which posed as one
-  ASSERT_TRUE(eventually([] { return !has_compositing_manager(); }));
   set_overlay_slot(screen, 0, false, picture());
+  ASSERT_TRUE(eventually([&] { return color_at(300, 200) == overlay; }));
+  std::thread guard([&] { zorder_guard_loop(app); });
+  place_window(native_window("main"), {0, 0, 1600, 900}, Placement::Topmost);
+  ASSERT_TRUE(eventually([&] { return color_at(300, 200) == overlay; }));  // the guard is at work
+  destroy_web_window("main");  // which posed as one
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+  set_overlay_slot(screen, 1, false, picture());
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(300, 200), program);
+  app.exiting = true;
+  guard.join();
 }
 
 TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {

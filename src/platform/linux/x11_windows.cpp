@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <mutex>
 
 #include "base/strings.h"
 #include "platform/linux/x11_display.h"
@@ -314,9 +315,25 @@ bool is_rect_covered_by_own_window(Rect area, const std::vector<WindowId>& exclu
 bool has_compositing_manager() {
   auto display = x11::shared_display();
   if (!display) return false;
-  auto owner = x11::reply(*display, xcb_get_selection_owner_reply,
+  auto reply = x11::reply(*display, xcb_get_selection_owner_reply,
                           xcb_get_selection_owner(display->connection(), display->atoms().compositor_selection));
-  return owner && owner->owner != XCB_WINDOW_NONE;
+  const xcb_window_t owner = reply ? reply->owner : xcb_window_t{XCB_WINDOW_NONE};
+
+  // One that comes while we run announces itself well before it draws.
+  constexpr std::chrono::seconds time_to_begin(3);
+  static std::mutex lock;
+  static std::shared_ptr<Display>& seen_on = *new std::shared_ptr<Display>;
+  static xcb_window_t seen = XCB_WINDOW_NONE;
+  static std::chrono::steady_clock::time_point since;
+  std::lock_guard held(lock);
+  const auto now = std::chrono::steady_clock::now();
+  if (std::exchange(seen_on, display) != display) {
+    seen = owner;
+    since = {};
+  } else if (std::exchange(seen, owner) != owner) {
+    since = now;
+  }
+  return owner != XCB_WINDOW_NONE && now - since >= time_to_begin;
 }
 
 }  // namespace zuno
