@@ -21,11 +21,11 @@ bool FrameReader::is_current(PixelGrabber& grabber, const CaptureTarget& target)
   return shown_ == target && target_version(grabber, target) == version_;
 }
 
-bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
+bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target, const std::function<bool()>& still_there) {
   uint64_t version = target_version(grabber, target);
   if (shown_ == target && version == version_) return true;
   if (auto* area = std::get_if<Rect>(&target)) {
-    if (!read_screen(grabber, *area)) return false;
+    if (!read_screen(grabber, *area, still_there)) return false;
   } else if (auto* window = std::get_if<WindowPicture>(&target)) {
     if (!read_window(grabber, *window)) return false;
   } else {
@@ -36,10 +36,11 @@ bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
   return true;
 }
 
-bool FrameReader::read_screen(PixelGrabber& grabber, Rect area) {
+bool FrameReader::read_screen(PixelGrabber& grabber, Rect area, const std::function<bool()>& still_there) {
   Result<PixelView> pixels = grabber.grab_screen(area);
-  if (pixels) show(*pixels, {area.w, area.h});
-  return pixels.has_value();
+  if (!pixels || (still_there && !still_there())) return false;
+  show(*pixels, {area.w, area.h});
+  return true;
 }
 
 bool FrameReader::read_window(PixelGrabber& grabber, const WindowPicture& target) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <variant>
 #include <vector>
@@ -30,14 +31,15 @@ class FrameReader {
 
   // Nothing was drawn there since the last read().
   bool is_current(PixelGrabber& grabber, const CaptureTarget& target) const;
-  // False when the target could not be read just now.
-  bool read(PixelGrabber& grabber, const CaptureTarget& target);
+  // False when the target could not be read just now. `still_there` is asked once the pixels of a screen area are
+  // taken: when the source had gone from there, they are something else's and dropped.
+  bool read(PixelGrabber& grabber, const CaptureTarget& target, const std::function<bool()>& still_there = {});
 
   // Starts out black.
   const std::vector<uint8_t>& picture() const { return picture_; }
 
  private:
-  bool read_screen(PixelGrabber& grabber, Rect area);
+  bool read_screen(PixelGrabber& grabber, Rect area, const std::function<bool()>& still_there);
   bool read_window(PixelGrabber& grabber, const WindowPicture& target);
   // Fits a source of that shape into the picture; `pixels` may be only the part of it that could be read.
   void show(const PixelView& pixels, Size shape);

@@ -85,13 +85,22 @@ void end_overdue_leave(OutputChannel& channel) {
   if (state->leaving && state->leaving->until <= Clock::now()) state->leaving.reset();
 }
 
+void note_standing(OutputChannel& channel, std::optional<Rect> rect, bool placed) {
+  auto state = channel.state.lock();
+  if (state->standing && state->standing->rect == rect) return;
+  state->standing.reset();
+  if (rect && placed) state->standing = Standing{*rect, Clock::now()};
+}
+
 void arrange_now(OutputChannel& channel) {
   end_overdue_leave(channel);
   update_web_windows(channel);
   take_slide_show(channel);
   WindowOrder order = find_window_order(channel);
   zoom_web_windows(channel, order.preview_page.window ? order.preview_page.rect.w : 0);
+  note_standing(channel, order.on_screen, false);
   place_shown_windows(channel, order);
+  note_standing(channel, order.on_screen, true);
   if (order.preview_page.window) {
     place_window(order.preview_page.window, order.preview_page.rect, Placement::AboveOther, order.console);
   }

@@ -37,6 +37,12 @@ struct LeavingWindow {
   std::chrono::steady_clock::time_point until;
 };
 
+// Where the screen shows the windows, and since when.
+struct Standing {
+  Rect rect;
+  std::chrono::steady_clock::time_point since;
+};
+
 // What a channel's lock guards: it is held to copy or store fields, never while an event is sent, a window is
 // moved, a line is logged or another lock is taken (take_transition is the one exception).
 struct ChannelState {
@@ -53,6 +59,7 @@ struct ChannelState {
   WebPair web;
   uint64_t web_watch = 0;  // the render whose web page is being watched for its first picture
   std::optional<LeavingWindow> leaving;
+  std::optional<Standing> standing;  // none while they are elsewhere, or on their way
 
   OverlaySlots program_overlays, preview_overlays;
   std::optional<std::chrono::steady_clock::time_point> overlay_hide_deadline;

@@ -21,11 +21,17 @@ bool is_output_area_obscured(OutputChannel& channel, Rect area) {
   return !is_rect_covered_by_own_window(inner, others);
 }
 
+bool is_on_screen(OutputChannel& channel) {
+  // The pages and the compositing manager draw a little after the windows have been placed.
+  constexpr std::chrono::milliseconds time_to_draw{150};
+  auto state = channel.state.lock();
+  const OutputRect output = compute_output_rect(channel, *state);
+  return output.placed && !state->lost && !channel.released && state->standing && state->standing->rect == output.rect &&
+         std::chrono::steady_clock::now() - state->standing->since >= time_to_draw;
+}
+
 std::optional<Rect> get_capturable_program_rect(OutputChannel& channel) {
-  {
-    auto state = channel.state.lock();
-    if (!compute_output_rect(channel, *state).placed || state->lost || channel.released) return std::nullopt;
-  }
+  if (!is_on_screen(channel)) return std::nullopt;
   Rect picture = compute_content_rect(channel);
   if (is_output_area_obscured(channel, picture)) return std::nullopt;
   return picture;

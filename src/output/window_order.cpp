@@ -51,6 +51,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
     if (may_be_seen) show(window, picture);
   };
   if (on_screen) {
+    order.on_screen = output.rect;
     if (std::holds_alternative<RenderNative>(state->program_render)) {
       show_picture(has_slide_show ? channel.host_window : 0, state->slide_show_from <= now);
     } else if (state->web.on_air) {

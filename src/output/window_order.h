@@ -13,6 +13,7 @@ struct WindowOrder {
     Rect rect;
   };
   std::vector<Place> shown;  // from the bottom up
+  std::optional<Rect> on_screen;  // the output's rectangle; none while it is released or lost
   WindowId anchor = 0;       // they stand directly above this window; 0: above everything
   std::vector<WindowId> parked;  // out of sight, but drawing on: they may be wanted at once
   std::vector<WindowId> hidden;

@@ -164,11 +164,14 @@ TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {
   EXPECT_EQ(color_at(300, 200), curtain);
   EXPECT_EQ(build_output_status(screen).curtain, "Hold");
 
-  // Nothing to freeze: the curtain stays as it is.
-  screen.state.lock()->settings.window_x = -5000;
+  // Nothing to freeze, or only the desktop: the curtain stays as it is.
+  set_output_released(screen, true);
   auto refused = set_curtain(screen, CurtainMode::Hold);
   ASSERT_FALSE(refused);
   EXPECT_EQ(refused.error().text, "cannot capture the output");
+  set_output_released(screen, false);
+  screen.state.lock()->settings.window_x = -5000;
+  EXPECT_FALSE(set_curtain(screen, CurtainMode::Hold));
 }
 
 TEST_F(Arrange, ASlideShowThatCannotBeHadLeavesTheRunningProgramAlone) {
