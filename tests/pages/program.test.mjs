@@ -130,6 +130,18 @@ test('T-bar: an edit keeps it, its end needs no reload, cancel leaves Program al
   assert.match(await key(), /cyan/);
 });
 
+test('the video on air is reported, not one over it or one that the T-bar shows', async () => {
+  await output.show({type: 'multi', items: [{render: video('yellow'), layout: {}}, {render: video('cyan'), layout: {}}]});
+  await output.emit('program-0', 'tbar', {phase: 'begin', render: video('magenta')});
+  await output.waitFor('tbar.ready');
+  await output.waitFor("calls.some(([name]) => name === 'video_stats')");
+  await output.program('calls.length = 0');
+  await output.emit('program-0', 'tbar', {phase: 'cancel', pos: 0});
+  await output.waitFor("calls.filter(([name]) => name === 'video_stats').length === 2");
+  const seen = await output.program("calls.filter(([name]) => name === 'video_stats').map(([, {stats}]) => stats.src).join()");
+  assert.match(seen, /^[^,]*yellow[^,]*,[^,]*yellow[^,]*$/);
+});
+
 test('released outputs are silent and get their own muting back', async () => {
   await output.show({type: 'multi', items: [{render: video('yellow', {muted: false}), layout: {}}, {render: video('cyan'), layout: {}}]});
   const muted = "[...document.querySelectorAll('video')].map((video) => video.muted).join()";

@@ -1,18 +1,17 @@
 'use strict';
 // What the page tells the program about its videos: figures once a second, the position four times a second.
 
-// --- figures of the video that was built last
+// --- figures of the video on air
 
-let watched = null; // {video, since, firstFrameMs, presented, maxGapMs, lastFrame, seen}
+const figures = new WeakMap(); // file video -> {video, since, firstFrameMs, presented, maxGapMs, lastFrame}
+let watched = null; // those of the video on air
 let paintedFrames = 0; // how often the window has painted since the last report
 let statsFailureLogged = false;
 
 function watchVideo(video) {
   const record = { video, since: performance.now(), firstFrameMs: null, presented: 0, maxGapMs: 0, lastFrame: null };
-  if (!watched) requestAnimationFrame(countPaint);
-  watched = record;
+  figures.set(video, record);
   const onFrame = (now) => {
-    if (watched !== record) return;
     record.firstFrameMs ??= now - record.since;
     record.presented++;
     if (record.lastFrame !== null && !video.paused) record.maxGapMs = Math.max(record.maxGapMs, now - record.lastFrame);
@@ -20,7 +19,14 @@ function watchVideo(video) {
     video.requestVideoFrameCallback(onFrame);
   };
   video.requestVideoFrameCallback(onFrame);
-  video.addEventListener('error', () => watched === record && reportStats(), { once: true });
+  video.addEventListener('error', () => reportStats(record), { once: true });
+}
+
+// Its marks and its end count, whatever the T-bar shows meanwhile. Of several videos the lowest is the cue's own, and
+// what moves over it a logo.
+function findVideoOnAir() {
+  const videos = current ? [...current.layer.querySelectorAll('video')] : [];
+  return figures.get(videos.find((video) => figures.has(video))) ?? null;
 }
 
 function countPaint() {
@@ -31,8 +37,7 @@ function countPaint() {
 
 const finite = (value) => (Number.isFinite(value) ? value : 0);
 
-async function reportStats() {
-  const record = watched;
+async function reportStats(record) {
   const { video } = record;
   const quality = video.getVideoPlaybackQuality();
   const stats = {
@@ -66,10 +71,10 @@ async function reportStats() {
 }
 
 setInterval(() => {
-  if (!watched) return;
-  if (watched.video.isConnected) watched.seen = true;
-  else if (watched.seen) watched = null;
-  if (watched?.seen) reportStats();
+  const onAir = findVideoOnAir();
+  if (onAir && !watched) requestAnimationFrame(countPaint);
+  watched = onAir;
+  if (onAir) reportStats(onAir);
 }, 1000);
 
 // --- position of the live Program video, for the console
