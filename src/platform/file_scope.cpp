@@ -1,5 +1,6 @@
 #include "platform/file_scope.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
 
@@ -10,6 +11,8 @@
 #include <shared_mutex>
 #include <string>
 #include <unordered_set>
+
+#include "base/worker_pool.h"
 
 namespace zuno {
 
@@ -24,6 +27,9 @@ constexpr std::string_view version_mark = "/.zuno-version-";
 
 std::mutex versions_lock;
 std::map<std::string, std::string> first_versions;  // of the files that pages were told of, by path
+
+std::mutex kept_lock;
+std::map<std::string, std::weak_ptr<const FileDescriptor>> kept_files;  // by the path for pages
 
 // "a/../b" must not lead out of an allowed folder. Nearly every path is plain already, and this runs for every
 // file of the show at every save.
@@ -80,6 +86,23 @@ std::string path_for_pages(const std::string& path) {
 std::string_view path_on_disk(std::string_view path) {
   if (!path.starts_with(version_mark)) return path;
   return path.substr(std::min(path.find('/', 1), path.size()));
+}
+
+KeptFile keep_file(const std::string& path) {
+  const auto find = [&] {
+    std::lock_guard guard(kept_lock);
+    auto found = kept_files.find(path);
+    return found == kept_files.end() ? nullptr : found->second.lock();
+  };
+  if (KeptFile known = find()) return known;
+  FileDescriptor file(open(std::string(path_on_disk(path)).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  if (!file) return nullptr;
+  // Closing may wait for a network drive that has gone away.
+  KeptFile kept(new FileDescriptor(std::move(file)), [](const FileDescriptor* last) { run_blocking([last] { delete last; }); });
+  std::lock_guard guard(kept_lock);
+  std::erase_if(kept_files, [](const auto& entry) { return entry.second.expired(); });
+  kept_files[path] = kept;
+  return kept;
 }
 
 }  // namespace zuno

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
+
+#include "base/file_descriptor.h"
 
 namespace zuno {
 
@@ -18,5 +21,11 @@ bool is_file_allowed(std::string_view path);
 std::string path_for_pages(const std::string& path);
 // The file itself behind a path that a page asks for.
 std::string_view path_on_disk(std::string_view path_for_pages);
+
+// Opens a file as pages get it. While someone holds on to it, everyone gets the same file, although its name may have
+// gone to another one since, or the file may have been deleted: a film on air comes back for more of itself at every
+// loop and seek. Null when it cannot be opened. Looks at the disk; letting go never waits for it.
+using KeptFile = std::shared_ptr<const FileDescriptor>;
+KeptFile keep_file(const std::string& path_for_pages);
 
 }  // namespace zuno

@@ -89,6 +89,16 @@ TEST_F(CacheTest, PagesLoadAChangedFileAnewAndFindIt) {
   EXPECT_EQ(path_on_disk(film), film);
 }
 
+TEST_F(CacheTest, PagesGetTheFileThatSomeoneKeeps) {
+  const auto content = [](const KeptFile& file) { return *read_file("/proc/self/fd/" + std::to_string(file->get())); };
+  const std::string film = write("film.mp4", "old");
+  KeptFile on_air = keep_file(film);
+  std::filesystem::rename(write("export.tmp", "new"), film);
+  EXPECT_EQ(content(keep_file(film)), "old");
+  on_air.reset();
+  EXPECT_EQ(content(keep_file(film)), "new");
+}
+
 TEST_F(CacheTest, KnowsWhatTheShowNeedsOfTheCache) {
   auto list = std::make_shared<Cue>();
   list->list = ListCfg{.files = {make_pdf("a.pdf", 1), write("film.mov", "x")}};

@@ -23,19 +23,22 @@ Result<> PictureSession::goto_item(uint32_t) {
 }
 
 void PictureSession::open() {
-  opening_.start(*context_, [path = cue()->source, services = context_->services]() -> Result<std::string> {
+  opening_.start(*context_, [path = cue()->source, services = context_->services]() -> Result<Opened> {
     TRY(check_media_file(path));
-    return services->displayable_image(path);
+    std::string picture = TRY(services->displayable_image(path));
+    KeptFile kept = keep_file(picture);
+    return Opened{std::move(picture), std::move(kept)};
   });
 }
 
 bool PictureSession::poll() {
   auto result = opening_.take();
   if (!result) return false;
-  if (state_ == SessionState::Ready && (!*result || **result == shown_)) return false;  // what is shown stays
+  if (state_ == SessionState::Ready && (!*result || (*result)->picture == shown_)) return false;  // what is shown stays
   state_ = *result ? SessionState::Ready : SessionState::Error;
   if (*result) {
-    shown_ = std::move(**result);
+    shown_ = std::move((*result)->picture);
+    kept_ = std::move((*result)->kept);
   } else {
     error_ = result->error().full();
   }

@@ -6,6 +6,7 @@
 
 #include "engine/session.h"
 #include "engine/sessions/context.h"
+#include "platform/file_scope.h"
 
 namespace zuno {
 
@@ -25,8 +26,13 @@ class PictureSession : public SourceSession {
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_;
-  Opening<std::string> opening_;
+  struct Opened {
+    std::string picture;
+    KeptFile kept;
+  };
+  Opening<Opened> opening_;
   std::string shown_;
+  KeptFile kept_;
 };
 
 // A list of photos, one at a time; on Program it can go on by itself every few seconds.

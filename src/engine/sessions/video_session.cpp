@@ -32,21 +32,29 @@ VideoSession::VideoSession(CuePtr played, bool live, ContextPtr context)
       muted_(cue()->muted),
       volume_(std::min<uint8_t>(cue()->volume, 100)) {}
 
+VideoSession::Opened VideoSession::open_on_disk(const EngineServices& services, const std::string& path) {
+  std::string file = services.playable_video(path);
+  KeptFile kept = keep_file(file);
+  return {{}, 0, std::move(file), std::move(kept)};
+}
+
 Result<> VideoSession::prepare(uint32_t start_index) {
   state_ = SessionState::Loading;
   size_t wanted = start_index > 0 ? start_index - 1 : 0;
   opening_.start(*context_, [cue = cue(), services = context_->services, wanted]() -> Result<Opened> {
     if (!cue->list) {
       TRY(check_media_file(cue->source));
-      return Opened{{}, 0, services->playable_video(cue->source)};
+      return open_on_disk(*services, cue->source);
     }
-    Opened opened{services->list_play_order(*cue)};
-    std::erase_if(opened.entries, [](const std::string& path) { return !is_file(path); });
-    if (opened.entries.empty()) {
+    std::vector<std::string> entries = services->list_play_order(*cue);
+    std::erase_if(entries, [](const std::string& path) { return !is_file(path); });
+    if (entries.empty()) {
       return fail(std::string(tr("no file of the list was found", "không tìm thấy tệp nào của danh sách")));
     }
-    opened.item = std::min(wanted, opened.entries.size() - 1);
-    opened.file = services->playable_video(opened.entries[opened.item]);
+    const size_t item = std::min(wanted, entries.size() - 1);
+    Opened opened = open_on_disk(*services, entries[item]);
+    opened.item = item;
+    opened.entries = std::move(entries);
     return opened;
   });
   return {};
@@ -61,6 +69,7 @@ void VideoSession::opened(Result<Opened> result) {
   }
   bool same_file = file_ == result->file;
   file_ = std::move(result->file);
+  kept_ = std::move(result->kept);
   if (state_ == SessionState::Ready) {
     if (!is_list() && same_file) return;
     ++restart_;
@@ -86,7 +95,7 @@ void VideoSession::open_entry(size_t index) {
 
 void VideoSession::open_file(const std::string& path) {
   opening_.start(*context_, [path, services = context_->services]() -> Result<Opened> {
-    return Opened{{}, 0, services->playable_video(path)};
+    return open_on_disk(*services, path);
   });
 }
 

@@ -7,6 +7,7 @@
 #include "engine/session.h"
 #include "engine/sessions/context.h"
 #include "engine/video_reports.h"
+#include "platform/file_scope.h"
 
 namespace zuno {
 
@@ -40,11 +41,13 @@ class VideoSession : public SourceSession {
     std::vector<std::string> entries;  // of a list: the files that exist
     size_t item = 0;
     std::string file;
+    KeptFile kept;
   };
 
   bool is_list() const { return !entries_.empty(); }
   const std::string& played_file() const { return copy_.empty() ? file_ : copy_; }
   float rate() const;
+  static Opened open_on_disk(const EngineServices& services, const std::string& path);
   void opened(Result<Opened> result);
   void open_entry(size_t index);
   void open_file(const std::string& path);
@@ -65,6 +68,7 @@ class VideoSession : public SourceSession {
   std::vector<std::string> entries_;
   size_t item_ = 0;
   std::string file_;  // what the page plays: the path itself or its converted copy
+  KeptFile kept_;
   std::string copy_;  // what it plays instead, when not empty
   bool playing_ = false, looped_, muted_;
   uint8_t volume_;

@@ -14,6 +14,7 @@
 
 #include "base/worker_pool.h"
 #include "platform/file_scope.h"
+#include "platform/linux/web_file.h"
 #include "platform/linux/web_internal.h"
 #include "platform/web_window.h"
 
@@ -44,24 +45,6 @@ std::string clean_path(const QUrl& address) {
   return steps || raw.contains('\0') ? std::string() : path;
 }
 
-// A file that keeps the size it had when it was opened, whatever happens to it on the disk meanwhile.
-class PageFile : public QFile {
- public:
-  using QFile::QFile;
-  // False also when the file does not reach as far as the page wants to begin. The browser engine does not check that:
-  // it takes the whole program with it, when a film on air is replaced by a shorter one.
-  bool open_at(std::optional<qint64> first) {
-    if (!QFileInfo(*this).isFile() || !open(QIODevice::ReadOnly)) return false;
-    size_ = QFile::size();
-    return !first || *first < size_;
-  }
-  qint64 size() const override { return size_; }
-  bool atEnd() const override { return pos() >= QFile::size(); }
-
- private:
-  qint64 size_ = 0;
-};
-
 // Where the part begins that a page asks for ("bytes=4096-"); none when it asks for the whole file.
 std::optional<qint64> first_byte(const QWebEngineUrlRequestJob& job) {
   const QByteArray range = job.requestHeaders().value("Range");
@@ -69,18 +52,17 @@ std::optional<qint64> first_byte(const QWebEngineUrlRequestJob& job) {
   return range.mid(6, range.indexOf('-') - 6).toLongLong();
 }
 
-// Opens `path` beside the UI thread (a file on a network disk may take its time) and answers with it.
-void reply_with_file(QWebEngineUrlRequestJob* job, const QString& path) {
+// Opens the file beside the UI thread (one on a network disk may take its time) and answers with it.
+void reply_with_file(QWebEngineUrlRequestJob* job, const QString& name, std::shared_ptr<QIODevice> file) {
   QPointer<QWebEngineUrlRequestJob> waiting(job);
-  auto file = std::make_shared<PageFile>(path);
-  run_blocking([waiting, file, first = first_byte(*job)] {
-    const bool opened = file->open_at(first);
-    run_on_ui([waiting, file, opened] {
+  run_blocking([waiting, name, file] {
+    const bool opened = file->open(QIODevice::ReadOnly);
+    run_on_ui([waiting, name, file, opened] {
       if (!waiting) return;
       if (!opened) return waiting->fail(QWebEngineUrlRequestJob::UrlNotFound);
       // The job reads the file until it ends and destroys itself; the file goes with it.
       QObject::connect(waiting.data(), &QObject::destroyed, [held = file]() mutable { held.reset(); });
-      waiting->reply(mime_of(file->fileName()), file.get());
+      waiting->reply(mime_of(name), file.get());
     });
   });
 }
@@ -109,13 +91,16 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     const std::string path = clean_path(address);
     if (path.size() < 2) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
     static const QString folder = qEnvironmentVariable("ZUNO_UI_DIR", ":/ui");
-    reply_with_file(job, folder + web::to_qt(path));
+    const QString name = folder + web::to_qt(path);
+    reply_with_file(job, name, std::make_shared<QFile>(name));
   }
 
   static void file(QWebEngineUrlRequestJob* job, const QUrl& address) {
-    const std::string path(path_on_disk(clean_path(address)));
+    const std::string asked = clean_path(address);
+    const std::string path(path_on_disk(asked));
     if (path.empty() || !is_file_allowed(path)) return refuse(job);
-    reply_with_file(job, QFile::decodeName(QByteArray(path.data(), qsizetype(path.size()))));
+    const QString name = QFile::decodeName(QByteArray(path.data(), qsizetype(path.size())));
+    reply_with_file(job, name, std::make_shared<web::PageFile>(asked, first_byte(*job)));
   }
 
   static void memory(QWebEngineUrlRequestJob* job, const QUrl& address) {
