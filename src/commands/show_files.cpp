@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <mutex>
+#include <utility>
 
 #include "base/log.h"
 #include "base/strings.h"
@@ -46,13 +47,21 @@ void remember_show_path(App& app, const std::string& path) {
   app.shared->save_settings();
 }
 
+// The pages of its documents are no longer made ahead: those of the next show must not wait for them.
+void leave_documents(const ShowFile& old) {
+  for (const CuePtr& cue : old.cues) {
+    if (cue->kind == SourceKind::Pdf) withdraw_pdf_prerender(cue->source);
+  }
+}
+
 Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
-  ShowFile fresh = new_empty_show();
+  ShowFile old = new_empty_show();
   {
     auto show = app.shared->show.lock();
-    fresh.outputs = show->outputs;
-    *show = std::move(fresh);
+    old.outputs = show->outputs;
+    std::swap(*show, old);
   }
+  leave_documents(old);
   app.shared->show_path.lock()->reset();
   app.shared->autosave_and_emit_show();
   return Json();
@@ -69,7 +78,8 @@ Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
   ShowFile loaded = TRY(load_show_or_backup(path));
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
-  *app.shared->show.lock() = std::move(loaded);
+  const ShowFile old = std::exchange(*app.shared->show.lock(), std::move(loaded));
+  leave_documents(old);
   remember_show_path(app, path);
   // The new show is announced and saved also when a screen cannot be made: console and disk must not keep the
   // old one while this one plays.

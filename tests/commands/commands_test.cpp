@@ -10,6 +10,7 @@
 #include "engine/requests.h"
 #include "engine/services.h"
 #include "media/media.h"
+#include "media/pdf_renderer.h"
 #include "model/settings_file.h"
 #include "model/show_file.h"
 #include "output/channels.h"
@@ -142,6 +143,26 @@ TEST_F(Commands, WhatIsSavedOpensAgainAndADamagedFileOpensFromItsBackup) {
   run("save_show", R"({"path":null})");
   EXPECT_TRUE(load_show_file(path + ".zushow"));
   EXPECT_TRUE(load_show_file(path + ".zushow.bak"));
+}
+
+TEST_F(Commands, AnotherShowsPagesDoNotWaitForThoseOfTheOneBefore) {
+  touch("a.pdf");
+  touch("b.pdf");
+  const auto add = [&](std::string_view name) {
+    run("add_sources", R"({"paths":[")" + (folder_ / name).string() + R"("]})");
+  };
+  const auto planned = [&](std::string_view name) {
+    return pdf_renderer().queue.progress_of((folder_ / name).string()).has_value();
+  };
+  const std::string path = R"({"path":")" + (folder_ / "b.zushow").string() + R"("})";
+  add("b.pdf");
+  run("save_show", path);
+  run("new_show", "{}");
+  EXPECT_FALSE(planned("b.pdf"));
+  add("a.pdf");
+  run("open_show", path);
+  EXPECT_FALSE(planned("a.pdf"));
+  EXPECT_TRUE(planned("b.pdf"));
 }
 
 TEST_F(Commands, SavesAtTheSameTimeLeaveTheNewestShowOnTheDisk) {
