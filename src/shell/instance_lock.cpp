@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/file_descriptor.h"
+#include "base/log.h"
 #include "base/text.h"
 
 namespace zuno {
@@ -15,12 +16,16 @@ Result<> lock_data_directory(const std::filesystem::path& folder, std::chrono::m
   static FileDescriptor lock;
   FileDescriptor file(open((folder / "zuno.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   if (!file) {
-    return fail(trf("The data directory {} cannot be written", "Không ghi được thư mục dữ liệu {}", folder.string()),
-                system_error(errno));
+    const std::string why = system_error(errno).text;
+    // A disk that takes nothing any more must not take the show off air as well.
+    log_error("zuno", "{}",
+              trf("The data directory {} cannot be written, nothing will be kept: {}",
+                  "Không ghi được thư mục dữ liệu {}, sẽ không lưu được gì: {}", folder.string(), why));
+    return {};
   }
   const auto end = std::chrono::steady_clock::now() + wait;
   while (flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
-    if (errno != EWOULDBLOCK && errno != EINTR) return std::unexpected(system_error(errno));
+    if (errno != EWOULDBLOCK && errno != EINTR) return {};  // not every network disk can lock
     if (std::chrono::steady_clock::now() >= end) {
       return fail(trf("Zuno is already running with the data directory {}",
                       "Zuno đang chạy với thư mục dữ liệu {}", folder.string()));

@@ -97,6 +97,14 @@ test('a second program in the same data directory says so and ends; the first go
   process.kill(successor, 'SIGKILL');
 });
 
+test('the program runs where nothing can be written', async () => {
+  const zuno = await start({data: '/proc/zuno'});
+  const lines = await zuno.evaluate('main', "invoke('get_state').then((state) => state.logs.map((line) => line.msg).join('\\n'))");
+  assert.match(lines, /data directory \/proc\/zuno cannot be written/);
+  await quit(zuno);
+  assert.equal(await zuno.exitCode(), 0);
+});
+
 test('commands answer with the exact texts', async () => {
   const zuno = await start();
   const refusal = (call) => zuno.evaluate('main', `${call}.then(() => 'answered', (text) => text)`);
