@@ -65,6 +65,7 @@ void reload_cue_in_previews(App& app, const CuePtr& cue) {
 
 Result<> replace_cue(App& app, const Cue& edit) {
   bool reload = false;
+  std::optional<bool> muted, looped;
   allow_cue_files(edit);  // a page that is refused a lookup table does not ask again
   {
     auto show = app.shared->show.lock();
@@ -73,12 +74,14 @@ Result<> replace_cue(App& app, const Cue& edit) {
       show.release();
       return std::unexpected(cue_not_found());
     }
+    if (edit.muted != (*stored)->muted) muted = edit.muted;
+    if (edit.loop_video != (*stored)->loop_video) looped = edit.loop_video;
     *stored = std::make_shared<const Cue>(merged(**stored, edit, reload));
   }
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
   if (CuePtr cue = reload ? app.shared->find_cue(edit.id) : nullptr) reload_cue_in_previews(app, cue);
   CuePtr cue = app.shared->find_cue(edit.id);
-  if (cue) app.engine->send(request::CueUpdated{cue});
+  if (cue) app.engine->send(request::CueUpdated{cue, muted, looped});
   if (!cue) cue = std::make_shared<const Cue>(edit);
   for (const auto& channel : list_channels(app)) refresh_output_for_cue(*channel, *cue);
   app.shared->autosave_and_emit_show();

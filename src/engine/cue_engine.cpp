@@ -374,7 +374,7 @@ void CueEngine::input_step(bool forward) {
 
 // Edits, polling, the end
 
-void CueEngine::update_cue(const Cue& edited) {
+void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::optional<bool> looped) {
   bool found = false;
   auto arriving = [](std::optional<Arrival>& arrival) { return arrival ? arrival->session.get() : nullptr; };
   for (SourceSession* session :
@@ -397,7 +397,12 @@ void CueEngine::update_cue(const Cue& edited) {
     merged->auto_play = edited.auto_play;
     merged->iso = edited.iso;
     merged->transition = edited.transition;
+    merged->muted = muted.value_or(merged->muted);
+    merged->loop_video = looped.value_or(merged->loop_video);
     session->update_cue(std::move(merged));
+    // A source without a switch of its own goes by its cue.
+    if (muted) (void)session->video_op(VideoMute{*muted});
+    if (looped) (void)session->video_op(VideoLoop{*looped});
     found = true;
   }
   if (!found) return;

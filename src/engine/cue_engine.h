@@ -42,7 +42,8 @@ class CueEngine {
   void set_screen_source(ScreenSource source, CuePtr cue, uint32_t item);
   void input_step(bool forward);
 
-  void update_cue(const Cue& edited);
+  // `muted` and `looped` are given when the edit switched them.
+  void update_cue(const Cue& edited, std::optional<bool> muted = {}, std::optional<bool> looped = {});
   // On every tick and whenever a source has news; true when something changed.
   bool poll_sessions();
   void clear();

@@ -141,9 +141,9 @@ void EngineLoop::handle(PostedRequest& posted) {
           },
           [&](request::CueUpdated& wanted) {
             if (!wanted.cue) return;
-            for (Channel& each : channels_) each.engine.update_cue(*wanted.cue);
+            for (Channel& each : channels_) each.engine.update_cue(*wanted.cue, wanted.muted, wanted.looped);
             for (VirtualOutput& each : virtual_outputs_) {
-              if (each.engine) each.engine->update_cue(*wanted.cue);
+              if (each.engine) each.engine->update_cue(*wanted.cue, wanted.muted, wanted.looped);
             }
           },
           [&](request::SetScreenSource& wanted) {

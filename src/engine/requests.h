@@ -72,7 +72,8 @@ struct PreviewStep { uint64_t ch; bool forward; };
 struct ProgramGoto { uint64_t ch; uint32_t index; };
 struct EndProgram { uint64_t ch; };
 struct VideoControl { VideoOp op; uint64_t ch; bool program; };
-struct CueUpdated { CuePtr cue; };
+// `muted` and `looped` only when this edit switched them: else what was chosen on the playing source stays.
+struct CueUpdated { CuePtr cue; std::optional<bool> muted = {}, looped = {}; };
 struct SetScreenSource { CuePtr cue; uint64_t ch; uint32_t index; ScreenSource source; };
 struct AuxStep { uint64_t ch; bool forward; };
 struct AddOutput { std::shared_ptr<OutputChannel> output; };

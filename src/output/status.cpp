@@ -9,6 +9,7 @@
 #include "output/monitor_watch.h"
 #include "output/overlays.h"
 #include "output/program.h"
+#include "output/web_pages.h"
 #include "platform/web_window.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -145,27 +146,28 @@ void set_output_released(OutputChannel& channel, bool on) {
 }
 
 void refresh_output_for_cue(OutputChannel& channel, const Cue& cue) {
-  bool program_changed = false, overlays_changed = false;
+  bool picture_changed = false, sound_changed = false, overlays_changed = false;
   {
     auto state = channel.state.lock();
-    if (state->program_cue && state->program_cue->id == cue.id && state->program_cue->layout != cue.layout) {
+    if (state->program_cue && state->program_cue->id == cue.id) {
       auto edited = std::make_shared<Cue>(*state->program_cue);
-      edited->layout = cue.layout;
+      picture_changed = std::exchange(edited->layout, cue.layout) != cue.layout;
+      sound_changed = std::exchange(edited->muted, cue.muted) != cue.muted;
       state->program_cue = std::move(edited);
-      program_changed = true;
     }
     for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
       for (auto& item : *slots) {
         if (!item || item->cue_id != cue.id) continue;
         // With layers over it, the cue's own picture is the lowest of them and carries the layout.
         OverlayItem* picture = item->kind != "multi" ? &*item : item->subs.empty() ? nullptr : &item->subs.front();
-        if (!picture || picture->cue_id != cue.id || picture->layout == cue.layout) continue;
-        picture->layout = cue.layout;
-        overlays_changed = true;
+        if (!picture || picture->cue_id != cue.id) continue;
+        overlays_changed |= std::exchange(picture->layout, cue.layout) != cue.layout;
+        overlays_changed |= std::exchange(picture->muted, cue.muted) != cue.muted;
       }
     }
   }
-  if (program_changed) resend_program_render(channel);
+  if (picture_changed) resend_program_render(channel);
+  if (sound_changed) set_web_page_volume(channel);  // the Program page hears of it from the engine
   if (overlays_changed) {
     push_overlays(channel);
     emit_output_status(channel);

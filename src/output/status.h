@@ -48,7 +48,7 @@ void emit_outputs(App& app);
 // Changes that refresh the channel's pages, windows and status.
 void apply_output_settings(OutputChannel& channel, const OutputSettings& settings);
 void set_output_released(OutputChannel& channel, bool on);
-// Takes over the layout of an edited cue that is on Program or in an overlay slot.
+// Takes over the layout and the muting of an edited cue that is on Program or in an overlay slot.
 void refresh_output_for_cue(OutputChannel& channel, const Cue& cue);
 
 }  // namespace zuno

@@ -193,6 +193,7 @@ TEST_F(Commands, AnEditTakesOverWhatAnEditorMayChangeAndRepairsTheRest) {
   edit.display_name = "Opening";
   edit.source = "/etc/passwd";
   edit.volume = 99;
+  edit.muted = true;
   edit.start_index = 0;
   edit.speed = 10;
   edit.mark_in = 4;
@@ -207,7 +208,10 @@ TEST_F(Commands, AnEditTakesOverWhatAnEditorMayChangeAndRepairsTheRest) {
   EXPECT_EQ(stored->speed, 4.0f);
   EXPECT_EQ(stored->mark_out, 0);
   EXPECT_EQ(stored->triggers.size(), 2u);
-  EXPECT_EQ(sent<request::CueUpdated>().size(), 1u);
+  auto told = sent<request::CueUpdated>();
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_EQ(told[0].muted, true);
+  EXPECT_FALSE(told[0].looped);
 }
 
 TEST_F(Commands, AnotherCameraIsLoadedAgainIntoThePreviewsThatShowIt) {

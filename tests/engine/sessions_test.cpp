@@ -119,6 +119,24 @@ TEST_F(Sessions, video_obeys_its_marks) {
   EXPECT_EQ(video_on().seek_to, 3);
 }
 
+TEST_F(Sessions, an_input_muted_while_it_waits_is_silent_on_air) {
+  start(1);
+  auto clip = video("a.mp4");
+  load(clip);
+  auto edited = std::make_shared<Cue>(*clip);
+  edited->muted = edited->loop_video = true;
+  send(request::CueUpdated{edited, true, true});
+  take();
+  EXPECT_TRUE(eventually([&] { return video_on().playing; }));
+  EXPECT_TRUE(video_on().muted && video_on().looped);
+
+  send(request::CueUpdated{clip, false});
+  EXPECT_TRUE(!video_on().muted && video_on().looped);
+  control(VideoMute{true});
+  send(request::CueUpdated{clip});  // an edit of something else
+  EXPECT_TRUE(video_on().muted);
+}
+
 TEST_F(Sessions, video_list_goes_from_file_to_file) {
   start(1);
   auto clips = list(SourceKind::Video, {"one.mp4", "no.mp4", "two.mp4", "jingle.mp4"});

@@ -150,12 +150,14 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
   EXPECT_EQ(item->subs[1].layout->zoom, 0.2f);
   EXPECT_FALSE(item->layout);
 
-  // An edited layout reaches the picture, wherever it stands.
+  // An edited layout, and a switched sound, reach the picture, wherever it stands.
   OutputChannel& screen = add_screen({100, 100, 640, 360});
   set_overlay_slot(screen, 2, false, *item);
   cue.layout->zoom = 4;
+  cue.muted = true;
   refresh_output_for_cue(screen, cue);
   EXPECT_EQ(get_overlay_slots(screen, false)[2]->subs[0].layout->zoom, 4);
+  EXPECT_TRUE(get_overlay_slots(screen, false)[2]->subs[0].muted);
   EXPECT_FALSE(get_overlay_slots(screen, false)[2]->layout);
 
   // This output may hide an overlay that the console still sees.

@@ -1,3 +1,4 @@
+#include "output/status.h"
 #include "output/web_pages.h"
 
 #include "output/output_fixture.h"
@@ -53,6 +54,10 @@ TEST_F(WebPages, APageFromPreviewGoesOnAirAndComesBackWithoutLoadingAgain) {
   EXPECT_EQ(web_window_label(*screen, false), label);
   EXPECT_TRUE(shows(a));
   EXPECT_TRUE(is_heard(a));
+  Cue muted = *cues[a];
+  muted.muted = true;
+  refresh_output_for_cue(*screen, muted);
+  EXPECT_FALSE(is_heard(a));
 
   ASSERT_TRUE(end_program());
   program_page_drew();

@@ -50,8 +50,14 @@ async function removeCue(cue) {
   }
 }
 
-// The newest copy of a cue with some fields changed, so that an edit never undoes another.
-function updateCue(id, fields) { return call('update_cue', { cue: { ...findCue(id), ...fields } }); }
+// The newest copy of a cue with some fields changed, so that an edit never undoes another. One at a time: the answer
+// comes after the show that holds the edit.
+let lastCueEdit = Promise.resolve();
+function updateCue(id, fields) {
+  const edit = lastCueEdit.then(() => call('update_cue', { cue: { ...findCue(id), ...fields } }));
+  lastCueEdit = edit.catch(() => {});
+  return edit;
+}
 
 function playCue(cue) {
   if (S.engine?.program?.cue.id === cue.id) cmd('command', { cmd: 'PlayPause' });

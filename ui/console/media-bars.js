@@ -72,7 +72,10 @@ function drawMediaBars() {
     }
     showSlider($('pgmVolume'), video.volume ?? 100);
   }
-  if (player) setClass($('pvwLoop'), 'on', preview.info.video?.looped ?? player.loop);
+  if (player) {
+    player.loop = Boolean(preview.render.looped);
+    setClass($('pvwLoop'), 'on', preview.info.video?.looped ?? player.loop);
+  }
   drawWebBar(preview);
   animateMediaBars();
 }

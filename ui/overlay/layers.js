@@ -38,8 +38,6 @@ function makeElement(item) {
       video.crossOrigin = 'anonymous';
       video.autoplay = true;
       video.loop = !!item.loop;
-      video.muted = !!item.muted;
-      video.volume = volumeOf(item);
       video.src = fileAddress(item.src);
     }
     return video;
@@ -67,10 +65,14 @@ function makeContent(item) {
   return box;
 }
 
-// Place, crop and keying; a web page fills its layer as it is.
-function applyLayouts(box, item) {
-  if (item.kind === 'multi') [...box.children].forEach((part, i) => applyLayouts(part, item.subs[i]));
+// Place, crop and keying, and a video's sound; a web page fills its layer as it is.
+function adjust(box, item) {
+  if (item.kind === 'multi') [...box.children].forEach((part, i) => adjust(part, item.subs[i]));
   else if (item.kind !== 'web') ZunoKey.apply(box, item.layout);
+  if (item.kind !== 'video') return;
+  const video = box.querySelector('video');
+  video.muted = !!item.muted;
+  video.volume = volumeOf(item);
 }
 
 function loaded(element) {
@@ -104,7 +106,7 @@ async function enter(slot, item) {
   box.style.opacity = '0';
   const waiting = [...box.querySelectorAll('img, video, iframe')].map(loaded);
   slot.layer.append(box);
-  applyLayouts(box, item);
+  adjust(box, item);
   slot.coming = { box, item };
   await Promise.all(waiting);
   await Promise.race([ZunoKey.ready(box), new Promise((resolve) => setTimeout(resolve, 1500))]);
@@ -132,19 +134,10 @@ function leave(slot) {
   });
 }
 
-function update(slot, item) {
-  const content = slot.coming ?? slot.content;
-  applyLayouts(content.box, item);
-  if (item.kind !== 'video') return;
-  const video = content.box.querySelector('video');
-  video.muted = !!item.muted;
-  video.volume = volumeOf(item);
-}
-
 listen('overlays', (payload) => slots.forEach((slot, i) => {
   const item = payload[i] ?? null;
   const key = keyOf(item);
-  if (key === slot.key) return item && update(slot, item);
+  if (key === slot.key) return item && adjust((slot.coming ?? slot.content).box, item);
   slot.key = key;
   slot.src = item?.src ?? '';
   slot.turn++;
