@@ -1,6 +1,8 @@
 #include "media/media.h"
 
 #include <algorithm>
+#include <chrono>
+#include <mutex>
 
 #include "base/strings.h"
 #include "base/thread.h"
@@ -39,7 +41,13 @@ void reload_previews(App& app, const std::string& path) {
   }
 }
 
+// The console asks after every change of the show. Where a drive hangs below one search, the calls that follow answer
+// with what was found before, else they would soon hold every thread that commands run on.
 Result<CommandAnswer> cue_thumbs(App& app) {
+  static std::timed_mutex searching;
+  static auto& found = *new Guarded<Json>(Json(Json::Array{}));
+  std::unique_lock turn(searching, std::chrono::seconds(1));
+  if (!turn) return found.copy();
   Json::Array all;
   for (const CuePtr& cue : app.shared->cues()) {
     Json entry(Json::Object{{"id", cue->id.text()}, {"thumb", nullptr}, {"video", nullptr}});
@@ -47,6 +55,7 @@ Result<CommandAnswer> cue_thumbs(App& app) {
     if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(path_for_pages(resolve_playable_video(cue->source)));
     all.push_back(std::move(entry));
   }
+  *found.lock() = all;
   return Json(std::move(all));
 }
 
