@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "output/geometry.h"
+#include "output/output_windows.h"
 #include "platform/picture_files.h"
 #include "platform/web_window.h"
 
@@ -50,7 +51,10 @@ std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, 
   double w = std::max(area.w, 1), h = std::max(area.h, 1);
   double scale = std::min({max_width / w, max_height / h, 1.0});
   auto scaled = [&](double length, int32_t least) { return std::max(static_cast<int32_t>(std::round(length * scale)), least); };
-  auto picture = grab_screen_rect(area, scaled(w, 16), scaled(h, 9));
+  const int32_t width = scaled(w, 16), height = scaled(h, 9);
+  auto picture = grab_screen_rect(area, width, height);
+  // An output that has made room for a dialog or a menu of the console lies off the screen. It goes on drawing.
+  if (!picture) picture = grab_window_picture(get_output_window_handle(channel), width, height);
   if (!picture) return std::nullopt;
   auto jpeg = encode_jpeg(*picture, 85);
   if (!jpeg) return std::nullopt;

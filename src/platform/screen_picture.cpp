@@ -62,4 +62,14 @@ std::optional<BgraImage> grab_screen_rect(Rect area, int32_t width, int32_t heig
   return image;
 }
 
+std::optional<BgraImage> grab_window_picture(WindowId window, int32_t width, int32_t height) {
+  std::unique_ptr<PixelGrabber> grabber = window && width > 0 && height > 0 ? pool().take() : nullptr;
+  if (!grabber) return std::nullopt;
+  auto seen = grabber->grab_window(window);
+  if (!seen) return std::nullopt;
+  BgraImage image{scale_picture(*seen, {width, height}), static_cast<uint32_t>(width), static_cast<uint32_t>(height)};
+  pool().give_back(std::move(grabber));
+  return image;
+}
+
 }  // namespace zuno

@@ -89,5 +89,7 @@ struct BgraImage {
 // What the screen shows in the area, scaled to the size asked; none for an empty area. What lies outside every
 // monitor is black.
 std::optional<BgraImage> grab_screen_rect(Rect area, int32_t width, int32_t height);
+// What is drawn in a window, wherever it lies, scaled to the size asked.
+std::optional<BgraImage> grab_window_picture(WindowId window, int32_t width, int32_t height);
 
 }  // namespace zuno

@@ -109,6 +109,11 @@ TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
   set_log_sink({});
 }
 
+TEST_F(Arrange, TheConsoleSeesAnOutputThatLiesOffTheScreen) {
+  OutputChannel& screen = add_screen({-5000, 0, 400, 225});
+  EXPECT_TRUE(eventually([&] { return capture_output_jpeg(screen, 320, 180).has_value(); }));
+}
+
 TEST_F(Arrange, AMonitorUnpluggedBeforeTheStartIsReportedAsLost) {
   OutputSettings settings;
   settings.monitor = "RIGHT";
