@@ -14,7 +14,8 @@ namespace {
 // How far behind the clock sound is read. A piece of sound comes up to 14 ms after its first frame was played, measured
 // on a machine with five times the work it can do; the rest is for worse moments.
 constexpr int64_t behind_ms = 40;
-// By how much a page's picture reaches a recording later than its sound the speakers. Measured with a flash and a beep.
+// By how much a page's picture reaches a recording later than its sound is played. Measured with a flash and a beep;
+// on an overloaded machine pages are painted later still.
 constexpr int64_t picture_ms = 17;
 // A reader that was held up before it began starts its time line late; its next, punctual reads tell.
 constexpr int64_t noticeable = 5 * 48;
@@ -40,7 +41,11 @@ void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
   produced_ += static_cast<int64_t>(frames);
 }
 
-std::chrono::microseconds ProgramSound::lateness() const { return std::chrono::milliseconds(behind_ms - picture_ms); }
+std::chrono::microseconds ProgramSound::lateness() const {
+  std::chrono::milliseconds late{behind_ms - picture_ms};
+  if (asked_ == AudioCaptureMode::System && is_page_sound_apart()) late += speakers_latency;
+  return late;
+}
 
 AudioCaptureMode ProgramSound::mode() const {
   return asked_ == AudioCaptureMode::App && !is_page_sound_apart() ? AudioCaptureMode::System : asked_;

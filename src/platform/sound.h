@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -17,6 +18,8 @@ namespace zuno {
 void start_page_sound(const std::string& name);
 // Takes the output away, at the program's end.
 void stop_page_sound();
+// How much later than on the pages' output their sound is on the speakers.
+constexpr std::chrono::milliseconds speakers_latency{20};
 // False when the server refuses the program an output of its own; the pages then play among all others.
 bool is_page_sound_apart();
 

@@ -26,7 +26,6 @@ constexpr std::string_view log_target = "zuno_cast::audio";
 constexpr pa_sample_spec sample_spec{PA_SAMPLE_S16NE, 48'000, 2};
 constexpr uint32_t frame_bytes = 4;
 constexpr uint32_t fragment_bytes = 240 * frame_bytes;  // 5 ms: what a capture delivers at a time
-constexpr int speakers_latency_ms = 20;                 // from the pages' output to the speakers
 constexpr auto check_interval = std::chrono::seconds(1);
 constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // between attempts to find a server
 
@@ -222,7 +221,7 @@ class Connection {
     }
     const std::string from = "source=" + output + ".monitor ";
     const std::string wanted =
-        from + "sink=" + speakers_ + " source_dont_move=true latency_msec=" + std::to_string(speakers_latency_ms);
+        from + "sink=" + speakers_ + " source_dont_move=true latency_msec=" + std::to_string(speakers_latency.count());
     bool stands = false;
     for (const Module& module : modules_) {
       if (module.name != "module-loopback" || !module.argument.starts_with(from)) continue;
