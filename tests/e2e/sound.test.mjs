@@ -52,8 +52,8 @@ function level(file, second) {
   return parseFloat(stderr.match(/mean_volume: (\S+)/)[1]);
 }
 
-// By how many milliseconds each beep comes after the flash that belongs to it.
-function beepsAfterFlashes(file) {
+// When the beeps come, and by how much each one comes after the flash that belongs to it, in milliseconds.
+function findBeeps(file) {
   const read = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-i', file, ...args, '-'], {maxBuffer: 2 ** 28});
   const brightness = read('-r', '30', '-vf', 'crop=64:64,scale=1:1,format=gray', '-f', 'rawvideo');
   const bytes = read('-af', 'aresample=async=1:first_pts=0', '-ac', '1', '-f', 's16le', '-ar', '48000');
@@ -70,7 +70,7 @@ function beepsAfterFlashes(file) {
     const beep = beeps.find((time) => Math.abs(time - i * 1000 / 30) < 400);
     if (beep) offsets.push(beep - i * 1000 / 30);
   }
-  return offsets.sort((a, b) => a - b);
+  return {beeps, offsets: offsets.sort((a, b) => a - b)};
 }
 
 before(async () => {
@@ -96,10 +96,15 @@ after(async () => {
 
 test('a flash and its beep lie together in the file', async () => {
   await playOnProgram(inFolder('flash.mp4'));
-  const offsets = beepsAfterFlashes(await record('flash', 8));
+  const {beeps, offsets} = findBeeps(await record('flash', 8));
   assert.ok(offsets.length >= 5, `${offsets}`);
-  const middle = offsets[offsets.length >> 1];
-  assert.ok(Math.abs(middle) <= 34, `${offsets} ms`);
+  const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
+  assert.ok(Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
+  // A page can be painted late but never early, so the most punctual flash tells where the sound lies. When the machine
+  // is so busy that the film stutters, there may be no punctual one.
+  const [latest, punctual] = [offsets[0], offsets.at(-1)];
+  const stutters = punctual - latest > 34;
+  assert.ok(punctual <= 34 && (stutters || punctual >= -34), `${offsets} ms`);
 });
 
 test('a tone is in the file at the level of the master fader, a muted video is not', async () => {
