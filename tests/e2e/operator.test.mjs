@@ -150,6 +150,17 @@ test('a monitor that is plugged in is offered', async () => {
   await waitFor('S.outputs.length === 1');
 });
 
+test('Settings sends what was edited there and keeps what changed meanwhile', async () => {
+  await page(`openSettings(); outDraft[0].settings.name = 'Main';
+    await call('set_output', { ch: 0, settings: { ...S.outputs[0].settings, fadeMs: 700 } }); $('outAdd').click()`);
+  await waitFor('outDraft.length === 2');
+  await page(`$('dlgSettings').close('ok')`);
+  await waitFor(`S.outputs[0].settings.name === 'Main'`);
+  assert.equal(await page('return S.outputs[0].settings.fadeMs'), 700);
+  await page(`removeOutput(1); $('dlgConfirm').close('ok')`);
+  await waitFor('S.outputs.length === 1');
+});
+
 test('the Program tile shows what is on air', async () => {
   await waitFor(`!$('pgmFrame').hidden && $('pgmFrame').width > 300`);
 });

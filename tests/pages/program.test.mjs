@@ -76,10 +76,15 @@ test('edits on air change the picture in place', async () => {
   await output.waitFor('!before.paused && !before.ended && before.currentTime >= 2 && before.currentTime < 7');
 });
 
-test('a video with a start mark appears at its mark', async () => {
-  await output.show(image('blue'));
-  await output.show(video('magenta', {seek: 4, seekTo: 5}));
-  assert.ok(await output.program("document.querySelector('video').currentTime >= 5"));
+test('a video with a start mark appears at its mark, as soon as it is there', async () => {
+  // Without the limit, which would show it in the end.
+  await output.program('window.realTimeout = setTimeout; setTimeout = (work, ms) => (ms < 8000 ? realTimeout(work, ms) : 0); 0');
+  for (const seekTo of [5, 0.5, 3, 1.01, 6, 2]) {
+    await output.show(image('blue'));
+    await output.show(video('magenta', {seek: 4, seekTo}));
+    assert.ok(await output.program(`document.querySelector('video').currentTime >= ${seekTo}`));
+  }
+  await output.program('setTimeout = realTimeout; 0');
 });
 
 test('every transition ends with the new picture alone and no traces', async () => {

@@ -57,6 +57,15 @@ function setClass(node, name, on) {
 function setHidden(node, hidden) { if (node.hidden !== Boolean(hidden)) node.hidden = Boolean(hidden); }
 function setDisabled(node, off) { if (node.disabled !== Boolean(off)) node.disabled = Boolean(off); }
 
+// New children in place of the old ones. The keyboard stays where it was, or goes `moved` controls further with a row
+// that changes its place.
+function redraw(root, children, moved = 0) {
+  const controls = () => [...root.querySelectorAll('button, input, select')];
+  const at = controls().indexOf(document.activeElement);
+  root.replaceChildren(...children);
+  if (at >= 0) controls().slice(at + moved).find(control => !control.disabled)?.focus({ preventScroll: true });
+}
+
 function clamp(value, low, high) { return Math.min(high, Math.max(low, value)); }
 function clampInt(text, low, high, fallback) {
   const value = Math.round(Number(text));

@@ -23,14 +23,15 @@ async function openListDialog(cue = null, kind = cue?.kind === 'Image' ? 'photos
   });
 }
 
-function drawListFiles() {
+function drawListFiles(moved = 0) {
   const { files } = fileList;
   const move = (from, to) => {
     [files[from], files[to]] = [files[to], files[from]];
-    drawListFiles();
+    drawListFiles((to - from) * 3);
   };
-  $('listFiles').replaceChildren(
-    ...files.map((path, i) =>
+  redraw(
+    $('listFiles'),
+    files.map((path, i) =>
       el(
         'li',
         {},
@@ -54,6 +55,7 @@ function drawListFiles() {
         ),
       ),
     ),
+    moved,
   );
   if (!files.length) $('listFiles').append(el('li', { class: 'empty' }, t('ls.empty')));
   $('listCount').textContent = t('ls.count', { n: files.length });

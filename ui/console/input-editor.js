@@ -16,8 +16,6 @@ let GRADING = ['lift', 'gamma', 'gain', 'temp', 'tint', 'sharpen', 'delay', 'lut
 let edited = null;  // {id, layout, opts} while the editor is open
 let layoutTab = 'place';
 
-function onProgramNow(id) { return S.engine?.program?.cue.id === id; }
-
 async function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
   const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
@@ -51,7 +49,9 @@ async function editCue(cue) {
   if (layoutBox) startLayoutBox(cue);
   showSourceInfo(id);
 
-  const answer = await openDialog('dlgCue');
+  const closed = openDialog('dlgCue');
+  $('cueName').select();
+  const answer = await closed;
   clearInterval(scopeTimer);
   document.querySelector('.cc-adv').open = false;
   clearPicture($('layPrev'));
@@ -114,7 +114,7 @@ function drawCueColours() {
       },
       colour ? '' : '∅',
     );
-  $('genColors').replaceChildren(...CATEGORY_COLOURS.map(colour => chip(colour)), chip('', t('gen.none')));
+  redraw($('genColors'), [...CATEGORY_COLOURS.map(colour => chip(colour)), chip('', t('gen.none'))]);
 }
 
 async function showSourceInfo(id) {
@@ -211,8 +211,9 @@ function applyEditedLayout() {
 }
 
 function drawLayoutFields() {
-  $('layTabs').replaceChildren(
-    ...Object.keys(LAYOUT_TABS).map(name =>
+  redraw(
+    $('layTabs'),
+    Object.keys(LAYOUT_TABS).map(name =>
       el(
         'button',
         {
@@ -238,7 +239,7 @@ function drawLayoutFields() {
       (edited.layout.chroma || !['key', 'similarity', 'smoothness'].includes(name)) &&
       (edited.layout.luma || !/^luma./.test(name)),
   );
-  $('layFields').replaceChildren(...layoutControls(edited.layout, shown, changed));
+  redraw($('layFields'), layoutControls(edited.layout, shown, changed));
   $('layAdvanced').replaceChildren(...layoutControls(edited.layout, GRADING, applyEditedLayout));
   $('layLut').textContent = edited.layout.lut ? fileName(edited.layout.lut) : t('cc.lutNone');
   setDisabled($('layLutNone'), !edited.layout.lut);

@@ -75,19 +75,19 @@ function applyMultiLayouts() {
   });
 }
 
-function drawMultiLayers() {
+function drawMultiLayers(moved = 0) {
   const { layers, pool } = multi;
   multi.selected = clamp(multi.selected, 0, Math.max(0, layers.length - 1));
-  const changed = () => {
+  const changed = (moved = 0) => {
     buildMultiPreview();
-    drawMultiLayers();
+    drawMultiLayers(moved);
   };
   const move = (from, to) => {
     [layers[from], layers[to]] = [layers[to], layers[from]];
     multi.selected = to;
-    changed();
+    changed((to - from) * 5);
   };
-  $('multiLayers').replaceChildren(...layers.map((layer, i) => {
+  redraw($('multiLayers'), layers.map((layer, i) => {
     const select = el('select', { onchange: () => { layer.cue = select.value; changed(); } });
     fillSelect(select, pool.map(cue => [cue.id, S.show.cues.indexOf(cue) + 1 + ' · ' + cue.displayName]), layer.cue);
     const choose = () => {
@@ -123,11 +123,11 @@ function drawMultiLayers() {
         icon('close'),
       ),
     );
-  }));
+  }), moved);
   if (!layers.length) $('multiLayers').append(el('li', { class: 'empty' }, t('ml.empty')));
   setDisabled($('multiAdd'), layers.length >= MAX_LAYERS);
   const layer = layers[multi.selected];
-  $('multiSliders').replaceChildren(...layer ? layoutControls(layer.layout,
+  redraw($('multiSliders'), layer ? layoutControls(layer.layout,
     ['zoom', 'x', 'y', 'cropL', 'cropR', 'cropT', 'cropB', 'chroma', ...layer.layout.chroma ? ['key'] : []],
     name => { applyMultiLayouts(); if (name === 'chroma') drawMultiLayers(); }) : []);
 }

@@ -164,21 +164,22 @@ function raisedCaptureRate(config) {
 
 function recorderRuns(index) { return recordings().some(output => output.id === 'record:' + (index + 1)); }
 
+// Runs on every report of a recording: the tabs stay the same elements, so that no click or focus is lost.
 function drawRecorderTabs() {
-  $('recTabs').replaceChildren(...castInfo.config.recorders.map((recorder, i) => {
-    const status = recordings().find(output => output.id === 'record:' + (i + 1));
-    const colour = status
-      ? status.state === 'live'
-        ? 'var(--pvw)'
-        : 'var(--warn)'
-      : recorder.enabled
-        ? ''
-        : 'transparent';
-    return el('button', {
-      role: 'tab', class: i === openRecorder && 'on',
-      onclick: () => { readRecorder(); openRecorder = i; fillRecorder(); },
-    }, el('i', { class: 'dot', style: colour && 'background:' + colour }), t(i ? 'cast.rec2' : 'cast.rec1'));
-  }));
+  const { recorders } = castInfo.config, tabs = $('recTabs');
+  while (tabs.children.length < recorders.length) {
+    const i = tabs.children.length;
+    const open = () => { readRecorder(); openRecorder = i; fillRecorder(); };
+    tabs.append(el('button', { role: 'tab', onclick: open }, el('i', { class: 'dot' }), el('span')));
+  }
+  recorders.forEach(({ enabled }, i) => {
+    const tab = tabs.children[i], status = recordings().find(output => output.id === 'record:' + (i + 1));
+    setClass(tab, 'on', i === openRecorder);
+    tab.firstChild.style.background = !status
+      ? enabled ? '' : 'transparent'
+      : status.state === 'live' ? 'var(--pvw)' : 'var(--warn)';
+    setText(tab.lastChild, t(i ? 'cast.rec2' : 'cast.rec1'));
+  });
   for (const id of ['recSource', 'recFormat', 'recPreset']) setDisabled($(id), recorderRuns(openRecorder));
   for (const field of $('recQuality').querySelectorAll('input, select')) setDisabled(field, recorderRuns(openRecorder));
   for (const id of ['castFps', 'castAudio']) setDisabled($(id), castStatus?.running);

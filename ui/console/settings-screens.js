@@ -7,13 +7,9 @@ function screenSource(ch) {
   return channel?.source === 'input' ? 'input:' + (channel.aux?.cue.id ?? '') : channel?.source ?? 'program';
 }
 
-function loadOutDraft() {
-  outDraft = S.outputs.map((output, ch) => ({
-    settings: structuredClone(output.settings),
-    source: screenSource(ch),
-    before: { settings: structuredClone(output.settings), source: screenSource(ch) },
-    open: outDraft[ch]?.open && $('dlgSettings').open,
-  }));
+function draftOf({ ch, settings }) {
+  const source = screenSource(ch);
+  return { settings: structuredClone(settings), source, before: { settings: structuredClone(settings), source } };
 }
 
 function renderOutRows() {
@@ -24,10 +20,10 @@ function renderOutRows() {
       key => el('th', {}, key && t(key)),
     ),
   );
-  $('outRows').replaceChildren(
+  redraw($('outRows'), [
     head,
     ...outDraft.flatMap((draft, ch) => (draft.open ? [outRow(draft, ch), outMoreRow(draft)] : [outRow(draft, ch)])),
-  );
+  ]);
 }
 
 // A control bound to one field of a record.
@@ -131,7 +127,7 @@ function outRow(draft, ch) {
           disabled: outDraft.length < 2,
           onclick: async () => {
             if (await removeOutput(ch)) {
-              loadOutDraft();
+              outDraft.splice(ch, 1);
               renderOutRows();
             }
           },

@@ -21,7 +21,7 @@ let ENGINE_COMMANDS = [
 ];
 
 function openSettings() {
-  loadOutDraft();
+  outDraft = S.outputs.map(draftOf);
   keyDraft = structuredClone(S.settings.hotkeys ?? {});
   $('selLang').value = I18N.lang;
   $('setSwap').checked = S.settings.swapOnTake ?? true;
@@ -41,7 +41,10 @@ function setTab(name) {
   if (!$('dlgSettings').querySelector(`[data-spane=${name}]`)) name = 'general';
   LS.set('setTab', name);
   keyCapture = null;
-  for (const button of $('setTabs').children) setClass(button, 'on', button.dataset.stab === name);
+  for (const button of $('setTabs').children) {
+    setClass(button, 'on', button.dataset.stab === name);
+    button.autofocus = button.dataset.stab === name;
+  }
   for (const pane of $('dlgSettings').querySelectorAll('[data-spane]')) setHidden(pane, pane.dataset.spane !== name);
 }
 
@@ -67,7 +70,7 @@ function keyText(combination) {
 }
 
 function renderKeyRows() {
-  $('keyRows').replaceChildren(...ENGINE_COMMANDS.map(command => {
+  redraw($('keyRows'), ENGINE_COMMANDS.map(command => {
     const keys = keyDraft[command] ?? [];
     const learn = el('button', {
       class: 'mini', title: t('key.add'),
@@ -207,7 +210,7 @@ function startSettings() {
   };
   $('outAdd').onclick = async () => {
     await addOutput();
-    loadOutDraft();
+    outDraft.push(...S.outputs.slice(outDraft.length).map(draftOf));
     renderOutRows();
   };
   $('keysReset').onclick = async () => {

@@ -1,7 +1,6 @@
 // The program's own icons: drawn on a 16 by 16 grid with one line width, in the colour of the text beside them.
 let ICONS = {
   plus: 'M8 3v10M3 8h10',
-  minus: 'M3 8h10',
   close: 'M4 4l8 8M12 4l-8 8',
   check: 'M3 8.5l3.5 3.5L13 4.5',
   down: 'M4 6l4 4 4-4',
@@ -31,9 +30,7 @@ let ICONS = {
   layers: 'M8 2l6 3.2-6 3.2-6-3.2zM2 8.5l6 3.2 6-3.2M2 11.3l6 3.2 6-3.2',
   list: 'M2.5 4h1M6 4h7.5M2.5 8h1M6 8h7.5M2.5 12h1M6 12h7.5',
   monitor: 'M2 3h12v8H2zM8 11v2.5M5 13.5h6',
-  warning: 'M8 2.5L14.5 13.5h-13zM8 6.5v3.5M8 11.8h.01',
   expand: 'M4 9.5l4-4 4 4M3 13h10',
-  log: 'M3 2.5h10v11H3zM5.5 5.5h5M5.5 8h5M5.5 10.5h3',
   drop: 'M8 2v8M4.5 6.5L8 10l3.5-3.5M2.5 13.5h11',
 };
 
