@@ -85,6 +85,7 @@ function renderKeyRows() {
             keyDraft[other] = keyDraft[other].filter(key => key !== combination);
           (keyDraft[command] ??= []).push(combination);
           renderKeyRows();
+          $('keyRows').querySelector(`[data-learn=${command}]`).focus();
         };
       },
       'data-learn': command,

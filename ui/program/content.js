@@ -157,6 +157,25 @@ function firstPicture(video) {
   });
 }
 
+// On a busy machine the browser can bring a video's first frames to the screen some time after the page that they belong
+// to, and until then shows what lies behind the video: its own picture, not black.
+function backVideos(layer) {
+  for (const video of layer.querySelectorAll('video')) {
+    const picture = copyPicture(video, 960); // a twentieth of the time that the full size takes
+    if (!picture || isSeeThrough(picture)) continue;
+    picture.className = 'back';
+    picture.videoStyle = video.style.cssText;
+    video.before(picture);
+    setTimeout(() => picture.remove(), 2000);
+  }
+}
+
+function isSeeThrough(picture) {
+  const small = new OffscreenCanvas(16, 9).getContext('2d');
+  small.drawImage(picture, 0, 0, 16, 9);
+  return small.getImageData(0, 0, 16, 9).data.some((value, i) => i % 4 === 3 && value < 255);
+}
+
 const isLive = (spec) => ['camera', 'stream'].includes(spec.type) || !!spec.items?.some((item) => isLive(item.render));
 
 // Every image decoded, every video at its first frame, every picture effect drawn. A camera or a stream may never

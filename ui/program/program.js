@@ -101,6 +101,9 @@ function cover(spec) {
 function update(spec) {
   ZunoKey.apply(current.layer, curLayout);
   sync(current.layer, spec, current.spec);
+  for (const picture of current.layer.querySelectorAll('.back')) {
+    if (picture.nextSibling.style.cssText !== picture.videoStyle) picture.remove(); // laid out anew
+  }
   current.spec = spec;
   preload(spec.preload);
 }
@@ -118,6 +121,7 @@ async function prepare(key, spec, id) {
   await whenReady(layer, spec);
   if (coming !== next) return;
   coming = null;
+  if (next.effect !== 'Merge') backVideos(layer); // Merge moves the videos themselves
   show(next, waiting);
 }
 
@@ -216,6 +220,7 @@ function moveTbar({ phase, render, pos }) {
     next.before = null;
     if (tbar !== next) return;
     next.ready = true;
+    backVideos(layer);
     layer.style.opacity = next.pos;
   });
 }

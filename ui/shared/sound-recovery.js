@@ -2,13 +2,13 @@
 // When the machine's sound server goes away, the browser gives up every video that has sound, muted or not. Loaded
 // again, such a video plays on where it was: silently until the server is back, and then with its sound.
 
-// Keeps the last picture in the video's place until there is a new one.
-function holdPicture(video) {
-  if (!video.videoWidth || getComputedStyle(video).visibility === 'hidden') return;
+// A copy of the video's present picture that fits exactly over the video; null when there is none to be seen.
+function copyPicture(video, maxWidth = video.videoWidth) {
+  if (!video.videoWidth || getComputedStyle(video).visibility === 'hidden') return null;
   const picture = document.createElement('canvas');
-  picture.width = video.videoWidth;
-  picture.height = video.videoHeight;
-  picture.getContext('2d').drawImage(video, 0, 0);
+  picture.width = Math.min(video.videoWidth, maxWidth);
+  picture.height = Math.round(video.videoHeight * picture.width / video.videoWidth);
+  picture.getContext('2d').drawImage(video, 0, 0, picture.width, picture.height);
   picture.style.cssText = video.style.cssText;
   Object.assign(picture.style, {
     position: 'absolute',
@@ -18,6 +18,13 @@ function holdPicture(video) {
     height: `${video.offsetHeight}px`,
     objectFit: getComputedStyle(video).objectFit,
   });
+  return picture;
+}
+
+// Keeps the last picture in the video's place until there is a new one.
+function holdPicture(video) {
+  const picture = copyPicture(video);
+  if (!picture) return;
   video.after(picture);
   video.requestVideoFrameCallback(() => requestAnimationFrame(() => picture.remove()));
 }
