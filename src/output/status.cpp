@@ -130,8 +130,13 @@ void emit_output_status(OutputChannel& channel) {
 void emit_outputs(App& app) { emit_event("main", "outputs", record_to_text(collect_output_statuses(app))); }
 
 void apply_output_settings(OutputChannel& channel, const OutputSettings& settings) {
-  channel.state.lock()->settings = settings;
   // Whether the monitor now named is there is found out at once, not at the watcher's next look.
+  std::vector<MonitorInfo> monitors = list_monitors();
+  {
+    auto state = channel.state.lock();
+    state->settings = settings;
+    state->monitors = std::move(monitors);
+  }
   note_lost_monitor(channel);
   arrange_output_windows(channel);
   resend_program_render(channel);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <cstring>
 
 #include "support/own_display.h"
@@ -38,6 +39,19 @@ TEST_F(FrameReaderTest, ScreenAreaIsCutToTheScreen) {
   EXPECT_EQ(view->width, 80);
   EXPECT_EQ(view->height, 20);
   EXPECT_FALSE(grabber_->grab_screen({-32000, -32000, 640, 360}));
+}
+
+TEST_F(FrameReaderTest, ScreenGrowsAndShrinksWithItsMonitors) {
+  TestWindow window({0, 0, 1280, 720}, {.color = red});
+  // xrandr complains about the monitor that is larger, and does it.
+  EXPECT_NE(std::system("xrandr --fb 640x360 2>/dev/null"), -1);
+  auto view = grabber_->grab_screen({600, 300, 400, 400});
+  ASSERT_TRUE(view);
+  EXPECT_EQ(view->width, 40);
+  auto opened = open_pixel_grabber();
+  ASSERT_TRUE(opened);
+  EXPECT_EQ(std::system("xrandr --fb 1280x720"), 0);
+  EXPECT_EQ(pixel((*opened)->grab_screen({1200, 700, 80, 20}), 79, 19), red);
 }
 
 TEST_F(FrameReaderTest, WindowsAreSeenWhenCoveredParkedOrResized) {

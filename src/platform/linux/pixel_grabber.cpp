@@ -87,9 +87,12 @@ class XcbGrabber final : public PixelGrabber {
         damage_event_(damage ? xcb_get_extension_data(display_->connection(), &xcb_damage_id)->first_event : 0) {}
 
   Result<PixelView> grab_screen(Rect area) override {
+    // Asked for each time: another monitor or resolution changes it.
+    auto screen = x11::reply(*display_, xcb_get_geometry_reply, xcb_get_geometry(display_->connection(), display_->root()));
+    if (!screen) return fail("the connection to the display was lost");
     int32_t left = std::max(area.x, 0), top = std::max(area.y, 0);
-    int32_t right = std::min<int32_t>(area.x + area.w, display_->screen().width_in_pixels);
-    int32_t bottom = std::min<int32_t>(area.y + area.h, display_->screen().height_in_pixels);
+    int32_t right = std::min<int32_t>(area.x + area.w, screen->width);
+    int32_t bottom = std::min<int32_t>(area.y + area.h, screen->height);
     if (left >= right || top >= bottom) return fail("the area lies outside the screen");
     return read(display_->root(), left, top, right - left, bottom - top);
   }
