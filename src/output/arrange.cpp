@@ -110,6 +110,7 @@ void arrange_now(OutputChannel& channel) {
     hide_window(window);
     if (window == channel.host_window) move_out_of_sight(window);  // a show waits in it, and must not be taken for one on air
   }
+  channel.state.lock()->arranged = std::make_shared<const WindowOrder>(std::move(order));
   watch_web_page_appear(channel);
 }
 
@@ -189,6 +190,8 @@ void arrange_all_outputs(App& app) {
 
 bool check_window_stacking(OutputChannel& channel) {
   WindowOrder order = find_window_order(channel);
+  // The console was minimised, or the compositing manager has ended.
+  if (auto arranged = channel.state.lock()->arranged; !arranged || *arranged != order) return false;
   if (order.shown.empty()) return true;
   std::vector<WindowId> windows;
   if (order.anchor) windows.push_back(order.anchor);
@@ -210,16 +213,13 @@ void zorder_guard_loop(App& app) {
   bool compositing = has_compositing_manager();
   while (!app.exiting) {
     // One change rarely comes alone, and what we place ourselves is seen here, too.
-    const bool changed = wait_for_window_change(std::chrono::seconds(1));
-    // Overlays leave with it, as they would be black, and come back with the next one.
+    if (wait_for_window_change(std::chrono::seconds(1))) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     if (bool now = has_compositing_manager(); std::exchange(compositing, now) != now) {
-      arrange_all_outputs(app);
       log_message(now ? LogLevel::Info : LogLevel::Error, "zuno::output",
                   now ? tr("A compositing manager runs: overlays can be shown", "Đã có trình tổng hợp màn hình: hiện được lớp phủ")
                       : tr("The compositing manager has ended: overlays are hidden until it runs again",
                            "Trình tổng hợp màn hình đã dừng: lớp phủ bị ẩn cho đến khi nó chạy lại"));
     }
-    if (changed) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     bool disturbed = false;
     for (const ChannelPtr& channel : list_channels(app)) {
       if (app.exiting || check_window_stacking(*channel)) continue;

@@ -15,7 +15,7 @@ void arrange_all_outputs(App& app);
 // Waits until everything asked for so far stands on the screen; false after `limit`. Not on the UI thread.
 bool wait_until_arranged(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
-// Whether the channel's windows lie above each other as arranged; true when there is nothing to check.
+// Whether the channel's windows stand as its state wants them now, and in their order.
 bool check_window_stacking(OutputChannel& channel);
 // Body of the thread "zuno-zorder": puts outputs back in order as soon as another window has disturbed them. Ends
 // with the program.

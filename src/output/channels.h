@@ -24,6 +24,7 @@
 namespace zuno {
 
 struct App;
+struct WindowOrder;  // window_order.h
 
 enum class CurtainMode { None, Black, Hold, Still };
 std::string_view curtain_mode_name(CurtainMode mode);
@@ -59,6 +60,7 @@ struct ChannelState {
   WebPair web;
   uint64_t web_watch = 0;  // the render whose web page is being watched for its first picture
   std::optional<LeavingWindow> leaving;
+  std::shared_ptr<const WindowOrder> arranged;  // how the windows were laid out last
   std::optional<Standing> standing;  // none while they are elsewhere, or on their way
 
   OverlaySlots program_overlays, preview_overlays;

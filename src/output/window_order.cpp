@@ -24,6 +24,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
   WindowOrder order;
   order.console = native_window("main");
   order.anchor = console_window_for(channel);
+  const bool console_shown = is_window_shown(order.console);
 
   const auto now = std::chrono::steady_clock::now();
   auto state = channel.state.lock();
@@ -39,7 +40,9 @@ WindowOrder find_window_order(OutputChannel& channel) {
     return WindowId{0};
   };
   const PictureWindow program_web = web_picture_window(state->web, false);
-  const bool on_screen = output.placed && !state->lost && !channel.released;
+  // A picture in the console's Program tile goes when the console is minimised or on another workspace.
+  const bool in_console = order.anchor && (state->settings.window_w <= 0 || state->settings.window_h <= 0);
+  const bool on_screen = output.placed && !state->lost && !channel.released && (console_shown || !in_console);
 
   auto show = [&](WindowId window, Rect rect) {
     if (window) order.shown.push_back({window, rect});
@@ -66,7 +69,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
 
   const WindowId preview_window = handle(web_picture_window(state->web, true));
   const Rect tile = state->preview_tile.value_or(Rect{-32000, -32000, 0, 0});
-  if (preview_window && order.console && channel.active && !state->web.preview().url.empty() && tile.x >= -29999 &&
+  if (preview_window && console_shown && channel.active && !state->web.preview().url.empty() && tile.x >= -29999 &&
       tile.w >= 64 && tile.h >= 36) {
     order.preview_page = {preview_window, tile};
   }

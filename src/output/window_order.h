@@ -11,14 +11,17 @@ struct WindowOrder {
   struct Place {
     WindowId window;
     Rect rect;
+    bool operator==(const Place&) const = default;
   };
   std::vector<Place> shown;  // from the bottom up
-  std::optional<Rect> on_screen;  // the output's rectangle; none while it is released or lost
+  std::optional<Rect> on_screen;  // the output's rectangle; none while it is not to be seen
   WindowId anchor = 0;       // they stand directly above this window; 0: above everything
   std::vector<WindowId> parked;  // out of sight, but drawing on: they may be wanted at once
   std::vector<WindowId> hidden;
   Place preview_page{};  // over the console's Preview tile; no window: none is shown there
   WindowId console = 0;
+
+  bool operator==(const WindowOrder&) const = default;
 };
 
 WindowOrder find_window_order(OutputChannel& channel);

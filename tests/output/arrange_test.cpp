@@ -59,6 +59,23 @@ TEST_F(Arrange, AClickThatRaisesTheConsoleDoesNotBuryAnOutput) {
   EXPECT_TRUE(check_window_stacking(screen));
 }
 
+TEST_F(Arrange, AMinimisedConsoleTakesThePictureInItsProgramTileAlong) {
+  OutputChannel &tile = add_screen({0, 0, 0, 0}), &window = add_screen({600, 100, 400, 225});
+  tile.state.lock()->program_tile = Rect{100, 100, 400, 225};
+  std::thread guard([&] { zorder_guard_loop(app); });
+  const WindowId main = native_window("main");
+  for (int i = 0; i < 2; ++i) {
+    place_window(main, {0, 0, 1600, 900}, Placement::Topmost);
+    EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+    hide_window(main);
+    EXPECT_TRUE(eventually([&] { return color_at(300, 200) == 0; }));
+    EXPECT_EQ(color_at(800, 200), program);
+  }
+  app.exiting = true;
+  guard.join();
+  EXPECT_TRUE(check_window_stacking(window));
+}
+
 TEST_F(Arrange, OtherProgramsMayCoverAnOutputWithoutAMonitorButNotADetachedOne) {
   OutputChannel& screen = add_screen({100, 100, 400, 225});
   TestWindow browser({0, 0, 800, 600}, {.color = 0x123456, .process = 1});
