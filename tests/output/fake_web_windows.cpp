@@ -47,7 +47,7 @@ WindowId native_window(std::string_view label) {
 }
 void navigate(std::string_view label, std::string_view address) {
   with_window(label, [&](FakeWebWindow& window) { window.visited.emplace_back(address); });
-  if (address != "about:blank" && fake_web_windows().loaded) run_task([label = std::string(label)] { fake_web_windows().loaded(label); });
+  if (address != "about:blank") run_task([label = std::string(label)] { fake_web_windows().page_loaded(label); });
 }
 void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [&](FakeWebWindow& window) { window.muted = muted; });

@@ -39,7 +39,7 @@ struct OutputTest : testing::Test {
       std::lock_guard held(lock);
       events.push_back({std::move(window), std::move(name), parse_json(json).value_or(Json("not JSON"))});
     });
-    fake_web_windows().loaded = [this](const std::string& label) { web_page_loaded(app, label); };
+    fake_web_windows().on_loaded([&app = app](const std::string& label) { web_page_loaded(app, label); });
     set_initial_outputs_ready();
     ASSERT_TRUE(create_web_window({.label = "main", .rect = Rect{0, 0, 1600, 900}}));
     fake_web_windows().all["main"].window->pose_as_compositor();
@@ -47,7 +47,7 @@ struct OutputTest : testing::Test {
   void TearDown() override {
     app.exiting = true;
     set_event_sink({});
-    fake_web_windows().loaded = {};
+    fake_web_windows().on_loaded({});
     wait_until_arranged();
   }
 

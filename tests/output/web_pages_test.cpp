@@ -103,7 +103,7 @@ TEST_F(WebPages, APageKeptFromEarlierGoesBackToPreviewWhileAnotherIsOnAir) {
 TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
   ASSERT_TRUE(take(a));
   ASSERT_TRUE(shows(a));
-  fake_web_windows().loaded = {};  // the next page is slow
+  fake_web_windows().on_loaded({});  // the next page is slow
   ASSERT_TRUE(take(c));
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(on_screen(), a);

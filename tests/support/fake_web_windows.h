@@ -23,9 +23,19 @@ struct FakeWebWindow {
 struct FakeWebWindows {
   std::mutex lock;
   std::map<std::string, FakeWebWindow, std::less<>> all;
-  // A page has loaded; called on another thread a little after navigate.
   std::function<void(const std::string& label)> loaded;
 
+  // Who is told, on another thread, that a page has loaded a little after navigate.
+  void on_loaded(std::function<void(const std::string& label)> listener) {
+    std::lock_guard held(lock);
+    loaded = std::move(listener);
+  }
+  void page_loaded(const std::string& label) {
+    std::unique_lock held(lock);
+    auto listener = loaded;
+    held.unlock();
+    if (listener) listener(label);
+  }
   std::string page(std::string_view label) {
     std::lock_guard held(lock);
     auto found = all.find(label);
