@@ -55,7 +55,7 @@ std::optional<Picture> look_at_program(Step& step);
 // under that name. The answer is that picture, whether or not it is as expected; an error when there is none.
 using Expectation = std::function<bool(const Picture&)>;
 Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected = {},
-                            std::chrono::milliseconds limit = std::chrono::seconds(10));
+                            std::chrono::milliseconds limit = std::chrono::seconds(30));
 
 // The console's window as it is drawn, whatever covers it; whether a picture was kept.
 bool photograph_console(Step& step, std::string_view file);
@@ -63,6 +63,6 @@ bool photograph_console(Step& step, std::string_view file);
 // Runs a script in the console's page; its value, or null.
 Json in_console(std::string_view script);
 // Waits until a script answers true.
-bool wait_for_console(std::string_view script, std::chrono::milliseconds limit = std::chrono::seconds(10));
+bool wait_for_console(std::string_view script, std::chrono::milliseconds limit = std::chrono::seconds(30));
 
 }  // namespace zuno

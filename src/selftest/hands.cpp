@@ -1,5 +1,7 @@
 #include "selftest/hands.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include "commands/cue_edit.h"
@@ -29,6 +31,17 @@ void place_output(Step& step, OutputSettings settings, Rect window) {
   wait_until_arranged(10s);
 }
 
+Rect place_measured_output(Step& step) {
+  const char* variable = std::getenv("ZUNO_EVAL_OUTPUT");
+  const std::string wish = variable ? variable : "";
+  Rect window;
+  char rest = 0;
+  if (std::sscanf(wish.c_str(), "%d ,%d ,%d ,%d %c", &window.x, &window.y, &window.w, &window.h, &rest) != 4)
+    window = {600, 80, 1280, 720};
+  if (wish != "auto") place_output(step, {}, window);
+  return window;
+}
+
 Result<Json> command(Step& step, std::string_view name, Json::Object arguments) {
   CommandAnswer answer = TRY(step.app.commands.run(name, Json(std::move(arguments))));
   if (Json* value = std::get_if<Json>(&answer)) return std::move(*value);
@@ -39,8 +52,10 @@ Result<Json> command(Step& step, std::string_view name, Json::Object arguments) 
 Result<std::vector<CuePtr>> add_inputs(Step& step, const std::vector<std::string>& files) {
   std::vector<std::string> paths;
   for (const std::string& file : files) {
-    paths.push_back((step.samples / file).string());
-    if (!std::filesystem::exists(paths.back())) return fail("khong co tep " + paths.back());
+    const std::filesystem::path sample = step.samples / file;
+    const std::filesystem::path path = std::filesystem::exists(sample) ? sample : std::filesystem::absolute(file);
+    if (!std::filesystem::exists(path)) return fail("khong co tep " + file);
+    paths.push_back(path.string());
   }
   const size_t before = step.app.shared->cues().size();
   add_source_files(step.app, paths);

@@ -21,10 +21,14 @@ namespace zuno {
 // The first screen becomes a window of that place and size above the console.
 void place_output(Step& step, OutputSettings settings = {}, Rect window = {320, 160, 1280, 720});
 
+// The same for what is measured: 1280 x 720 beside the console, or where ZUNO_EVAL_OUTPUT says ("x,y,width,height";
+// "auto" leaves the screen as it is).
+Rect place_measured_output(Step& step);
+
 // A page command, as the console calls it.
 Result<Json> command(Step& step, std::string_view name, Json::Object arguments = {});
 
-// Files of the sample folder, or of another one by their full path; the new inputs in the same order.
+// Files of the sample folder, or of another one by their path; the new inputs in the same order.
 Result<std::vector<CuePtr>> add_inputs(Step& step, const std::vector<std::string>& files);
 Result<CuePtr> add_colour(Step& step, std::string_view colour, std::string_view name);
 // Changes an input as its dialog does.

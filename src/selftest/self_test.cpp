@@ -12,6 +12,7 @@
 #include "selftest/eyes.h"
 #include "selftest/process_usage.h"
 #include "selftest/scenarios.h"
+#include "state/log_ring.h"
 
 namespace zuno {
 
@@ -68,12 +69,22 @@ constexpr Scenario scenarios[] = {
     {"selftest", "Tu kiem thu Zuno", scenario::full_run, 0, "--selftest", "app_selftest"},
 };
 
-// The words after the switch, as far as they belong to it.
+// The words after the switch: those that the scenario needs, whatever they look like, and more up to the next switch.
 std::vector<std::string> values_of(const std::vector<std::string>& words,
-                                   std::vector<std::string>::const_iterator option) {
-  const auto end =
-      std::find_if(option + 1, words.end(), [](const std::string& word) { return word.starts_with("--"); });
+                                   std::vector<std::string>::const_iterator option, size_t needed) {
+  const auto others = option + 1 + std::min(static_cast<ptrdiff_t>(needed), words.end() - option - 1);
+  const auto end = std::find_if(others, words.end(), [](const std::string& word) { return word.starts_with("--"); });
   return {option + 1, end};
+}
+
+void quote_log(Step& step) {
+  if (step.quoted_log.empty()) return;
+  std::vector<std::string> lines;
+  for (const LogEntry& entry : recent_logs()) {
+    const auto is_in_it = [&](std::string_view word) { return entry.msg.find(word) != std::string::npos; };
+    if (std::ranges::any_of(step.quoted_log, is_in_it)) lines.push_back(entry.msg);
+  }
+  step.note("Nhat ky: {}", fmt::join(lines, " | "));
 }
 
 constexpr std::string_view console_ready = "typeof S === 'object' && S.ready";
@@ -104,14 +115,14 @@ void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> a
 
   step.report = fmt::format("# {} (eval-{})\n\n", scenario.title, scenario.id);
   if (auto done = run(scenario, step); !done) step.check(false, "LOI: {}", done.error().full());
-  const ProgramUsage usage = sample_process_usage();
-  step.report +=
-      fmt::format("\nTai nguyen: {:.0f} MB, {} luong, {} tep mo; {} tien trinh con: {:.0f} MB; CPU {:.0f} s\n",
-                  usage.own.private_mb, usage.own.threads, usage.own.handles, usage.child_count,
-                  usage.children.private_mb, usage.own.cpu_seconds + usage.children.cpu_seconds);
+  quote_log(step);
   step.report += fmt::format("\nKet qua: {}\n", step.passed ? "PASS" : "FAIL");
   step.keep(scenario.report, std::span(reinterpret_cast<const uint8_t*>(step.report.data()), step.report.size()));
-  log_info("zuno::selftest", "{}: {}", scenario.id, step.passed ? "PASS" : "FAIL");
+  const ProgramUsage usage = sample_process_usage();
+  log_info("zuno::selftest",
+           "{}: {}; {:.0f} MB, {} threads, {} open files; {} child processes: {:.0f} MB; {:.0f} s of processor time",
+           scenario.id, step.passed ? "PASS" : "FAIL", usage.own.private_mb, usage.own.threads, usage.own.handles,
+           usage.child_count, usage.children.private_mb, usage.own.cpu_seconds + usage.children.cpu_seconds);
 }
 
 // For trying things out by hand: no report, and the program goes on.
@@ -129,7 +140,9 @@ void start_self_tests(App& app, const std::vector<std::string>& arguments, std::
         scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
     const auto word = std::ranges::find(arguments, option);
     if (word == arguments.end()) continue;
-    auto values = values_of(arguments, word);
+    // Films are as many as there are; one word alone may look like a switch.
+    const size_t needed = scenario.run == scenario::video_quality ? 0 : scenario.arguments;
+    auto values = values_of(arguments, word, needed);
     if (values.size() < scenario.arguments) continue;
     start_detached("zuno-selftest", [&app, &scenario, values = std::move(values), end_program] {
       run_scenario(app, scenario, values);

@@ -40,6 +40,8 @@ class Step {
   }
   // What this machine does not allow to be checked.
   void skip(std::string_view why) { note("BO QUA: {}", why); }
+  // The report ends with the lines of the program's log that hold one of these words.
+  std::vector<std::string_view> quoted_log;
   // Writes a file into the evidence folder; whether it is there.
   bool keep(std::string_view file, std::span<const uint8_t> bytes) const;
 

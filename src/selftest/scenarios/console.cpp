@@ -4,6 +4,7 @@
 #include <cmath>
 #include <thread>
 
+#include "base/log.h"
 #include "engine/video_reports.h"
 #include "output/channels.h"
 #include "output/status.h"
@@ -83,17 +84,23 @@ Result<> views(Step& step) {
   } else {
     step.check(size_of_camera() > 0, "o camera: rong {}", size_of_camera());
   }
-  in_console("{ $('dlgAddInput').close(); LS.set('tileSize','auto'); renderCues(); }");
+  in_console("$('dlgAddInput').close()");
+  step.note("ui_camera.jpg: {}", photograph_console(step, "ui_camera.jpg"));
 
-  // Small windows keep everything in view: nothing sticks out, and the tiles become smaller.
-  for (const Size size : {Size{1366, 768}, Size{1280, 720}}) {
-    set_web_window_rect("main", {0, 0, size.w, size.h});
+  // Small windows keep every control within reach, and the tiles become smaller.
+  in_console("{ LS.set('tileSize','auto'); renderCues(); }");
+  for (const Rect& window : {Rect{0, 0, 1366, 768}, Rect{0, 0, 1280, 720}, place}) {
+    set_web_window_rect("main", window);
     const bool fits = wait_for_console(fmt::format(
-        "innerWidth === {} && innerHeight === {} && $('cueList').className.includes('size-s') &&"
-        " document.documentElement.scrollWidth <= innerWidth && document.documentElement.scrollHeight <= innerHeight",
-        size.w, size.h));
-    const bool kept = photograph_console(step, fmt::format("ui_{}x{}.jpg", size.w, size.h));
-    step.check(fits && kept, "ui_{}x{}.jpg: {} (trong {}x{}, {})", size.w, size.h, kept,
+        "innerWidth === {} && innerHeight === {} && $('cueList').className.includes('size-{}') &&"
+        " [...document.querySelectorAll('.page button, .tbar-track')].every((control) => {{"
+        "   const {{x, y, width, height}} = control.getBoundingClientRect();"
+        "   return !control.offsetParent || control.closest('#cueList') ||"
+        "          control.contains(document.elementFromPoint(x + width / 2, y + height / 2)); }})",
+        window.w, window.h, window.w < 1500 || window.h < 900 ? 's' : 'm'));
+    const std::string file = fmt::format("ui_{}x{}.jpg", window.w, window.h);
+    const bool kept = photograph_console(step, file);
+    step.check(fits && kept, "{}: {} (trong {}x{}), co o tu dong: {}", file, kept,
                in_console("innerWidth").number_or(0), in_console("innerHeight").number_or(0),
                in_console("$('cueList').className").text_or(""));
   }
@@ -147,7 +154,7 @@ Result<> general_options(Step& step) {
   wait_until([&] { return position() > 5.0; }, 40s);
   const auto before = position();
   TRY(show_on_program(step, picture));
-  TRY(show_on_program(step, film));
+  TRY(take(step));  // the film, which went to Preview and would go on from where it was
   wait_until(
       [&] {
         const auto now = position();
@@ -337,6 +344,12 @@ Result<> file_lists(Step& step) {
       1500ms);
   step.check(next, "Next: {}", shown(program_item(step)));
 
+  const auto second_picture = [](const Picture& seen) {
+    return is_red(seen.average({5, 5, 45, 95})) && is_green(seen.average({55, 5, 95, 95}));
+  };
+  const bool followed = second_picture(TRY(see_program(step, "photo2.jpg", second_picture)));
+  step.check(followed, "chup anh 2: {}", followed);
+
   step.keep("a.wav", silence());
   step.keep("b.wav", silence());
   const CuePtr sounds = TRY(save_list(step, "Nhac nen", "videos",
@@ -414,9 +427,9 @@ Result<> multi_layer(Step& step) {
 // The frame presses the console's own way out afterwards.
 Result<> quit(Step& step) {
   const std::string& file = step.arguments[0];
-  TRY(show_on_program(step, TRY(add_inputs(step, {file}))[0]));
-  step.note("EVAL-QUIT: dang chieu {} = true; bam Thoat tu giao dien", file);
-  return {};
+  const auto shown = show_on_program(step, TRY(add_inputs(step, {file}))[0]);
+  log_info("zuno::selftest", "EVAL-QUIT: dang chieu {} = {}; bam Thoat tu giao dien", file, shown.has_value());
+  return shown;
 }
 
 }  // namespace zuno::scenario

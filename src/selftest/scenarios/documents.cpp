@@ -147,8 +147,7 @@ Result<> pdf(Step& step) {
   std::vector<std::string> size_texts;
   for (const auto& [size, count] : sizes) size_texts.push_back(fmt::format("{} × {}", size, count));
 
-  const Rect window{600, 80, 1280, 720};
-  place_output(step, {}, window);
+  const Rect window = place_measured_output(step);
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
 
   // While the pages are still being drawn.

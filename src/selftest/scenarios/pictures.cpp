@@ -130,7 +130,8 @@ Result<> effects(Step& step) {
 
   const auto glows = [&](const Picture& seen) {
     const auto colour = seen.average(middle_left);
-    return colour && std::get<0>(*colour) > 120 && seen.difference(plain, middle_left) > 5;
+    // Glowing makes the red full, fewer steps make the green in it darker.
+    return colour && std::get<0>(*colour) > 240 && std::get<1>(*colour) < 22;
   };
   const Picture glowing = TRY(apply(
       "pixel_glow.jpg", glows, [](InputLayout& layout) { layout.pixelate = layout.posterize = layout.glow = 0.5f; }));
@@ -263,7 +264,8 @@ Result<> layout(Step& step) {
     cue.layout->crop_t = cue.layout->crop_b = 0.1f;
   }));
   const auto at_left = [&](const Picture& seen) {
-    return brightness(seen.average({15, 40, 35, 60})) > 150 && brightness(seen.average({55, 5, 95, 95})) < 30;
+    return brightness(seen.average({15, 32, 35, 68})) > 150 && brightness(seen.average({55, 5, 95, 95})) < 30 &&
+           brightness(seen.average({15, 26, 35, 29})) < 30;  // cut off
   };
   const Picture small = TRY(see_program(step, "program_left.jpg", at_left));
   const std::optional<float> zoom = stored->layout ? std::optional(stored->layout->zoom) : std::nullopt;
@@ -328,7 +330,7 @@ Result<> advanced(Step& step) {
 
   TRY(edit_input(step, film, [](Cue& cue) {
     cue.speed = 2;
-    cue.muted = true;
+    cue.muted = cue.loop_video = true;
   }));
   TRY(show_on_program(step, film));
   const auto position = [&] {
@@ -337,7 +339,7 @@ Result<> advanced(Step& step) {
   };
   // A busy machine may need a while until it can play that fast.
   double advanced = 0;
-  for (int i = 0; i < 6 && advanced <= 4.5; ++i) {
+  for (int i = 0; i < 20 && advanced <= 4.5; ++i) {
     const double before = position();
     std::this_thread::sleep_for(3s);
     advanced = position() - before;

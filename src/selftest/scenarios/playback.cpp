@@ -157,12 +157,13 @@ Result<> try_controls(Step& step) {
   control(VideoSeek{std::max(duration - 1, 0.0)});
   wait_until([&] { return position(step) > duration - 1.5; }, 10s);
   const bool looped = plays_from(0, 3);
-  row(looped, "Bật Lặp: hết video tự quay về đầu", fmt::format("t={:.2f}/{:.1f} s", position(step), duration));
+  row(looped, "Bật Lặp: hết video tự quay về đầu",
+      fmt::format("loop={} t={:.2f}/{:.1f} s", reports(step)->last.looped, position(step), duration));
   control(VideoLoop{false});
   control(VideoSeek{std::max(duration - 1, 0.0)});
   const bool stopped = wait_until([&] { return !is_playing(step) && position(step) > duration - 0.5; }, 15s);
   row(stopped, "Tắt Lặp: hết video dừng ở khung cuối",
-      fmt::format("playing={} t={:.2f} s", is_playing(step), position(step)));
+      fmt::format("loop={} playing={} t={:.2f} s", reports(step)->last.looped, is_playing(step), position(step)));
 
   const auto sound = [&] { return reports(step)->last; };
   const auto has_volume = [&](double volume) { return std::abs(sound().volume - volume) < 0.02; };
@@ -189,8 +190,7 @@ Result<> try_controls(Step& step) {
 }  // namespace
 
 Result<> video_quality(Step& step) {
-  const Rect window{600, 80, 1280, 720};
-  place_output(step, {}, window);
+  const Rect window = place_measured_output(step);
   step.report = fmt::format(
       "# Video eval\n\n{}  \nOutput: {}x{} @ {},{}\n\n"
       "| Tệp | Độ phân giải | Lên hình sau TAKE | FPS thực (TB / thấp nhất) | Khung rơi | Hở dài nhất | Pause/Resume | "
@@ -212,7 +212,8 @@ Result<> video_quality(Step& step) {
   std::vector<int64_t> times;
   for (int i = 0; i < 20; ++i) {
     const auto start = std::chrono::steady_clock::now();
-    capture_output_jpeg(*get_channel(step.app, 0), 860, 484);
+    const auto pane = capture_output_jpeg(*get_channel(step.app, 0), 860, 484);
+    if (i == 0 && pane) step.keep("o_program_pane.jpg", *pane);
     times.push_back(
         std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count());
   }
@@ -249,9 +250,11 @@ Result<> picture_delay(Step& step) {
         return ages.size() >= 3 && std::all_of(ages.end() - 3, ages.end(), in_time);
       },
       30s);
+  step.note("do: {}", fmt::join(ages, " | "));
+  const bool too_early = std::ranges::any_of(ages, [](int ms) { return ms < 650; });
   if (ages.size() > 3) ages.erase(ages.begin(), ages.end() - 3);
-  step.check(ages.size() == 3 && std::ranges::all_of(ages, in_time), "tuoi khung dang hien khi tre 700 ms: {}",
-             shown(ages));
+  step.check(ages.size() == 3 && std::ranges::all_of(ages, in_time) && !too_early,
+             "tuoi khung dang hien khi tre 700 ms: {}", shown(ages));
   TRY(see_program(step, "delay.jpg"));
 
   const auto becomes = [&](std::string_view expected, bool deinterlace) -> Result<std::string> {

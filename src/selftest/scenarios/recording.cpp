@@ -1,6 +1,7 @@
 // Recordings, and the files they leave.
 
 #include <algorithm>
+#include <cmath>
 #include <thread>
 
 #include "cast/capture_sources.h"
@@ -8,6 +9,7 @@
 #include "cast/recording_control.h"
 #include "containers/probe_mp4.h"
 #include "engine/video_reports.h"
+#include "media/video_copies.h"
 #include "media/video_reader.h"
 #include "model/atomic_file.h"
 #include "output/channels.h"
@@ -17,7 +19,6 @@
 #include "selftest/hands.h"
 #include "selftest/notation.h"
 #include "selftest/scenarios.h"
-#include "state/log_ring.h"
 
 namespace zuno::scenario {
 
@@ -149,6 +150,20 @@ Result<> hevc(Step& step) {
     }
   }
   step.check(found && bytes.size() > 100000, "TS: {} byte, PMT HEVC (0x24): {}", bytes.size(), found);
+
+  // The pages play a copy of it, once that is made.
+  const CuePtr recording = TRY(add_inputs(step, {mp4.string()}))[0];
+  const bool has_copy = wait_until([&] { return resolve_playable_video(mp4.string()) != mp4; }, 60s);
+  TRY(show_on_program(step, recording));
+  std::optional<VideoTime> time;
+  const auto plays = [&] {
+    time = program_video(step);
+    return time && time->position > 0.5 && time->duration < 15;  // the film before it is longer
+  };
+  const bool played = wait_until(plays, 30s);
+  TRY(see_program(step, "playback.jpg"));
+  step.check(has_copy && played, "phat lai trong Zuno: {}",
+             shown(time ? std::optional(std::tuple(time->position, time->duration, time->playing)) : std::nullopt));
   return {};
 }
 
@@ -193,10 +208,14 @@ Result<> clean_feed(Step& step) {
   TRY(stop_recording(step));
   overlay_off(step, 1);
 
+  const CuePtr green = TRY(add_colour(step, "#16a34a", "La"));
   std::string colours;
   bool as_recorded = true;
   for (const std::string prefix : {"PGM", "CLEAN"}) {
     const fs::path file = TRY(recorded_file(step, prefix));
+    // What is on the screen before must be neither of the two.
+    TRY(show_on_program(step, green));
+    TRY(see_program(step, "between.jpg", [](const Picture& seen) { return is_green(seen.average({})); }));
     TRY(show_on_program(step, TRY(add_inputs(step, {file.string()}))[0]));
     const auto expected = [&](const Picture& seen) {
       const Rgb middle = seen.at(640, 360);
@@ -210,8 +229,28 @@ Result<> clean_feed(Step& step) {
   return {};
 }
 
+namespace {
+
+// The mean brightness of a picture, and how far its pixels are from that; an empty screen has one colour.
+std::pair<int, int> mean_and_spread(const Picture& picture) {
+  double sum = 0, squares = 0;
+  for (uint32_t y = 0; y < picture.height(); ++y) {
+    for (uint32_t x = 0; x < picture.width(); ++x) {
+      const auto [r, g, b] = picture.at(x, y);
+      const double value = 0.2126 * r + 0.7152 * g + 0.0722 * b;
+      sum += value;
+      squares += value * value;
+    }
+  }
+  const double pixels = double(picture.width()) * picture.height(), mean = sum / pixels;
+  return {int(mean), int(std::sqrt(std::max(squares / pixels - mean * mean, 0.0)))};
+}
+
+}  // namespace
+
 // Preview, and an input that is on no screen, are played on hidden screens while they are recorded.
 Result<> hidden_sources(Step& step) {
+  step.quoted_log = {"ao", "irtual", "ecord", "ghi", "apture", "chụp"};
   std::vector<std::string> files{"selftest_red_green.png"};
   files.insert(files.end(), step.arguments.begin(), step.arguments.end());
   const auto cues = TRY(add_inputs(step, files));
@@ -246,11 +285,15 @@ Result<> hidden_sources(Step& step) {
   step.check(in_preview, "mau cua so ao pvw:0: trai={} phai={} -> {}",
              shown(hidden ? hidden->average(left) : std::nullopt),
              shown(hidden ? hidden->average(right) : std::nullopt), in_preview ? "DUNG (trai do, phai xanh)" : "SAI");
-  std::optional<Picture> second;
-  const bool has_picture =
-      wait_until([&] { return (second = look(source)) && brightness(second->average({})) > 60; }, 15s);
-  step.check(has_picture, "khung input {}: {} -> {}", input->display_name,
-             shown(second ? second->average({}) : std::nullopt), has_picture ? "CO HINH" : "DEN / TRONG");
+  std::pair<int, int> light;
+  const auto is_lit = [&] {
+    const auto seen = look(source);
+    if (seen) light = mean_and_spread(*seen);
+    return light.first > 20 && light.second > 7;
+  };
+  const bool has_picture = wait_until(is_lit, 15s);
+  step.check(has_picture, "khung input {}: do sang trung binh {}, do lech {} -> {}", input->display_name, light.first,
+             light.second, has_picture ? "CO HINH" : "DEN / TRONG");
 
   std::this_thread::sleep_for(3s);  // some seconds of recording
   std::string pipelines;

@@ -31,6 +31,28 @@ bool is_between(const Picture& seen, const Picture& old, const Picture& fresh) {
   return seen.difference(old) > 0.2 * span && seen.difference(fresh) > 0.2 * span;
 }
 
+// How much of a picture no mixture of the other two explains, 0 to 255: a mere fade leaves next to nothing.
+double distance_from_fade(const Picture& seen, const Picture& old, const Picture& fresh) {
+  // What the eye sees minus the old picture, and the whole way from the old one to the new one.
+  std::vector<std::pair<int, int>> steps;
+  for (uint32_t y = 0; y < seen.height(); y += 6) {
+    for (uint32_t x = 0; x < seen.width(); x += 6) {
+      const auto [r, g, b] = seen.at(x, y);
+      const auto [r1, g1, b1] = old.at(x, y);
+      const auto [r2, g2, b2] = fresh.at(x, y);
+      steps.insert(steps.end(), {{r - r1, r2 - r1}, {g - g1, g2 - g1}, {b - b1, b2 - b1}});
+    }
+  }
+  double product = 0, square = 1;
+  for (const auto& [gone, way] : steps) {
+    product += gone * way;
+    square += way * way;
+  }
+  double rest = 0;
+  for (const auto& [gone, way] : steps) rest += std::abs(gone - product / square * way);
+  return rest / double(steps.size());
+}
+
 // The new picture pushes the old one out, to the left or upwards: some share of both, edge to edge.
 bool is_pushed(const Picture& seen, const Picture& old, const Picture& fresh, bool upwards) {
   const int width = int(seen.width()), height = int(seen.height()), length = upwards ? height : width;
@@ -112,24 +134,30 @@ Result<> transitions(Step& step) {
     return is_pushed(seen, old, fresh, true);
   };
 
+  const auto moves = [](const Picture& seen, const Picture& old, const Picture& fresh) {
+    return is_between(seen, old, fresh) && distance_from_fade(seen, old, fresh) > 8;
+  };
+
   TRY(take_other(Transition::Wipe, "wipe_mid.jpg", from_left));
   TRY(take_other(Transition::Slide, "slide_mid.jpg", to_left));
-  TRY(take_other(Transition::Zoom, "zoom_mid.jpg", is_between));
+  TRY(take_other(Transition::Zoom, "zoom_mid.jpg", moves));
   // Without a transition named, the input's own applies.
   TRY(edit_input(step, cues[1 - on_air], [](Cue& cue) { cue.transition = Transition::Wipe; }));
   TRY(take_other({}, "cue_wipe_mid.jpg", from_left));
-  TRY(take_other(Transition::Stinger, "stinger_before_cut.jpg", is_between));
+  TRY(take_other(Transition::Stinger, "stinger_before_cut.jpg", moves));
+  TRY(take_other(Transition::Stinger, "stinger_after_cut.jpg",
+                 [](const Picture& seen, const Picture&, const Picture& fresh) { return seen.difference(fresh) < 3; }));
   TRY(take_other(Transition::WipeDown, "wipedown_mid.jpg", from_top));
   TRY(take_other(Transition::SlideUp, "slideup_mid.jpg", upwards));
-  TRY(take_other(Transition::Fly, "fly_mid.jpg", is_between));
-  TRY(take_other(Transition::CrossZoom, "crosszoom_mid.jpg", is_between));
-  TRY(take_other(Transition::Cube, "cube_mid.jpg", is_between));
-  return take_other(Transition::Stinger2, "stinger2_before_cut.jpg", is_between);
+  TRY(take_other(Transition::Fly, "fly_mid.jpg", moves));
+  TRY(take_other(Transition::CrossZoom, "crosszoom_mid.jpg", moves));
+  TRY(take_other(Transition::Cube, "cube_mid.jpg", moves));
+  return take_other(Transition::Stinger2, "stinger2_before_cut.jpg", moves);
 }
 
 Result<> merge(Step& step) {
   OutputSettings settings;
-  settings.fade_ms = 1500;
+  settings.fade_ms = 3000;  // long enough for a busy machine
   place_output(step, settings, {20, 40, 960, 540});
   const CuePtr photo = TRY(add_inputs(step, {"heavy_photo.jpg"}))[0];
   TRY(command(step, "add_generated", {{"kind", "bars"}, {"color", ""}, {"color2", ""}, {"name", "Bars"}}));
@@ -159,7 +187,7 @@ Result<> merge(Step& step) {
   TRY(take(step, Transition::Merge));
   const auto sent = std::chrono::steady_clock::now();
   std::vector<Picture> seen;
-  while (std::chrono::steady_clock::now() < sent + 2500ms) {
+  while (std::chrono::steady_clock::now() < sent + 4s) {
     if (auto picture = look_at_program(step)) seen.push_back(std::move(*picture));
     std::this_thread::sleep_for(30ms);
   }
@@ -169,16 +197,23 @@ Result<> merge(Step& step) {
 
   const double span = start.difference(end);
   step.note("khac biet dau / cuoi: {:.1f}", span);
-  // The picture that is farthest from both.
-  const auto distance = [&](const Picture& picture) {
-    return std::min(picture.difference(start), picture.difference(end));
-  };
-  const auto middle = std::ranges::max_element(seen, {}, distance);
-  if (middle == seen.end()) return fail("frame");
-  step.note("2_50pct.jpg: khac dau {:.1f}, khac cuoi {:.1f}", middle->difference(start), middle->difference(end));
-  const bool mixed = distance(*middle) > 0.2 * span;
+  if (seen.empty()) return fail("frame");
+  bool mixed = false;
+  for (const int percent : {25, 50, 75}) {
+    const std::string file = fmt::format("{}_{}pct.jpg", percent / 25, percent);
+    // The picture that is nearest to that share of the way; a clock would miss it on a busy machine.
+    const auto distance = [&](const Picture& picture) {
+      const double from_start = picture.difference(start), to_end = picture.difference(end);
+      return std::abs(from_start / std::max(from_start + to_end, 0.001) - percent / 100.0);
+    };
+    const Picture& nearest = *std::ranges::min_element(seen, {}, distance);
+    const double from_start = nearest.difference(start), to_end = nearest.difference(end);
+    step.note("{}: khac dau {:.1f}, khac cuoi {:.1f}", file, from_start, to_end);
+    keep_picture(step, file, nearest);
+    if (percent == 50)
+      mixed = std::min(from_start, to_end) > 0.2 * span && distance_from_fade(nearest, start, end) > 8;
+  }
   step.check(span > 10 && mixed, "khung 50 % la trang thai trung gian: {}", mixed);
-  keep_picture(step, "2_50pct.jpg", *middle);
   const bool arrived = TRY(read_channel(step)).program->cue->id == scene->id;
   step.check(arrived, "Program cuoi la canh B: {}", arrived);
   return {};

@@ -33,6 +33,7 @@ std::string issues_of(Step& step, const CuePtr& cue) {
 }  // namespace
 
 Result<> play(Step& step) {
+  step.quoted_log = {"ideo", "codec"};
   const std::string& file = step.arguments[0];
   step.note("tep: {} {}", file, shown(probe_mp4(file)));
   const CuePtr film = TRY(add_inputs(step, {file}))[0];
@@ -132,7 +133,6 @@ Result<> marks(Step& step) {
 
 Result<> video_fade(Step& step) {
   const auto films = TRY(add_inputs(step, step.arguments));
-  const std::string &first = films[0]->display_name, &second = films[1]->display_name;
   step.app.shared->settings.lock()->swap_on_take = true;
   TRY(show_on_program(step, films[0]));
   step.app.engine->send(request::VideoControl{VideoLoop{true}, 0, true});
@@ -183,11 +183,11 @@ Result<> video_fade(Step& step) {
                        time->position > mark - 0.5 && time->position < mark + passed + 0.5;
   step.check(went_on, "FADE lai: Program={}, moc={:.1f} s, lap={}, dang phat={} -> {}", back.program->cue->display_name,
              time ? time->position : -1, loops, time && time->playing, went_on ? "DUNG (phat tiep, van lap)" : "SAI");
-  step.note("video A: {}, video B: {}", first, second);
   return {};
 }
 
 Result<> conversion(Step& step) {
+  step.quoted_log = {"H.264", "codec", "Video"};
   const std::string& file = step.arguments[0];
   const auto video = probe_mp4(file);
   if (!video) return fail("khong doc duoc");
@@ -197,10 +197,11 @@ Result<> conversion(Step& step) {
   step.note("cue sau khi them: {}", issues_of(step, film));
 
   const auto start = std::chrono::steady_clock::now();
-  const bool converted = wait_until([&] { return resolve_playable_video(file) != file; }, 240s);
+  const std::string& path = film->source;
+  const bool converted = wait_until([&] { return resolve_playable_video(path) != path; }, 240s);
   step.check(converted, "chuyen ma: {} sau {:.0f} s -> {}", converted ? "XONG" : "CHUA XONG",
              std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
-             resolve_playable_video(file));
+             resolve_playable_video(path));
   wait_until([&] { return step.app.shared->find_cue(film->id)->health == CueHealth::Ok; }, 10s);
   step.note("cue sau khi xong: {}", issues_of(step, film));
 
