@@ -42,14 +42,17 @@ static void take_over_monitors(OutputChannel& channel, const std::vector<Monitor
   emit_output_status(channel);
 }
 
-void check_output_monitors(OutputChannel& channel) { take_over_monitors(channel, list_monitors()); }
+static bool is_on_air(const ChannelPtr& channel) { return !channel->released && channel->state.lock()->program_cue; }
 
 void start_monitor_watch(App& app) {
   start_detached("zuno-monitors", [&app] {
     while (!app.exiting) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
       std::vector<MonitorInfo> monitors = list_monitors();
-      for (const ChannelPtr& channel : list_channels(app)) take_over_monitors(*channel, monitors);
+      std::vector<ChannelPtr> channels = list_channels(app);
+      for (const ChannelPtr& channel : channels) take_over_monitors(*channel, monitors);
+      // In a show nobody may touch the keyboard for long.
+      if (std::ranges::any_of(channels, is_on_air)) keep_monitors_on();
     }
   });
 }

@@ -139,6 +139,15 @@ TEST_F(Arrange, AMonitorUnpluggedBeforeTheStartIsReportedAsLost) {
   EXPECT_TRUE(build_output_status(*screen).warning);
 }
 
+TEST_F(Arrange, AnIdleDesktopDoesNotBlankWhatIsOnAir) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, make_cue(SourceKind::Image)));
+  ASSERT_EQ(std::system("xset s noblank s 600 600 s activate"), 0);
+  EXPECT_NE(color_at(300, 200), program);
+  start_monitor_watch(app);
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+}
+
 TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
   OutputChannel& screen = add_screen({100, 100, 400, 225});
   app.shared->show.lock()->overlay_fx = {{"fade", 1000}, {"cut", 0}};

@@ -30,4 +30,11 @@ std::vector<MonitorInfo> list_monitors() {
   return monitors;
 }
 
+void keep_monitors_on() {
+  auto display = x11::shared_display();
+  if (!display) return;
+  xcb_force_screen_saver(display->connection(), XCB_SCREEN_SAVER_RESET);
+  display->flush();
+}
+
 }  // namespace zuno
