@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QEventLoop>
@@ -218,6 +219,15 @@ bool start_bridge() {
   if (!answer || answer->isEmpty()) return false;
   address = *answer;
   return true;
+}
+
+void halt_bridge() {
+  auto [sender, halted] = make_channel<bool>();
+  QMetaObject::invokeMethod(bridge.load(), [sender = std::move(sender)] {
+    sender.send(true);
+    for (;;) pause();
+  }, Qt::QueuedConnection);
+  halted.receive_for(std::chrono::seconds(2));
 }
 
 QByteArray page_link(std::string_view label) {

@@ -155,6 +155,7 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   // Pages first, then the profile: this is what writes their local storage to the disk.
   web::close_all_windows();
   delete std::exchange(browser_profile, nullptr);
+  web::halt_bridge();  // a page that connects now would need what the application takes down
   app.reset();
   if (!ready) return std::unexpected(ready.error());
   return code;

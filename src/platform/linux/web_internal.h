@@ -34,6 +34,7 @@ double text_scale();
 
 // The bridge's server. `page_link` is the script that gives a page its window's label and the server's address.
 bool start_bridge();
+void halt_bridge();  // it answers nobody from here on; its thread stands still until the process ends
 QByteArray page_link(std::string_view label);
 void send_window_place(const std::string& label, Rect rect);  // event "window-moved"
 
