@@ -139,10 +139,18 @@ class Connection {
     uint32_t index;
     std::string name, argument;
   };
-  struct Output {
+  // An output of the server, or a stream that plays on one.
+  struct Level {
     uint32_t index;
+    pa_cvolume volume;
+    bool muted;
+  };
+  struct Output {
+    Level level;
     std::string name;
   };
+  using SetVolume = pa_operation* (*)(pa_context*, uint32_t, const pa_cvolume*, pa_context_success_cb_t, void*);
+  using SetMute = pa_operation* (*)(pa_context*, uint32_t, int, pa_context_success_cb_t, void*);
 
   void wait_for_event() {
     const auto limit = std::chrono::duration_cast<std::chrono::microseconds>(check_interval);
@@ -180,7 +188,7 @@ class Connection {
     finish(pa_context_get_sink_info_list(
         context_,
         [](auto*, const pa_sink_info* info, int, void* self) {
-          if (info) static_cast<Connection*>(self)->outputs_.push_back({info->index, info->name});
+          if (info) static_cast<Connection*>(self)->outputs_.push_back({{info->index, info->volume, info->mute != 0}, info->name});
         },
         this));
   }
@@ -234,33 +242,40 @@ class Connection {
     if (!stands && !speakers_.empty() && find_output(output)) load("module-loopback", wanted);
   }
 
+  // The pages' output has the wanted volume, so that a new stream obeys from its first sample; the streams themselves
+  // play in full, whatever the desktop remembers of earlier ones.
   void arrange_volume(const Wishes& wishes) {
     struct Stream {
-      uint32_t index, output;
-      pa_cvolume volume;
-      bool muted;
+      Level level;
+      uint32_t output;
     };
     std::vector<Stream> streams;
     finish(pa_context_get_sink_input_info_list(
         context_,
         [](auto*, const pa_sink_input_info* info, int, void* data) {
           if (!info || !info->has_volume) return;
-          static_cast<std::vector<Stream>*>(data)->push_back({info->index, info->sink, info->volume, info->mute != 0});
+          static_cast<std::vector<Stream>*>(data)->push_back(
+              {{info->index, info->volume, info->mute != 0}, info->sink});
         },
         &streams));
     const Output* output = find_output(wishes.output);
-    std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->index; });
+    std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->level.index; });
     shared_.playing = !streams.empty();
-    for (Stream& stream : streams) {
-      const double now = pa_sw_volume_to_linear(pa_cvolume_max(&stream.volume));
-      if (std::abs(now - wishes.volume) > 0.005) {
-        pa_cvolume_set(&stream.volume, stream.volume.channels, pa_sw_volume_from_linear(wishes.volume));
-        finish(pa_context_set_sink_input_volume(context_, stream.index, &stream.volume, nullptr, nullptr));
-      }
-      if (stream.muted != wishes.muted) {
-        finish(pa_context_set_sink_input_mute(context_, stream.index, wishes.muted, nullptr, nullptr));
-      }
+    if (!output) return;
+    set_level(output->level, wishes.volume, wishes.muted, pa_context_set_sink_volume_by_index,
+              pa_context_set_sink_mute_by_index);
+    for (const Stream& stream : streams) {
+      set_level(stream.level, 1, false, pa_context_set_sink_input_volume, pa_context_set_sink_input_mute);
     }
+  }
+
+  void set_level(const Level& now, float volume, bool muted, SetVolume set_volume, SetMute set_mute) {
+    if (std::abs(pa_sw_volume_to_linear(pa_cvolume_max(&now.volume)) - volume) > 0.005) {
+      pa_cvolume wanted;
+      pa_cvolume_set(&wanted, now.volume.channels, pa_sw_volume_from_linear(volume));
+      finish(set_volume(context_, now.index, &wanted, nullptr, nullptr));
+    }
+    if (now.muted != muted) finish(set_mute(context_, now.index, muted, nullptr, nullptr));
   }
 
   void arrange_captures(const Wishes& wishes) {
