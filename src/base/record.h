@@ -108,12 +108,6 @@ template <class Enum>
 std::string_view enum_name(Enum value) {
   return enum_name(detail::shape_of<Enum>(), static_cast<int>(value));
 }
-template <class Enum>
-Result<Enum> enum_from_name(std::string_view name) {
-  auto value = enum_value(detail::shape_of<Enum>(), name);
-  if (!value) return std::unexpected(std::move(value.error()));
-  return static_cast<Enum>(*value);
-}
 
 // --- what stands behind lists, optional values and maps
 

@@ -7,7 +7,6 @@
 #include "cast/recording_control.h"
 #include "cast/recording_plan.h"
 #include "containers/file_names.h"
-#include "model/cast_config.h"
 #include "platform/open_folder.h"
 
 namespace zuno {
@@ -31,7 +30,7 @@ Result<CommandAnswer> cast_set(App& app, const CommandArgs& args) {
 
 // The name that recorder 1 would give its first file. Containers other than these two show as MP4.
 Result<CommandAnswer> cast_name_preview(App& app, const CommandArgs& args) {
-  RecorderCfg recorder = default_recorder_cfg();
+  RecorderCfg recorder;
   recorder.name_pattern = TRY(args.get<std::string>("pattern"));
   recorder.source = TRY(args.get<std::string>("source"));
   recorder.format = TRY(args.get<std::string>("format"));

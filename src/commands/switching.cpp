@@ -54,7 +54,7 @@ Result<CommandAnswer> move_tbar(App& app, const CommandArgs& args) {
   Json payload = Json::Object{{"phase", phase}};
   if (phase == "begin") {
     auto state = app.engine->query(ch);
-    payload["render"] = state && state->preview ? render_spec_to_value(state->preview->render) : Json();
+    payload["render"] = state && state->preview ? record_to_json(state->preview->render) : Json();
   } else {
     payload["pos"] = pos;
   }

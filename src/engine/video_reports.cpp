@@ -1,6 +1,5 @@
 #include "engine/video_reports.h"
 
-#include <cmath>
 #include <map>
 
 #include "base/guarded.h"
@@ -47,12 +46,6 @@ std::optional<VideoTime> get_video_time(const std::string& key) {
   if (!report || !(report->duration > 0)) return {};
   double position = report->position_now();
   return VideoTime{position < report->duration ? position : report->duration, report->duration, report->playing};
-}
-
-std::optional<double> get_video_time_for_file(const std::string& key, std::string_view path) {
-  auto report = find_video_report(key);
-  if (!report || !report->is_of_file(path) || !std::isfinite(report->duration) || report->duration <= 0) return {};
-  return report->duration;
 }
 
 }  // namespace zuno

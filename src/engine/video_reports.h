@@ -33,7 +33,5 @@ struct VideoTime {
 const JsonShape& json_shape(const VideoTime*);  // pos, dur, playing
 // None while no duration is known.
 std::optional<VideoTime> get_video_time(const std::string& key);
-// The duration, when that window plays this file.
-std::optional<double> get_video_time_for_file(const std::string& key, std::string_view path);
 
 }  // namespace zuno

@@ -44,10 +44,6 @@ void migrate_single_recorder(CastConfig& config) {
 
 }  // namespace
 
-EncodeQuality default_encode_quality() { return {}; }
-RecorderCfg default_recorder_cfg() { return {}; }
-StreamDest default_stream_dest() { return {}; }
-
 StreamDest new_stream_dest(int32_t number) {
   StreamDest stream;
   stream.name = fmt::format("Stream {}", number);
@@ -57,7 +53,7 @@ StreamDest new_stream_dest(int32_t number) {
 
 CastConfig default_cast_config() {
   CastConfig config;
-  config.recorders = {default_recorder_cfg(), default_recorder_cfg()};
+  config.recorders = {RecorderCfg{}, RecorderCfg{}};
   config.recorders[1].enabled = false;
   config.streams = {new_stream_dest(1), new_stream_dest(2), new_stream_dest(3)};
   return config;

@@ -6,9 +6,6 @@ namespace zuno {
 
 // The recording and streaming configuration of a new installation: two recorders, three destinations.
 CastConfig default_cast_config();
-RecorderCfg default_recorder_cfg();
-StreamDest default_stream_dest();
-EncodeQuality default_encode_quality();
 // "Stream n"; only the first is enabled.
 StreamDest new_stream_dest(int32_t number);
 

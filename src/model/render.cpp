@@ -1,6 +1,5 @@
 #include "model/render.h"
 
-#include "base/json_io.h"
 #include "base/record_table.h"
 
 namespace zuno {
@@ -129,12 +128,5 @@ const JsonShape& json_shape(const VideoOp*) {
   static const VariantTable<VideoOp> table("VideoOp", "op", {"seek", "loop", "mute", "volume", "speed"});
   return table;
 }
-
-void serialize_render_spec(const RenderSpec& spec, std::string& out) {
-  JsonTextSink sink(out, JsonTextSink::Style::Compact);
-  json_shape(&spec).write(&spec, sink);
-}
-
-Json render_spec_to_value(const RenderSpec& spec) { return record_to_json(spec); }
 
 }  // namespace zuno

@@ -68,10 +68,6 @@ struct MultiItem {
 
 inline bool RenderMulti::operator==(const RenderMulti& other) const { return items == other.items; }
 
-// Compact text, keys in declared order; and the value form with sorted keys and widened floats.
-void serialize_render_spec(const RenderSpec& spec, std::string& out);
-Json render_spec_to_value(const RenderSpec& spec);
-
 // One operation on the video of a bus; JSON tagged by "op" with the lower-case name.
 struct VideoSeek {
   double t = 0;

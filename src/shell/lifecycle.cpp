@@ -33,7 +33,6 @@ std::filesystem::path running_flag() { return data_dir() / "running.flag"; }
 void run_within(std::chrono::milliseconds limit, const char* name, std::function<void()> step) {
   auto [running, ended] = make_channel<int>();
   start_detached(name, [step = std::move(step), running = std::move(running)] { step(); });
-  running.close();
   if (ended.receive_for(limit).state == ReceiveState::TimedOut) {
     log_warn("zuno", "{} did not end within {} s", name, limit.count() / 1000);
   }

@@ -18,6 +18,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+// What is younger than this may be at work right now, or is dated in the future.
+constexpr auto being_made = 600s;
+
 const fs::file_time_type epoch = std::chrono::file_clock::from_sys(std::chrono::sys_seconds{});
 
 struct Set {
@@ -113,7 +116,7 @@ void clean_media_cache(const fs::path& cache, CacheLimits limits, const std::set
   size_t removed = 0;
   for (const Set& set : sets) {
     if (total <= limits.target) break;
-    if (now - set.usage.newest < 600s) continue;  // being made right now, perhaps; or dated in the future
+    if (now - set.usage.newest < being_made) continue;
     fs::remove_all(set.path, problem);
     if (problem) continue;
     total -= set.usage.size;
@@ -123,8 +126,20 @@ void clean_media_cache(const fs::path& cache, CacheLimits limits, const std::set
                                     "Dọn cache: {} MB -> {} MB (xóa {} bộ cũ)", before >> 20, total >> 20, removed));
 }
 
+void remove_broken_saves(const fs::path& data) {
+  const auto now = fs::file_time_type::clock::now();
+  std::error_code ignored;
+  for (const fs::directory_entry& entry : entries(data)) {
+    const bool at_work = now - time_of(entry) < being_made;
+    if (entry.path().extension() == ".tmp" && !is_folder(entry) && !at_work) fs::remove(entry.path(), ignored);
+  }
+}
+
 void start_cache_cleaner(std::function<std::set<fs::path>()> in_use) {
-  start_detached("zuno-cleaner", [in_use = std::move(in_use)] { clean_media_cache(data_subdir("cache"), {}, in_use()); });
+  start_detached("zuno-cleaner", [in_use = std::move(in_use)] {
+    remove_broken_saves(data_dir());
+    clean_media_cache(data_subdir("cache"), {}, in_use());
+  });
 }
 
 }  // namespace zuno

@@ -14,7 +14,10 @@ namespace zuno {
 // as the next conversion takes.
 void start_cache_cleaner(std::function<std::set<std::filesystem::path>()> in_use);
 
-// Its body, with the limits open to tests.
+// Removes the temporary files of saves that a full disk or a sudden end broke off; each try leaves one.
+void remove_broken_saves(const std::filesystem::path& data);
+
+// The cleaning itself, with the limits open to tests.
 struct CacheLimits {
   uint64_t trigger = uint64_t{2} << 30;
   uint64_t target = uint64_t{3} << 29;

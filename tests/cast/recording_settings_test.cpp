@@ -46,7 +46,7 @@ class RecordingSettingsTest : public testing::Test {
     app_.outputs->append(channel);
   }
   std::string planned(size_t number, std::string pattern, std::string source) {
-    RecorderCfg recorder = default_recorder_cfg();
+    RecorderCfg recorder;
     recorder.name_pattern = std::move(pattern);
     recorder.source = std::move(source);
     return build_recording_plan(app_, number, recorder).target.name;

@@ -119,15 +119,12 @@ TEST(Records, RenderDescriptionsNestAndLeaveOutWhatIsEmpty) {
   RenderVideo video{.path = "C:\\a", .playing = true, .restart = 2, .seek_to = std::nan(""), .rate = 0.1f};
   RenderMulti multi;
   multi.items.push_back({RenderSpec(RenderImage{.path = "x", .preload = {}}), {}});
-  std::string text;
-  serialize_render_spec(video, text);
-  EXPECT_EQ(text, R"({"type":"video","path":"C:\\a","playing":true,"looped":false,"muted":false,"restart":2,"volume":100,)"
+  EXPECT_EQ(record_to_text(RenderSpec(video)), R"({"type":"video","path":"C:\\a","playing":true,"looped":false,"muted":false,"restart":2,"volume":100,)"
                   R"("seek":0,"seekTo":null,"rate":0.1})");
-  EXPECT_EQ(render_spec_to_value(video).dump(),
+  EXPECT_EQ(record_to_json(RenderSpec(video)).dump(),
             R"({"looped":false,"muted":false,"path":"C:\\a","playing":true,"rate":0.10000000149011612,"restart":2,)"
             R"("seek":0,"seekTo":null,"type":"video","volume":100})");
-  text.clear();
-  serialize_render_spec(multi, text);
+  const std::string text = record_to_text(RenderSpec(multi));
   EXPECT_TRUE(text.starts_with(R"({"type":"multi","items":[{"render":{"type":"image","path":"x"},"layout":{"zoom":1.0,)")) << text;
 }
 

@@ -66,6 +66,16 @@ TEST_F(Cache, WhatThePresentShowUsesStays) {
   EXPECT_FALSE(has("video/other"));
 }
 
+TEST_F(Cache, BrokenSavesGoOnceNobodyWritesThem) {
+  put("settings.json", 1, 99h);
+  put("settings.json.7.tmp", 1, 1h);
+  put("settings.json.8.tmp", 1, 1min);
+  remove_broken_saves(folder.path());
+  EXPECT_TRUE(has("settings.json"));
+  EXPECT_FALSE(has("settings.json.7.tmp"));
+  EXPECT_TRUE(has("settings.json.8.tmp"));
+}
+
 TEST_F(Cache, LeftoversGoAtEveryStart) {
   put("live_old", 1, 86401s);
   put("live_young", 1, 86399s);

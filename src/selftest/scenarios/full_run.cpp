@@ -186,7 +186,7 @@ Result<> run_checks(Step& step, Table& table) {
   const ChannelSnapshot with_tiff = TRY(read_channel(step));
   const auto* image = std::get_if<RenderImage>(&with_tiff.program->render);
   table.record(image && image->path.ends_with(".png"), "TIFF duoc chuyen sang PNG de phat",
-               render_spec_to_value(with_tiff.program->render).dump());
+               record_to_json(with_tiff.program->render).dump());
 
   TRY(preview(step, pdf, 2));
   const ChannelSnapshot before = TRY(read_channel(step));
