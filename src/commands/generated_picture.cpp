@@ -1,20 +1,17 @@
 #include "commands/generated_picture.h"
 
-#include <png.h>
-
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <cerrno>
 #include <cmath>
-#include <cstdio>
-#include <memory>
 
 #include "base/strings.h"
 
 namespace zuno {
 
 namespace {
+
+constexpr uint32_t width = 1920, height = 1080;
 
 // The three bands of the colour bars, from the top: the last row of each and its blocks from left to right.
 constexpr Colour dark{19, 19, 19};
@@ -25,14 +22,14 @@ constexpr std::array<Colour, 7> middle_bars{{{0, 0, 191}, dark, {191, 0, 191}, d
 constexpr std::array<Colour, 6> lower_bars{{{0, 33, 76}, {255, 255, 255}, {50, 0, 106}, dark, {9, 9, 9}, dark}};
 
 Colour bar_at(uint32_t x, uint32_t y) {
-  if (y < 723) return upper_bars[7 * x / RgbPicture::width];
-  if (y < 810) return middle_bars[7 * x / RgbPicture::width];
+  if (y < 723) return upper_bars[7 * x / width];
+  if (y < 810) return middle_bars[7 * x / width];
   return lower_bars[x / 320];
 }
 
 uint8_t blend(uint8_t from, uint8_t to, uint32_t row) {
   const float value = static_cast<float>(from) + (static_cast<float>(to) - static_cast<float>(from)) *
-                                                     static_cast<float>(row) / static_cast<float>(RgbPicture::height - 1);
+                                                     static_cast<float>(row) / static_cast<float>(height - 1);
   return static_cast<uint8_t>(std::clamp(std::round(value), 0.0f, 255.0f));
 }
 
@@ -47,34 +44,22 @@ Colour parse_hex_colour(std::string_view text, Colour other) {
   return {static_cast<uint8_t>(value >> 16), static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
 }
 
-RgbPicture draw_generated_picture(std::string_view kind, Colour first, Colour second) {
-  RgbPicture picture;
+BgraImage draw_generated_picture(std::string_view kind, Colour first, Colour second) {
+  BgraImage picture{.bytes = std::vector<uint8_t>(size_t{4} * width * height), .width = width, .height = height};
   uint8_t* out = picture.bytes.data();
-  for (uint32_t y = 0; y < RgbPicture::height; ++y) {
+  for (uint32_t y = 0; y < height; ++y) {
     const Colour row = kind == "gradient" ? Colour{blend(first.r, second.r, y), blend(first.g, second.g, y),
                                                    blend(first.b, second.b, y)}
                                           : first;
-    for (uint32_t x = 0; x < RgbPicture::width; ++x) {
+    for (uint32_t x = 0; x < width; ++x) {
       const Colour colour = kind == "bars" ? bar_at(x, y) : row;
-      *out++ = colour.r;
-      *out++ = colour.g;
       *out++ = colour.b;
+      *out++ = colour.g;
+      *out++ = colour.r;
+      *out++ = 255;
     }
   }
   return picture;
-}
-
-Result<> write_png(const RgbPicture& picture, const std::string& path) {
-  png_image image{};
-  image.version = PNG_IMAGE_VERSION;
-  image.width = RgbPicture::width;
-  image.height = RgbPicture::height;
-  image.format = PNG_FORMAT_RGB;
-  if (!png_image_write_to_file(&image, path.c_str(), 0, picture.bytes.data(), 0, nullptr)) {
-    std::remove(path.c_str());
-    return fail(image.message);
-  }
-  return {};
 }
 
 }  // namespace zuno

@@ -13,6 +13,7 @@
 #include "media/video_copies.h"
 #include "model/cue_new.h"
 #include "platform/file_scope.h"
+#include "platform/picture_files.h"
 #include "state/data_dir.h"
 #include "state/input_check.h"
 
@@ -149,14 +150,14 @@ size_t add_source_files(App& app, const std::vector<std::string>& paths) {
 
 Result<> add_generated_cue(App& app, const std::string& kind, const std::string& colour, const std::string& colour2,
                            const std::string& name) {
-  const RgbPicture picture = draw_generated_picture(kind, parse_hex_colour(colour, {0, 0, 0}),
+  const BgraImage picture = draw_generated_picture(kind, parse_hex_colour(colour, {0, 0, 0}),
                                                     parse_hex_colour(colour2, {255, 255, 255}));
   const fs::path folder = data_subdir("cache") / "generated";
   std::error_code problem;
   fs::create_directories(folder, problem);
   if (problem) return fail(problem.message());
   const std::string path = (folder / (TRY(new_uuid()).text() + ".png")).string();
-  TRY(write_png(picture, path));
+  TRY(write_png(path, picture));
 
   auto cue = TRY(new_cue_from_path(path));
   if (!cue) return fail("image");

@@ -321,20 +321,24 @@ TEST_F(Commands, NoStoredSecretReachesAPage) {
 }
 
 TEST(GeneratedPicture, DrawsColoursGradientsAndBars) {
+  const auto at = [](const BgraImage& picture, size_t x, size_t y) {
+    const uint8_t* pixel = &picture.bytes[(y * picture.width + x) * 4];
+    return Colour{pixel[2], pixel[1], pixel[0]};
+  };
   const Colour blue{29, 78, 216};
   for (const char* text : {"#1d4ed8", "1d4ed8", "##1D4ED8", "  #1d4ed8 "}) EXPECT_EQ(parse_hex_colour(text, {}), blue);
   for (const char* text : {"#fff", "xyzxyz", "", "-12345", "1d4ed8f"}) EXPECT_EQ(parse_hex_colour(text, blue), blue);
 
-  const RgbPicture gradient = draw_generated_picture("gradient", {0, 0, 0}, {255, 255, 255});
-  EXPECT_EQ(gradient.at(0, 0), (Colour{0, 0, 0}));
-  EXPECT_EQ(gradient.at(5, 540), (Colour{128, 128, 128}));
-  EXPECT_EQ(gradient.at(1919, 1079), (Colour{255, 255, 255}));
+  const BgraImage gradient = draw_generated_picture("gradient", {0, 0, 0}, {255, 255, 255});
+  EXPECT_EQ(at(gradient, 0, 0), (Colour{0, 0, 0}));
+  EXPECT_EQ(at(gradient, 5, 540), (Colour{128, 128, 128}));
+  EXPECT_EQ(at(gradient, 1919, 1079), (Colour{255, 255, 255}));
 
-  const RgbPicture bars = draw_generated_picture("bars", {}, {});
-  EXPECT_EQ(bars.at(274, 0), (Colour{191, 191, 191}));
-  EXPECT_EQ(bars.at(275, 722), (Colour{191, 191, 0}));
-  EXPECT_EQ(bars.at(0, 723), (Colour{0, 0, 191}));
-  EXPECT_EQ(bars.at(0, 810), (Colour{0, 33, 76}));
+  const BgraImage bars = draw_generated_picture("bars", {}, {});
+  EXPECT_EQ(at(bars, 274, 0), (Colour{191, 191, 191}));
+  EXPECT_EQ(at(bars, 275, 722), (Colour{191, 191, 0}));
+  EXPECT_EQ(at(bars, 0, 723), (Colour{0, 0, 191}));
+  EXPECT_EQ(at(bars, 0, 810), (Colour{0, 33, 76}));
 }
 
 }  // namespace zuno
