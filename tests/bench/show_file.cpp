@@ -36,13 +36,14 @@ double processor_ms() {
 }
 
 // The best of several runs, in milliseconds of processor time: others share the machine. Nothing is in the
-// processor's caches at the beginning, as when an operator opens a file.
+// processor's caches at the beginning and no memory is left from the run before, as when an operator opens a file.
 template <class Work>
 double best_of(int runs, Work work) {
   static std::vector<char> other_work(64 << 20);
   double best = 1e9;
   for (int i = 0; i < runs; ++i) {
     for (size_t at = 0; at < other_work.size(); at += 64) ++other_work[at];
+    malloc_trim(0);
     const double start = processor_ms();
     work();
     best = std::min(best, processor_ms() - start);
