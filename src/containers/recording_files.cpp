@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <ranges>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -70,6 +71,8 @@ struct RecordingFiles::Copy {
     std::lock_guard held(lock);
     return !failure;
   }
+  // Nobody has to wait for it any more: a lost copy may hang on its disk for ever. With the lock held.
+  bool ended() const { return closed || failure; }
 
   void lose(Error reason) {
     std::lock_guard held(lock);
@@ -206,25 +209,24 @@ void RecordingFiles::end() {
 bool RecordingFiles::is_closed() const {
   return std::all_of(copies_.begin(), copies_.end(), [](const auto& copy) {
     std::lock_guard held(copy->lock);
-    return copy->closed;
+    return copy->ended();
   });
 }
 
 Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
   size_ = std::max(size_, offset + bytes.size());
   auto block = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
-  std::vector<Copy*> left;
-  for (auto& copy : copies_) {
-    if (copy->usable()) left.push_back(copy.get());
-  }
-  for (Copy* copy : left) {
+  for (auto& copy : copies_ | std::views::reverse) {  // the main copy is the last to be given up
     auto has_room = [&] { return copy->failure || copy->waiting + block->size() <= backlog_limit; };
+    auto another_goes_on = [&] {
+      return std::ranges::any_of(copies_, [&](const auto& other) { return other != copy && other->usable(); });
+    };
     bool room;
     {
       std::lock_guard held(copy->lock);
       room = has_room();
     }
-    if (!room && (left.size() > 1 || !copy->wait_for(has_room))) {
+    if (!room && (another_goes_on() || !copy->wait_for(has_room))) {
       copy->lose(Error(std::string(tr("the disk is too slow", "ổ đĩa quá chậm"))));
     }
     std::lock_guard held(copy->lock);
@@ -245,7 +247,7 @@ Result<> RecordingFiles::close() {
   end();
   bool complete = false;
   for (auto& copy : copies_) {
-    if (!copy->wait_for([&] { return copy->closed; })) {
+    if (!copy->wait_for([&] { return copy->ended(); })) {
       copy->lose(Error(std::string(tr("the disk does not answer", "ổ đĩa không phản hồi"))));
     }
     complete |= copy->usable();

@@ -30,7 +30,7 @@ class RecordingFiles {
   // Nothing more will be written. Never waits.
   void end();
   bool is_closed() const;
-  // Waits until everything is with the system and the files are closed. An error when no copy is complete.
+  // Waits until all copies that are left are with the system and closed. An error when none is complete.
   Result<> close();
 
   // Where the copies lie that are still being written, the main one first.

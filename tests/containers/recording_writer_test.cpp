@@ -165,6 +165,16 @@ TEST_F(RecordingWriterTest, LostBackupLeavesTheMainFileWhole) {
   EXPECT_EQ(probe_media(writer->files().paths().front())[0]["nb_read_packets"], "90");
 }
 
+// Both copies on one slow disk fall behind in the same moment.
+TEST_F(RecordingWriterTest, DisksThatCannotKeepUpCostTheBackupOnly) {
+  auto files = RecordingFiles::create({folder_ / "main", folder_ / "backup"}, "take", "bin").value();
+  std::vector<std::vector<uint8_t>> pieces(2, std::vector<uint8_t>(size_t{60} << 20, 1));
+  for (size_t i = 0; i < pieces.size(); ++i) ASSERT_TRUE(files->write(i * (60 << 20), std::move(pieces[i])));
+  EXPECT_TRUE(files->close());
+  EXPECT_EQ(files->paths().front().parent_path(), folder_ / "main");
+  EXPECT_EQ(fs::file_size(files->paths().front()), 120u << 20);
+}
+
 TEST_F(RecordingWriterTest, UnusableFolders) {
   std::ofstream(folder_ / "file") << "in the way";
   RecordingTarget wanted = target(Container::Mp4);
