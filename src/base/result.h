@@ -15,8 +15,8 @@ struct Error {
   std::vector<std::string> causes;
 
   Error() = default;
-  explicit Error(std::string message) : text(std::move(message)) {}
-  Error(std::string message, const Error& cause) : text(std::move(message)) {
+  explicit Error(std::string_view message) : text(message) {}
+  Error(std::string_view message, const Error& cause) : text(message) {
     causes.push_back(cause.text);
     causes.insert(causes.end(), cause.causes.begin(), cause.causes.end());
   }
@@ -34,9 +34,9 @@ struct Error {
 template <class T = void>
 using Result = std::expected<T, Error>;
 
-inline std::unexpected<Error> fail(std::string text) { return std::unexpected(Error(std::move(text))); }
-inline std::unexpected<Error> fail(std::string text, const Error& cause) {
-  return std::unexpected(Error(std::move(text), cause));
+inline std::unexpected<Error> fail(std::string_view text) { return std::unexpected(Error(text)); }
+inline std::unexpected<Error> fail(std::string_view text, const Error& cause) {
+  return std::unexpected(Error(text, cause));
 }
 
 // The system's text for an errno value, as an error.

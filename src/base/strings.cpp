@@ -1,11 +1,13 @@
 #include "base/strings.h"
 
+#include <fmt/format.h>
 #include <unicode/ustring.h>
 #include <unicode/utf8.h>
 
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <iterator>
 
 namespace zuno {
 
@@ -100,6 +102,29 @@ bool is_valid_utf8(std::string_view bytes) {
     }
   }
   return true;
+}
+
+void replace_all(std::string& text, std::string_view token, std::string_view value) {
+  for (size_t at = 0; (at = text.find(token, at)) != std::string::npos; at += value.size()) {
+    text.replace(at, token.size(), value);
+  }
+}
+
+std::string percent_encoded(std::string_view text) {
+  std::string out;
+  for (unsigned char c : text) {
+    const bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+                       std::string_view("/-_.~").find(static_cast<char>(c)) != std::string_view::npos;
+    plain ? void(out += static_cast<char>(c)) : void(fmt::format_to(std::back_inserter(out), "%{:02X}", c));
+  }
+  return out;
+}
+
+int hex_value(char digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
+  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
+  return -1;
 }
 
 std::string_view path_file_name(std::string_view path) {

@@ -19,6 +19,13 @@ std::string lower_ascii(std::string_view text);
 std::string valid_utf8(std::string_view bytes);
 bool is_valid_utf8(std::string_view bytes);
 
+void replace_all(std::string& text, std::string_view token, std::string_view value);
+
+// As it stands in an address: every byte but letters, digits and "/-_.~" as "%" and two digits.
+std::string percent_encoded(std::string_view text);
+// -1 for what is no hexadecimal digit.
+int hex_value(char digit);
+
 // Of a path, with "/" and "\" both as separators: the last component, and what its last dot separates. A name
 // whose only dot is its first character has no extension.
 std::string_view path_file_name(std::string_view path);

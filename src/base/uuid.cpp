@@ -4,17 +4,12 @@
 
 #include <cerrno>
 
+#include "base/strings.h"
+
 namespace zuno {
 
 namespace {
 constexpr char hex_digits[] = "0123456789abcdef";
-
-int hex_value(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
-}
 
 bool hyphen_before(size_t byte) { return byte == 4 || byte == 6 || byte == 8 || byte == 10; }
 }  // namespace
@@ -32,13 +27,7 @@ std::string Uuid::text() const {
 
 Result<Uuid> new_uuid() {
   Uuid id;
-  size_t filled = 0;
-  while (filled < id.bytes.size()) {
-    ssize_t got = getrandom(id.bytes.data() + filled, id.bytes.size() - filled, 0);
-    if (got < 0 && errno == EINTR) continue;
-    if (got <= 0) return std::unexpected(system_error(errno));
-    filled += static_cast<size_t>(got);
-  }
+  if (getentropy(id.bytes.data(), id.bytes.size()) != 0) return std::unexpected(system_error(errno));
   id.bytes[6] = static_cast<uint8_t>((id.bytes[6] & 0x0f) | 0x40);
   id.bytes[8] = static_cast<uint8_t>((id.bytes[8] & 0x3f) | 0x80);
   return id;

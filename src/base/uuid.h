@@ -3,7 +3,6 @@
 #include <array>
 #include <compare>
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <string_view>
 
@@ -28,10 +27,3 @@ Result<Uuid> new_uuid();
 Result<Uuid> parse_uuid(std::string_view text);
 
 }  // namespace zuno
-
-template <>
-struct std::hash<zuno::Uuid> {
-  size_t operator()(const zuno::Uuid& id) const noexcept {
-    return std::hash<std::string_view>()({reinterpret_cast<const char*>(id.bytes.data()), id.bytes.size()});
-  }
-};

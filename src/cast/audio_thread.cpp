@@ -51,7 +51,7 @@ class AacEncoders {
     std::unique_ptr<AacEncoder>& encoder = encoders_[kbps];
     if (!encoder) {
       auto opened = open_aac_encoder(kbps, frame);
-      if (!opened) return fail(std::string(tr("No AAC encoder", "Không có bộ mã hóa AAC")), opened.error());
+      if (!opened) return fail(tr("No AAC encoder", "Không có bộ mã hóa AAC"), opened.error());
       encoder = std::move(*opened);
     }
     auto packets = encoder->encode(samples);

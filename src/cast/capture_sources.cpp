@@ -71,7 +71,7 @@ Result<request::SetVirtualOutput> hidden_screen_request(App& app, const CaptureS
   if (source.form == SourceForm::Preview) {
     if (!source.screen) return fail("bad source");
     if (*source.screen >= list_channels(app).size()) {
-      return fail(std::string(tr("That screen no longer exists", "Màn hình đó không còn")));
+      return fail(tr("That screen no longer exists", "Màn hình đó không còn"));
     }
     wanted.kind = VirtualOutputKind::PreviewMirror;
     wanted.ch = *source.screen;
@@ -82,8 +82,8 @@ Result<request::SetVirtualOutput> hidden_screen_request(App& app, const CaptureS
     if (cue->id.text() == source.id) wanted.cue = cue;
   }
   if (wanted.cue) return wanted;
-  return fail(std::string(tr("The input used as the source was removed from the list",
-                             "Input dùng làm nguồn đã bị xóa khỏi danh sách")));
+  return fail(tr("The input used as the source was removed from the list",
+                 "Input dùng làm nguồn đã bị xóa khỏi danh sách"));
 }
 
 Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted, uint32_t width, uint32_t height) {
@@ -132,7 +132,7 @@ CaptureTarget program_windows(OutputChannel& channel, const CaptureSource& sourc
 Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height) {
   CaptureSource source = parse_capture_source(text);
   if (source.form == SourceForm::Multiview) {
-    return fail(std::string(tr("There is no multiview to record", "Chưa có multiview để ghi")));
+    return fail(tr("There is no multiview to record", "Chưa có multiview để ghi"));
   }
   if (source.form != SourceForm::Preview && source.form != SourceForm::Input) return SourceHold{};
 
@@ -140,8 +140,8 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
   std::unique_lock one_at_a_time(making);
   if (!find_hidden_screen(key)) {
     if (!is_window_capture_supported()) {
-      return fail(std::string(tr("Preview / Input sources need a display that can capture single windows",
-                                 "Nguồn Preview / Input cần màn hình có thể chụp từng cửa sổ")));
+      return fail(tr("Preview / Input sources need a display that can capture single windows",
+                     "Nguồn Preview / Input cần màn hình có thể chụp từng cửa sổ"));
     }
     if (!app.engine) return fail("not ready");
     auto wanted = TRY(hidden_screen_request(app, source, key));

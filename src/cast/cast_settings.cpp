@@ -72,8 +72,8 @@ Json::Array cue_entries(App& app) {
 Result<std::string> sealed(std::string_view secret) {
   std::string text = seal_secret(secret);
   if (text.empty() && !secret.empty()) {
-    return fail(std::string(tr("The stream key could not be stored safely; nothing was changed",
-                               "Không lưu được khóa luồng một cách an toàn; chưa thay đổi gì")));
+    return fail(tr("The stream key could not be stored safely; nothing was changed",
+                   "Không lưu được khóa luồng một cách an toàn; chưa thay đổi gì"));
   }
   return text;
 }

@@ -15,12 +15,6 @@ namespace zuno {
 
 namespace {
 
-void replace_all(std::string& text, std::string_view token, std::string_view value) {
-  for (size_t at = 0; (at = text.find(token, at)) != std::string::npos; at += value.size()) {
-    text.replace(at, token.size(), value);
-  }
-}
-
 std::string show_name(App& app) {
   std::string name = app.shared->show.lock()->name;
   if (!is_blank(name)) return name;

@@ -47,7 +47,7 @@ Cue merged(const Cue& stored, const Cue& edit, bool& reload) {
 
 }  // namespace
 
-Error cue_not_found() { return Error(std::string(tr("cue not found", "không tìm thấy cue"))); }
+Error cue_not_found() { return Error(tr("cue not found", "không tìm thấy cue")); }
 
 void append_cues(App& app, std::vector<CuePtr> cues) {
   {

@@ -47,7 +47,7 @@ Result<CommandAnswer> add_web_page(App& app, const CommandArgs& args) {
   const auto fallback = TRY(args.get<std::optional<std::string>>("fallback"));
   auto cue = TRY(new_cue_from_path(trimmed(url)));
   if (!cue || cue->kind != SourceKind::Canva) {
-    return fail(std::string(tr("URL must start with https://", "URL phải bắt đầu bằng https://")));
+    return fail(tr("URL must start with https://", "URL phải bắt đầu bằng https://"));
   }
   if (!is_blank(name)) cue->display_name = trimmed(name);
   if (fallback && !is_blank(*fallback)) cue->fallback_video = fallback;
@@ -64,7 +64,7 @@ Result<CommandAnswer> add_camera(App& app, const CommandArgs& args) {
   camera.fps = TRY(args.get<std::optional<uint32_t>>("fps")).value_or(0);
   const auto name = TRY(args.get<std::string>("name"));
   camera.audio = TRY(args.get<std::optional<std::string>>("audio")).value_or("");
-  if (label.empty()) return fail(std::string(tr("Choose a camera", "Chọn camera")));
+  if (label.empty()) return fail(tr("Choose a camera", "Chọn camera"));
   append_cues(app, {std::make_shared<const Cue>(TRY(new_cue_with_source(label, camera, name)))});
   return Json();
 }
@@ -74,7 +74,7 @@ Result<CommandAnswer> allow_lut(App&, const CommandArgs& args) {
   std::error_code problem;
   const auto facts = fs::status(path, problem);
   if (!lower_ascii(path).ends_with(".cube") || !fs::exists(facts) || fs::is_directory(facts)) {
-    return fail(std::string(tr("Choose a .cube LUT file", "Hãy chọn tệp LUT .cube")));
+    return fail(tr("Choose a .cube LUT file", "Hãy chọn tệp LUT .cube"));
   }
   allow_file(path);
   return Json();

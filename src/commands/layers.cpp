@@ -100,8 +100,8 @@ Result<CommandAnswer> make_virtual_input(App& app, const CommandArgs& args) {
   }
   if (!copy) return std::unexpected(no_such_input());
   if (refused) {
-    return fail(std::string(tr("PowerPoint and web inputs cannot have virtual inputs",
-                               "Input PowerPoint và web không tạo Virtual Input được")));
+    return fail(tr("PowerPoint and web inputs cannot have virtual inputs",
+                   "Input PowerPoint và web không tạo Virtual Input được"));
   }
   log_message(LogLevel::Info, "zuno::multi",
               trf("Virtual input \"{}\"", "Virtual Input \"{}\"", copy->display_name));
@@ -121,7 +121,7 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
 
   std::erase_if(list.files, [&](const std::string& file) { return !is_list_media(media_list, file); });
   if (list.files.empty()) {
-    return fail(std::string(tr("Add at least one file to the list", "Hãy thêm ít nhất một tệp vào danh sách")));
+    return fail(tr("Add at least one file to the list", "Hãy thêm ít nhất một tệp vào danh sách"));
   }
   const Uuid id = given ? *given : TRY(new_uuid());
   const std::string shown_name(is_blank(name) ? (media_list ? "List" : "Photos") : trimmed(name));
@@ -207,8 +207,8 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
     }
   }
   if (!cue) {
-    return fail(std::string(tr("Add at least one layer (image, PDF, video, camera or network input)",
-                               "Hãy thêm ít nhất một lớp (ảnh, PDF, video, camera hoặc input mạng)")));
+    return fail(tr("Add at least one layer (image, PDF, video, camera or network input)",
+                   "Hãy thêm ít nhất một lớp (ảnh, PDF, video, camera hoặc input mạng)"));
   }
   if (proxy) {
     for (const std::string& video : small_videos) queue_video_conversion(video);

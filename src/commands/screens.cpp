@@ -34,7 +34,7 @@ Result<CommandAnswer> set_screen_source(App& app, const CommandArgs& args) {
   const auto index = TRY(args.get<std::optional<uint32_t>>("index"));
   CuePtr cue;
   if (source == ScreenSource::Input) {
-    if (!id) return fail(std::string(tr("choose an input", "chọn một input")));
+    if (!id) return fail(tr("choose an input", "chọn một input"));
     cue = app.shared->find_cue(*id);
     if (!cue) return std::unexpected(cue_not_found());
   }
@@ -149,7 +149,7 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
   const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto settings = TRY(args.get<OutputSettings>("settings"));
   const auto channels = list_channels(app);
-  if (ch >= channels.size()) return fail(std::string(tr("no such screen", "không có màn chiếu này")));
+  if (ch >= channels.size()) return fail(tr("no such screen", "không có màn chiếu này"));
   const auto& channel = channels[ch];
   const Size before = compute_output_size(*channel);
   {

@@ -97,7 +97,7 @@ Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
   if (!path) {
     if (auto current = app.shared->show_path.copy()) path = current->string();
   }
-  if (!path) return fail(std::string(tr("no file path yet", "chưa có đường dẫn")));
+  if (!path) return fail(tr("no file path yet", "chưa có đường dẫn"));
   if (path_extension(*path).empty()) path->append(path->ends_with('.') ? "zushow" : ".zushow");
 
   {

@@ -67,8 +67,8 @@ Result<std::unique_ptr<ContainerWriter>> make_container_writer(const ContainerSe
     case Container::Avi:
     case Container::MovProRes: break;
   }
-  return fail(std::string(tr("This version does not record Motion JPEG or ProRes",
-                             "Phiên bản này chưa ghi được Motion JPEG hoặc ProRes")));
+  return fail(tr("This version does not record Motion JPEG or ProRes",
+                 "Phiên bản này chưa ghi được Motion JPEG hoặc ProRes"));
 }
 
 }  // namespace zuno

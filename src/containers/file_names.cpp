@@ -8,12 +8,6 @@ namespace zuno {
 
 namespace {
 
-void replace_all(std::string& text, std::string_view token, std::string_view value) {
-  for (size_t at = 0; (at = text.find(token, at)) != std::string::npos; at += value.size()) {
-    text.replace(at, token.size(), value);
-  }
-}
-
 std::string without_forbidden(std::string_view name) {
   std::string clean;
   for (size_t i = 0; i < name.size(); ++i) {

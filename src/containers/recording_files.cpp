@@ -43,7 +43,7 @@ Result<> write_fully(int file, const std::vector<uint8_t>& bytes, uint64_t offse
 Result<> still_there(int file) {
   struct stat facts {};
   if (fstat(file, &facts) != 0) return std::unexpected(system_error(errno));
-  if (facts.st_nlink == 0) return fail(std::string(tr("the file was deleted", "tệp đã bị xóa")));
+  if (facts.st_nlink == 0) return fail(tr("the file was deleted", "tệp đã bị xóa"));
   return {};
 }
 
@@ -227,7 +227,7 @@ Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
       room = has_room();
     }
     if (!room && (another_goes_on() || !copy->wait_for(has_room))) {
-      copy->lose(Error(std::string(tr("the disk is too slow", "ổ đĩa quá chậm"))));
+      copy->lose(Error(tr("the disk is too slow", "ổ đĩa quá chậm")));
     }
     std::lock_guard held(copy->lock);
     if (copy->failure) continue;
@@ -248,7 +248,7 @@ Result<> RecordingFiles::close() {
   bool complete = false;
   for (auto& copy : copies_) {
     if (!copy->wait_for([&] { return copy->ended(); })) {
-      copy->lose(Error(std::string(tr("the disk does not answer", "ổ đĩa không phản hồi"))));
+      copy->lose(Error(tr("the disk does not answer", "ổ đĩa không phản hồi")));
     }
     complete |= copy->usable();
   }

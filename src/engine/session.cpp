@@ -15,7 +15,7 @@ std::string_view session_state_name(SessionState state) {
 }
 
 Result<> SourceSession::video_op(const VideoOp&) {
-  return fail(std::string(tr("this source is not a video", "nguồn này không phải video")));
+  return fail(tr("this source is not a video", "nguồn này không phải video"));
 }
 
 }  // namespace zuno

@@ -20,7 +20,7 @@ bool is_file(const std::string& path) {
   return std::filesystem::is_regular_file(path, ignored);
 }
 
-InputFinding remark(CueHealth health, std::string text) { return {health, {std::move(text)}}; }
+InputFinding remark(CueHealth health, std::string_view text) { return {health, {std::string(text)}}; }
 
 InputFinding check_list(const Cue& cue) {
   const auto& files = cue.list->files;
@@ -59,13 +59,13 @@ InputFinding check_web_page(const Cue& cue) {
   if (is_file(cue.source)) return {};
   const std::string address = lower_case(cue.source);
   if (!address.starts_with("https://") && !address.starts_with("http://")) {
-    return remark(CueHealth::Error, std::string(tr("The web address must start with https:// or http://",
-                                                   "Địa chỉ web phải bắt đầu bằng https:// hoặc http://")));
+    return remark(CueHealth::Error, tr("The web address must start with https:// or http://",
+                                       "Địa chỉ web phải bắt đầu bằng https:// hoặc http://"));
   }
   if (address.find("canva.") == std::string::npos) return {};
   if (!cue.fallback_video) {
-    return remark(CueHealth::Warning, std::string(tr("No fallback MP4 in case the network drops",
-                                                     "Chưa có MP4 dự phòng khi mất mạng")));
+    return remark(CueHealth::Warning, tr("No fallback MP4 in case the network drops",
+                                         "Chưa có MP4 dự phòng khi mất mạng"));
   }
   if (is_file(*cue.fallback_video)) return {};
   return remark(CueHealth::Warning,
@@ -109,7 +109,7 @@ InputFinding check_file(const Cue& cue) {
   }
   std::error_code unreadable;
   if (std::filesystem::file_size(cue.source, unreadable) == 0 || unreadable) {
-    return remark(CueHealth::Error, std::string(tr("Empty file (0 bytes)", "Tệp rỗng (0 byte)")));
+    return remark(CueHealth::Error, tr("Empty file (0 bytes)", "Tệp rỗng (0 byte)"));
   }
   switch (cue.kind) {
     case SourceKind::Image: {
@@ -119,8 +119,7 @@ InputFinding check_file(const Cue& cue) {
     case SourceKind::Pdf: return check_pdf(cue.source);
     case SourceKind::Video: return check_video(cue.source);
     default:
-      return remark(CueHealth::Unknown,
-                    std::string(tr("Analyzing with PowerPoint...", "Đang phân tích bằng PowerPoint...")));
+      return remark(CueHealth::Unknown, tr("Analyzing with PowerPoint...", "Đang phân tích bằng PowerPoint..."));
   }
 }
 

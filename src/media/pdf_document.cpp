@@ -47,7 +47,7 @@ Result<OpenPdf> open_pdf_document(const std::filesystem::path& path) {
   }
   OpenPdf pdf{std::shared_ptr<void>(opened, Release()), 0};
   const int pages = poppler_document_get_n_pages(opened);
-  if (pages <= 0) return fail(std::string(tr("PDF has no pages", "PDF không có trang nào")));
+  if (pages <= 0) return fail(tr("PDF has no pages", "PDF không có trang nào"));
   pdf.page_count = static_cast<uint32_t>(pages);
   return pdf;
 }
@@ -60,10 +60,10 @@ PdfPageSize pdf_page_size(const OpenPdf& pdf, uint32_t page) {
 
 Result<BgraImage> render_pdf_page(const OpenPdf& pdf, uint32_t page, Size box) {
   const Page found = get_page(pdf, page);
-  if (!found) return fail(std::string(tr("the page is damaged", "trang bị hỏng")));
+  if (!found) return fail(tr("the page is damaged", "trang bị hỏng"));
   double width = 0, height = 0;
   poppler_page_get_size(found.get(), &width, &height);
-  if (!(width > 0) || !(height > 0)) return fail(std::string(tr("the page has no size", "trang không có kích thước")));
+  if (!(width > 0) || !(height > 0)) return fail(tr("the page has no size", "trang không có kích thước"));
 
   const Size size = fit_size(width, height, box);
   BgraImage picture;

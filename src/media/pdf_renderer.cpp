@@ -38,7 +38,7 @@ class Worker {
     const PdfJob& job = taken.job;
     if (job.kind == PdfJobKind::Page && cache_.contains(job.file->page_key(job.page, job.box))) return {};
     auto opened = open(job.file);
-    if (!opened) return fail(std::string(tr("open PDF", "mở PDF")), opened.error());
+    if (!opened) return fail(tr("open PDF", "mở PDF"), opened.error());
     const Document& document = **opened;
     switch (job.kind) {
       case PdfJobKind::Info: return {};
@@ -279,7 +279,7 @@ Result<uint32_t> PdfRenderer::page_count(const PdfFilePtr& file) {
   }
   TRY(queue.submit_and_wait({file, PdfJobKind::Info, 0, {}}, std::chrono::seconds(60)));
   if (const auto known = queue.page_count(file->key)) return *known;
-  return fail(std::string(tr("cannot read the PDF page count", "không đọc được số trang PDF")));
+  return fail(tr("cannot read the PDF page count", "không đọc được số trang PDF"));
 }
 
 Result<std::unique_ptr<PdfView>> PdfRenderer::open_view(const std::string& path) {

@@ -41,8 +41,8 @@ bool has_gpu() {
 
 Result<> transcode(TranscodeJob job) {
   if (!has_h264_encoder()) {
-    return fail(std::string(tr("No H.264 encoder is installed (package libavcodec with x264 or OpenH264)",
-                               "Chưa cài bộ mã hóa H.264 (gói libavcodec với x264 hoặc OpenH264)")));
+    return fail(tr("No H.264 encoder is installed (package libavcodec with x264 or OpenH264)",
+                   "Chưa cài bộ mã hóa H.264 (gói libavcodec với x264 hoặc OpenH264)"));
   }
   auto made = transcode_to_mp4(job);
   if (made || !job.gpu_allowed || made.error().full().find("encoder") == std::string::npos) return made;

@@ -35,7 +35,7 @@ std::unexpected<Error> not_a_show(std::string_view kind) {
 }
 
 std::unexpected<Error> damaged(const Error& cause) {
-  return fail(std::string(tr("show file is corrupt or has an invalid format", "tệp show hỏng hoặc sai định dạng")), cause);
+  return fail(tr("show file is corrupt or has an invalid format", "tệp show hỏng hoặc sai định dạng"), cause);
 }
 
 }  // namespace
@@ -59,8 +59,8 @@ void normalize_show(ShowFile& show) {
 Result<ShowFile> parse_show_file(std::string_view bytes) {
   bytes = document(bytes);
   if (bytes.empty()) {
-    return fail(std::string(tr("the show file is empty (0 bytes) - probably a save was interrupted (power loss / crash)",
-                               "tệp show rỗng (0 byte) - có thể lần lưu trước bị ngắt (mất điện / treo máy)")));
+    return fail(tr("the show file is empty (0 bytes) - probably a save was interrupted (power loss / crash)",
+                   "tệp show rỗng (0 byte) - có thể lần lưu trước bị ngắt (mất điện / treo máy)"));
   }
   if (auto kind = other_kind(bytes); !kind.empty()) return not_a_show(kind);
   auto show = record_from_text<ShowFile>(bytes);

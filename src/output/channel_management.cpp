@@ -76,14 +76,14 @@ Result<> add_output_channel(App& app, std::vector<OutputSettings> settings) {
 
 Result<> remove_output_channel(App& app, uint64_t ch) {
   static std::atomic<bool> removing{false};
-  if (removing.exchange(true)) return fail(std::string(tr("Another screen is being removed", "Đang bỏ một màn chiếu khác")));
+  if (removing.exchange(true)) return fail(tr("Another screen is being removed", "Đang bỏ một màn chiếu khác"));
   struct Finished {
     ~Finished() { removing = false; }
   } finished;
   std::lock_guard one_at_a_time(count_lock());
   const size_t count = app.shared->show.lock()->outputs.size();
-  if (count <= 1) return fail(std::string(tr("At least 1 screen is required", "Phải còn ít nhất 1 màn chiếu")));
-  if (ch >= count) return fail(std::string(tr("no such screen", "không có màn chiếu này")));
+  if (count <= 1) return fail(tr("At least 1 screen is required", "Phải còn ít nhất 1 màn chiếu"));
+  if (ch >= count) return fail(tr("no such screen", "không có màn chiếu này"));
 
   remove_channel_at(app, ch);
   if (auto show = app.shared->show.lock(); ch < show->outputs.size()) {

@@ -23,15 +23,13 @@ LiveInputStarter& live_input_starter() {
   return starter;
 }
 
-std::string local(std::string_view english, std::string_view vietnamese) { return std::string(tr(english, vietnamese)); }
-
 Result<OverlayItem> single_item(const Cue& cue) {
   OverlayItem item{cue.id, cue.display_name, "", cue.source, cue.loop_video, cue.muted, cue.layout, cue.volume, {}};
   switch (cue.kind) {
     case SourceKind::Image: {
       std::string extension = lower_ascii(path_extension(cue.source));
       if (extension == "tif" || extension == "tiff") {
-        return fail(local("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
+        return fail(tr("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
       }
       item.kind = "image";
       item.src = path_for_pages(cue.source);
@@ -60,8 +58,8 @@ Result<OverlayItem> single_item(const Cue& cue) {
     case SourceKind::Pdf:
     case SourceKind::PowerPoint: break;
   }
-  return fail(local("Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)",
-                    "Chỉ ảnh, video và trang web làm overlay được (Canva, PDF và PowerPoint thì không)"));
+  return fail(tr("Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)",
+                 "Chỉ ảnh, video và trang web làm overlay được (Canva, PDF và PowerPoint thì không)"));
 }
 
 void append_layers(App& app, const std::vector<ResolvedLayer>& layers, std::vector<OverlayItem>& items) {
@@ -95,7 +93,7 @@ Result<OverlayItem> build_overlay_item(App& app, const Cue& cue) {
   if (cue.layers && cue.source.empty()) {
     append_layers(app, resolve_multi_layers(app.shared->cues(), cue), item.subs);
     if (item.subs.empty()) {
-      return fail(local("This Multi View has no layer that can be an overlay", "Multi View này không có lớp nào làm overlay được"));
+      return fail(tr("This Multi View has no layer that can be an overlay", "Multi View này không có lớp nào làm overlay được"));
     }
     return item;
   }

@@ -68,7 +68,7 @@ Transition take_chosen_transition(OutputChannel& channel, Transition own) {
 // All that can go wrong is tried before anything changes: a refused view leaves the one on air alone.
 Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
   if (auto* page = std::get_if<RenderBrowser>(&render)) {
-    if (!has_web_window(web_window_label(channel, false))) return fail(std::string(tr("no Canva window", "không có cửa sổ Canva")));
+    if (!has_web_window(web_window_label(channel, false))) return fail(tr("no Canva window", "không có cửa sổ Canva"));
     if (auto valid = check_web_address(page->url); !valid) {
       return fail(trf("Invalid web address: {}", "Địa chỉ web sai: {}", valid.error().full()));
     }

@@ -203,7 +203,7 @@ void set_web_page_volume(OutputChannel& channel) {
 
 Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_view action) {
   const std::string label = web_window_label(channel, preview);
-  if (!has_web_window(label)) return fail(std::string(tr("no web window", "không có cửa sổ web")));
+  if (!has_web_window(label)) return fail(tr("no web window", "không có cửa sổ web"));
   if (action == "back") {
     go_back(label);
   } else if (action == "forward") {
@@ -221,7 +221,7 @@ Result<> step_canva_page(OutputChannel& channel, bool forward) {
 }
 
 Result<> send_arrow_key(std::string_view label, bool forward) {
-  if (!has_web_window(label)) return fail(std::string(tr("no Canva window", "không có cửa sổ Canva")));
+  if (!has_web_window(label)) return fail(tr("no Canva window", "không có cửa sổ Canva"));
   press_key(label, forward ? "ArrowRight" : "ArrowLeft");
   return {};
 }
@@ -229,7 +229,7 @@ Result<> send_arrow_key(std::string_view label, bool forward) {
 Result<> update_title_page(OutputChannel& channel, bool preview, const Json& values) {
   const std::string label = web_window_label(channel, preview);
   if (!run_script(label, fmt::format("window.__zunoTitle ? __zunoTitle({}) : location.reload()", values.dump()))) {
-    return fail(std::string(tr("no web window", "không có cửa sổ web")));
+    return fail(tr("no web window", "không có cửa sổ web"));
   }
   return {};
 }

@@ -38,11 +38,9 @@ struct WebWindowOptions {
 // Creates the window; its page loads afterwards. A label that exists already is an error.
 Result<> create_web_window(const WebWindowOptions& options);
 bool has_web_window(std::string_view label);
-std::vector<std::string> web_window_labels();
 void destroy_web_window(std::string_view label);  // without asking the close handler
 
 WindowId native_window(std::string_view label);  // 0 without that window
-std::optional<std::string> web_window_of(WindowId window);
 
 void show_web_window(std::string_view label);
 void hide_web_window(std::string_view label);
@@ -104,9 +102,6 @@ struct FileDialog {
   std::string default_path;
 };
 void ask_for_files(const FileDialog& dialog, std::function<void(std::vector<std::string>)> done);
-
-// Where a page finds a file that platform/file_scope.h allows; ends with the percent-encoded full path.
-std::string file_address(std::string_view path);
 
 // Content that exists only in memory and is served to pages under "zupage:" and a key (rendered PDF pages).
 struct PageContent {

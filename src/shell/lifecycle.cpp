@@ -84,8 +84,7 @@ Result<> quit_app(App& app) { return exit_on_thread(app, "zuno-quit"); }
 Result<> restart_app(App& app) {
   for (const ChannelPtr& channel : list_channels(app)) {
     if (!std::holds_alternative<RenderNone>(channel->state.lock()->program_render)) {
-      return fail(
-          std::string(tr("Clear every Program before restarting", "Hãy tắt mọi Program trước khi khởi động lại")));
+      return fail(tr("Clear every Program before restarting", "Hãy tắt mọi Program trước khi khởi động lại"));
     }
   }
   TRY(start_program(program_path(), {"--wait-pid", std::to_string(getpid())}));

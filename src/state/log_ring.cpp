@@ -1,16 +1,15 @@
 #include "state/log_ring.h"
 
 #include <deque>
-#include <mutex>
 
+#include "base/guarded.h"
 #include "base/record_table.h"
 
 namespace zuno {
 
 namespace {
 constexpr size_t ring_size = 300;
-std::mutex lock;
-std::deque<LogEntry> ring;
+Guarded<std::deque<LogEntry>> ring;
 }  // namespace
 
 const JsonShape& json_shape(const LogEntry*) {
@@ -23,14 +22,14 @@ const JsonShape& json_shape(const LogEntry*) {
 }
 
 void remember_log(LogEntry entry) {
-  std::lock_guard guard(lock);
-  ring.push_back(std::move(entry));
-  if (ring.size() > ring_size) ring.pop_front();
+  auto held = ring.lock();
+  held->push_back(std::move(entry));
+  if (held->size() > ring_size) held->pop_front();
 }
 
 std::vector<LogEntry> recent_logs() {
-  std::lock_guard guard(lock);
-  return {ring.begin(), ring.end()};
+  auto held = ring.lock();
+  return {held->begin(), held->end()};
 }
 
 }  // namespace zuno

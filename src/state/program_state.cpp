@@ -1,7 +1,6 @@
 #include "state/program_state.h"
 
-#include <mutex>
-
+#include "base/guarded.h"
 #include "base/record_table.h"
 #include "model/atomic_file.h"
 #include "state/data_dir.h"
@@ -10,8 +9,7 @@
 namespace zuno {
 
 namespace {
-std::mutex lock;
-std::vector<ProgramState> wanted;
+Guarded<std::vector<ProgramState>> wanted;
 }  // namespace
 
 const JsonShape& json_shape(const ProgramState*) {
@@ -24,17 +22,12 @@ const JsonShape& json_shape(const ProgramState*) {
 
 void save_program_state(std::vector<ProgramState> channels) {
   {
-    std::lock_guard guard(lock);
-    if (channels == wanted) return;
-    wanted = std::move(channels);
+    auto held = wanted.lock();
+    if (channels == *held) return;
+    *held = std::move(channels);
   }
   save_in_background("program.json", [] {
-    std::vector<ProgramState> newest;
-    {
-      std::lock_guard guard(lock);
-      newest = wanted;
-    }
-    return write_file_atomic(data_dir() / "program.json", record_to_text(newest), false, 0600).has_value();
+    return write_file_atomic(data_dir() / "program.json", record_to_text(wanted.copy()), false, 0600).has_value();
   });
 }
 

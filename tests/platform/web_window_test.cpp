@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/json.h"
+#include "base/strings.h"
 #include "base/thread.h"
 #include "base/uuid.h"
 #include "platform/desktop.h"
@@ -89,6 +90,8 @@ class WebWindow : public testing::Test {
   TemporaryFolder folder;
   std::filesystem::path pages = folder / "ui";
 };
+
+std::string file_address(std::string_view path) { return "zuno://file" + percent_encoded(path); }
 
 TEST_F(WebWindow, AnswersEachCallOnceWithJsonBytesOrAnError) {
   run([] {
@@ -275,7 +278,6 @@ TEST_F(WebWindow, WindowsAreFoundByLabelAndCloseOnlyWhenAllowed) {
     again.label = "one";
     EXPECT_FALSE(create_web_window(again));
     EXPECT_EQ(web_window_rect("one"), (Rect{40, 30, 640, 360}));
-    EXPECT_EQ(web_window_of(native_window("one")), "one");
     EXPECT_EQ(evaluate_script("none", "1"), std::nullopt);
     EXPECT_EQ(evaluate_script("one", "({a: [1, 1.5, 'x', null]})")->dump(), R"({"a":[1,1.5,"x",null]})");
     EXPECT_FALSE(run_script("none", "1"));

@@ -48,7 +48,7 @@ void PdfSession::opened(Result<std::unique_ptr<PdfView>> result) {
 }
 
 Result<> PdfSession::goto_item(uint32_t item) {
-  if (pages_ == 0) return fail(std::string(tr("PDF not loaded", "PDF chưa nạp")));
+  if (pages_ == 0) return fail(tr("PDF not loaded", "PDF chưa nạp"));
   current_ = std::clamp(item, 1u, pages_);
   warning_.reset();
   Picture picture{current_, context_->screen->picture_size()};

@@ -74,7 +74,7 @@ Result<> PhotoListSession::prepare(uint32_t start_index) {
       }
     }
     if (opened.photos.empty()) {
-      return fail(std::string(tr("no usable photo in the list", "danh sách không có ảnh nào dùng được")));
+      return fail(tr("no usable photo in the list", "danh sách không có ảnh nào dùng được"));
     }
     return opened;
   });

@@ -49,7 +49,7 @@ Result<> VideoSession::prepare(uint32_t start_index) {
     std::vector<std::string> entries = services->list_play_order(*cue);
     std::erase_if(entries, [](const std::string& path) { return !is_file(path); });
     if (entries.empty()) {
-      return fail(std::string(tr("no file of the list was found", "không tìm thấy tệp nào của danh sách")));
+      return fail(tr("no file of the list was found", "không tìm thấy tệp nào của danh sách"));
     }
     const size_t item = std::min(wanted, entries.size() - 1);
     Opened opened = open_on_disk(*services, entries[item]);

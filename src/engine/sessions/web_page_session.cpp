@@ -7,23 +7,6 @@
 #include "model/cue_new.h"
 
 namespace zuno {
-namespace {
-
-std::string file_url(std::string_view path) {
-  std::string url = "file://";
-  for (unsigned char byte : path) {
-    bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') ||
-                 std::string_view("/-_.~").find(static_cast<char>(byte)) != std::string_view::npos;
-    if (plain) {
-      url += static_cast<char>(byte);
-    } else {
-      url += fmt::format("%{:02X}", byte);
-    }
-  }
-  return url;
-}
-
-}  // namespace
 
 WebPageSession::WebPageSession(CuePtr played, bool live, ContextPtr context)
     : SourceSession(std::move(played), live), context_(std::move(context)), is_canva_(is_canva_address(cue()->source)) {}
@@ -38,7 +21,7 @@ Result<> WebPageSession::prepare(uint32_t) {
     url_ = is_canva_ ? normalize_canva_link(source) : source;
   } else {
     state_ = SessionState::Loading;
-    url_ = file_url(source);
+    url_ = "file://" + percent_encoded(source);
     looking_.start(*context_, [source]() -> Result<bool> { return is_file(source); });
     return {};
   }
@@ -46,31 +29,30 @@ Result<> WebPageSession::prepare(uint32_t) {
   return {};
 }
 
-std::optional<std::string> WebPageSession::hint() const {
+std::optional<std::string_view> WebPageSession::hint() const {
   if (!was_online_ && !cue()->fallback_video) {
-    return std::string(tr("NETWORK LOST: Canva may stop and this cue has no fallback MP4.",
-                          "MẤT MẠNG: Canva có thể dừng và cue này chưa có MP4 dự phòng."));
+    return tr("NETWORK LOST: Canva may stop and this cue has no fallback MP4.",
+              "MẤT MẠNG: Canva có thể dừng và cue này chưa có MP4 dự phòng.");
   }
   if (!was_online_) {
-    return std::string(tr("NETWORK LOST: Canva may stop. Press Ctrl+F to switch to the fallback MP4.",
-                          "MẤT MẠNG: Canva có thể dừng. Bấm Ctrl+F để chuyển sang MP4 dự phòng."));
+    return tr("NETWORK LOST: Canva may stop. Press Ctrl+F to switch to the fallback MP4.",
+              "MẤT MẠNG: Canva có thể dừng. Bấm Ctrl+F để chuyển sang MP4 dự phòng.");
   }
   if (is_live()) {
     if (!is_canva_) return {};
-    return std::string(tr("Canva: the slide position cannot be read; control it with the Left/Right keys.",
-                          "Canva: phần mềm không đọc được vị trí slide; điều khiển bằng phím trái/phải."));
+    return tr("Canva: the slide position cannot be read; control it with the Left/Right keys.",
+              "Canva: phần mềm không đọc được vị trí slide; điều khiển bằng phím trái/phải.");
   }
   if (!is_canva_) {
-    return std::string(tr("Web page: live preview; CUT puts it on air instantly.",
-                          "Trang web: xem trước trực tiếp; CUT lên màn chiếu ngay."));
+    return tr("Web page: live preview; CUT puts it on air instantly.",
+              "Trang web: xem trước trực tiếp; CUT lên màn chiếu ngay.");
   }
   if (was_canva_ready_) {
-    return std::string(
-        tr("Canva ready in Preview (presentation mode): CUT puts it on air instantly, on this page.",
-           "Canva đã sẵn sàng ở Preview (chế độ trình chiếu): CUT lên màn chiếu ngay, đúng trang này."));
+    return tr("Canva ready in Preview (presentation mode): CUT puts it on air instantly, on this page.",
+              "Canva đã sẵn sàng ở Preview (chế độ trình chiếu): CUT lên màn chiếu ngay, đúng trang này.");
   }
-  return std::string(tr("Canva is opening in Preview (presentation mode, ~10 s)...",
-                        "Canva đang mở ở Preview (chế độ trình chiếu, ~10 giây)..."));
+  return tr("Canva is opening in Preview (presentation mode, ~10 s)...",
+            "Canva đang mở ở Preview (chế độ trình chiếu, ~10 giây)...");
 }
 
 SessionInfo WebPageSession::status() {

@@ -23,7 +23,7 @@ class WebPageSession : public SourceSession {
   bool poll() override;
 
  private:
-  std::optional<std::string> hint() const;
+  std::optional<std::string_view> hint() const;
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;

@@ -44,17 +44,6 @@ fs::path key_path() {
   return fs::path(user ? user->pw_dir : home ? home : "/") / ".config/Zuno/sealing.key";
 }
 
-bool fill_random(uint8_t* bytes, size_t size) {
-  while (size > 0) {
-    const ssize_t got = getrandom(bytes, size, 0);
-    if (got < 0 && errno == EINTR) continue;
-    if (got <= 0) return false;
-    bytes += got;
-    size -= static_cast<size_t>(got);
-  }
-  return true;
-}
-
 Result<Key> read_key(const fs::path& path) {
   const FileDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return std::unexpected(system_error(errno));
@@ -73,7 +62,7 @@ Result<Key> make_key(const fs::path& path) {
     fs::permissions(path.parent_path(), fs::perms::owner_all, ignored);
   }
   Key key;
-  if (!fill_random(key.data(), key.size())) return std::unexpected(system_error(errno));
+  if (getentropy(key.data(), key.size()) != 0) return std::unexpected(system_error(errno));
   const fs::path draft = path.native() + "." + std::to_string(getpid()) + ".new";
   const FileDescriptor file(open(draft.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
   if (!file) return std::unexpected(system_error(errno));
@@ -97,7 +86,7 @@ using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
 
 std::optional<Bytes> encrypt(const Key& key, std::string_view secret) {
   Bytes out(nonce_size + secret.size() + tag_size);
-  if (!fill_random(out.data(), nonce_size)) return {};
+  if (getentropy(out.data(), nonce_size) != 0) return {};
   const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
   int length = 0;
   const bool done =
@@ -130,19 +119,12 @@ std::optional<std::string> decrypt(const Key& key, Bytes sealed) {
   return secret;
 }
 
-int digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
-}
-
 std::optional<Bytes> from_hex(std::string_view text) {
   if (text.size() % 2 != 0) return {};
   Bytes bytes;
   bytes.reserve(text.size() / 2);
   for (size_t i = 0; i < text.size(); i += 2) {
-    const int high = digit(text[i]), low = digit(text[i + 1]);
+    const int high = hex_value(text[i]), low = hex_value(text[i + 1]);
     if (high < 0 || low < 0) return {};
     bytes.push_back(static_cast<uint8_t>(high << 4 | low));
   }
@@ -163,12 +145,7 @@ std::string seal_secret(std::string_view secret) {
     log_error("zuno::secrets", "cannot seal a secret");
     return {};
   }
-  std::string text(prefix);
-  for (uint8_t byte : *sealed) {
-    text += "0123456789abcdef"[byte >> 4];
-    text += "0123456789abcdef"[byte & 15];
-  }
-  return text;
+  return fmt::format("{}{:02x}", prefix, fmt::join(*sealed, ""));
 }
 
 std::string unseal_secret(std::string_view stored) {

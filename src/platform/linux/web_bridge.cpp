@@ -10,9 +10,9 @@
 #include <algorithm>
 #include <atomic>
 #include <map>
-#include <mutex>
 
 #include "base/channel.h"
+#include "base/guarded.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/thread.h"
@@ -28,8 +28,7 @@ namespace {
 // A page that takes nothing for so long that this much waits for it gets no further events until it does.
 constexpr qint64 unsent_limit = 64 << 20;
 
-std::mutex handler_lock;
-std::function<void(PageCall)> call_handler;
+Guarded<std::function<void(PageCall)>> call_handler;
 
 // One message: a head line of words and, after a line feed, the content. The words are percent-encoded.
 struct Message {
@@ -135,12 +134,7 @@ class Bridge : public QObject {
     } else {
       call.payload = message.content.toStdString();
     }
-    std::function<void(PageCall)> handler;
-    {
-      std::lock_guard guard(handler_lock);
-      handler = call_handler;
-    }
-    if (handler) handler(std::move(call));
+    if (auto handler = call_handler.copy()) handler(std::move(call));
   }
 
   // Brings an answer from any thread back to the page, if it is still there.
@@ -209,8 +203,8 @@ bool start_bridge() {
   const bool runs = start_detached("zuno-bridge", [sender = std::move(sender)]() mutable {
     QEventLoop loop;  // first of all: sockets need it
     auto* made = new Bridge;
+    bridge = made;  // before any page can know of it
     sender.send(made->listen());
-    bridge = made;
     sender.close();
     loop.exec();
   });
@@ -242,8 +236,7 @@ QByteArray page_link(std::string_view label) {
 }  // namespace web
 
 void set_page_call_handler(std::function<void(PageCall)> handler) {
-  std::lock_guard guard(handler_lock);
-  call_handler = std::move(handler);
+  *call_handler.lock() = std::move(handler);
 }
 
 void send_page_event(std::string window, std::string event, std::string json) {

@@ -138,13 +138,6 @@ Result<> create_web_window(const WebWindowOptions& options) {
 
 bool has_web_window(std::string_view label) { return facts_of(label).has_value(); }
 
-std::vector<std::string> web_window_labels() {
-  std::vector<std::string> labels;
-  auto known = facts().lock();
-  for (const auto& [label, unused] : *known) labels.push_back(label);
-  return labels;
-}
-
 void destroy_web_window(std::string_view label) {
   with_window(label, [](web::Window& window) {
     web::forget_window(window);
@@ -156,14 +149,6 @@ void destroy_web_window(std::string_view label) {
 WindowId native_window(std::string_view label) {
   auto known = facts_of(label);
   return known ? known->id : 0;
-}
-
-std::optional<std::string> web_window_of(WindowId id) {
-  auto known = facts().lock();
-  for (const auto& [label, window] : *known) {
-    if (window.id == id) return label;
-  }
-  return std::nullopt;
 }
 
 void show_web_window(std::string_view label) {

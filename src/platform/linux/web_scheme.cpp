@@ -1,5 +1,3 @@
-#include <fmt/format.h>
-
 #include <QBuffer>
 #include <QFile>
 #include <QFileInfo>
@@ -9,9 +7,9 @@
 #include <QWebEngineUrlRequestJob>
 #include <QWebEngineUrlScheme>
 #include <QWebEngineUrlSchemeHandler>
-#include <mutex>
 #include <optional>
 
+#include "base/guarded.h"
 #include "base/worker_pool.h"
 #include "platform/file_scope.h"
 #include "platform/linux/web_file.h"
@@ -22,8 +20,7 @@ namespace zuno {
 
 namespace {
 
-std::mutex content_lock;
-std::function<std::optional<PageContent>(std::string_view)> content_source;
+Guarded<std::function<std::optional<PageContent>(std::string_view)>> content_source;
 
 // By the name alone: looking into the file would mean waiting for the disk. Chromium plays QuickTime files only under
 // the name of MP4.
@@ -107,11 +104,7 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     const std::string key = clean_path(address);
     QPointer<QWebEngineUrlRequestJob> waiting(job);
     run_blocking([waiting, key] {
-      std::function<std::optional<PageContent>(std::string_view)> source;
-      {
-        std::lock_guard guard(content_lock);
-        source = content_source;
-      }
+      auto source = content_source.copy();
       auto content = source && !key.empty() ? source(std::string_view(key).substr(1)) : std::nullopt;
       run_on_ui([waiting, content = std::move(content)] {
         if (!waiting) return;
@@ -124,23 +117,6 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     });
   }
 };
-
-bool is_plain(unsigned char c) {
-  return std::isalnum(c) || c == '-' || c == '_' || c == '.' || c == '~';
-}
-
-// The same form as fileAddress in bridge.js and as the browser engine shows it, so that addresses compare.
-std::string escape(std::string_view text, bool keep_slashes) {
-  std::string out;
-  for (unsigned char c : text) {
-    if (is_plain(c) || (keep_slashes && c == '/')) {
-      out += char(c);
-    } else {
-      fmt::format_to(std::back_inserter(out), "%{:02X}", c);
-    }
-  }
-  return out;
-}
 
 }  // namespace
 
@@ -169,15 +145,8 @@ QUrl page_url(std::string_view page) {
 
 }  // namespace web
 
-std::string file_address(std::string_view path) {
-  constexpr std::string_view memory = "zupage:";
-  if (path.starts_with(memory)) return "zuno://memory/" + escape(path.substr(memory.size()), false);
-  return "zuno://file" + escape(path, true);
-}
-
 void set_page_content_source(std::function<std::optional<PageContent>(std::string_view key)> source) {
-  std::lock_guard guard(content_lock);
-  content_source = std::move(source);
+  *content_source.lock() = std::move(source);
 }
 
 }  // namespace zuno
