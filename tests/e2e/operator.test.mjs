@@ -103,7 +103,7 @@ test('inputs of every kind are added', async () => {
 
 test('a screen moves to its monitor, and pictures go there with each kind of take', async () => {
   await page(
-    `toggleFullscreenMenu(true); $('fsMonitor').value = 'STAGE'; $('fsMonitor').dispatchEvent(new Event('change'));`,
+    `document.querySelector('#banners button').click(); $('fsMonitor').value = 'STAGE'; $('fsMonitor').dispatchEvent(new Event('change'));`,
   );
   await waitFor(`S.output.mode === 'monitor' && S.output.device === 'STAGE'`);
   await page('toggleFullscreenMenu(false)');
@@ -137,6 +137,19 @@ test('the T-bar mixes and takes, Next turns the pages', async () => {
     `document.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', code: 'PageDown', bubbles: true }))`,
   );
   await waitFor(`S.engine.program.info.itemIndex === 2 && $('pgmPos').textContent.startsWith('Page 2/4')`);
+});
+
+test('a click on the film in Preview starts it over at its end only', async () => {
+  const clickAt = async (time) => {
+    await page(`previewPlayer().currentTime = ${time}; window.restarts = S.engine.preview.render.restart;
+      ${tile('film')}.click()`);
+    await waitFor('S.engine.preview.render.restart !== restarts');
+    return page('return previewPlayer().currentTime');
+  };
+  await page(`${tile('film')}.click()`);
+  await waitFor('previewReady() && previewPlayer()?.duration > 29');
+  assert.equal(await clickAt(10), 10);
+  assert.equal(await clickAt('previewPlayer().duration'), 0);
 });
 
 test('a monitor that is plugged in is offered', async () => {

@@ -1,6 +1,6 @@
 // What needs the operator's attention stays on a banner until it is settled.
 
-function banner(kind, text, ...buttons) {
+function banner(kind, text, buttons) {
   return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);
 }
 
@@ -14,9 +14,10 @@ function drawBanners() {
   for (const [text, outputs] of warnings) {
     const where = S.outputs.length < 2 ? '' : outputs.length === S.outputs.length ? t('banner.allScreens')
       : outputs.map(output => chName(output.ch)).join(', ') + ': ';
-    list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text]);
+    const windowed = outputs.find(output => !output.settings.monitor && output.monitors.length > 1);
+    list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, windowed && { monitorOf: windowed.ch }]);
   }
-  if (S.recovery?.items?.length) list.push(['bad', recoveryText(S.recovery.items), 'recovery']);
+  if (S.recovery?.items?.length) list.push(['bad', recoveryText(S.recovery.items), { recovery: true }]);
 
   const box = $('banners'), key = JSON.stringify([list, I18N.lang]);
   if (box.drawnFor === key) return;
@@ -26,20 +27,16 @@ function drawBanners() {
     drawBanners();
     call('recover', { accept });
   };
-  box.replaceChildren(
-    ...list.map(([kind, text, recovery]) =>
-      banner(
-        kind,
-        text,
-        ...(recovery
-          ? [
-              el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
-              el('button', { onclick: answer(false) }, t('recovery.dismiss')),
-            ]
-          : []),
-      ),
-    ),
-  );
+  const chooseFor = ch => () => {
+    selectChannel(ch);
+    toggleFullscreenMenu(true);
+  };
+  const buttons = ({ monitorOf, recovery } = {}) => [
+    monitorOf !== undefined && el('button', { onclick: chooseFor(monitorOf) }, t('banner.monitor')),
+    recovery && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
+    recovery && el('button', { onclick: answer(false) }, t('recovery.dismiss')),
+  ];
+  box.replaceChildren(...list.map(([kind, text, offers]) => banner(kind, text, buttons(offers))));
 }
 
 function recoveryText(items) {

@@ -128,6 +128,7 @@ function renderElement(render, muted = true) {
 }
 
 let previewKey = '';
+let previewRestart = 0;
 function dropPreviewPicture() { previewKey = ''; }
 
 function previewPlayer() {
@@ -147,8 +148,20 @@ function drawPreview() {
     previewKey = key;
     clearPicture(root);
     buildPreview(root, bus, render);
+  } else if (render.restart !== previewRestart) {
+    startOver(bus.cue);
   }
+  previewRestart = render.restart;
   if (bus) ZunoKey.apply(root, currentLayout(bus.cue));
+}
+
+// A click on the input in Preview starts it over. The player follows from its end only: elsewhere it may stand where
+// the operator is about to set a mark.
+function startOver(cue) {
+  const player = previewPlayer();
+  if (player.currentTime < (cue.markOut || player.duration) - 0.1) return;
+  player.currentTime = cue.markIn || 0;
+  animateMediaBars();
 }
 
 function buildPreview(root, bus, render) {

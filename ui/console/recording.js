@@ -131,7 +131,9 @@ function drawEncoder(status) {
 async function toggleRecording() {
   const on = !recordings().length;
   if (!on && !await confirmBox(t('cast.stopTitle'), t('cast.stopRec'), t('cast.stopTitle'))) return;
+  const files = recordings().filter(output => output.path && !output.error).map(output => output.path);
   onCast(await call('cast_record', { on }));
+  if (!on && files.length) toast(t('cast.recorded', { files: files.join(', ') }), true);
 }
 
 // --- Settings of the recorders ---

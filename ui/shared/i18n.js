@@ -110,6 +110,7 @@ let TEXTS = {
   'mv.lost': ['SCREEN LOST', 'MẤT MÀN'],
   'mv.hidden': ['HIDDEN', 'ĐANG ẨN'],
   'banner.allScreens': ['All screens: ', 'Mọi màn: '],
+  'banner.monitor': ['Choose the monitor', 'Chọn màn hình'],
 
   // Preview and Program
   'pvw.placeholder': ['Select a cue to preview', 'Chọn một cue để xem trước'],
@@ -172,7 +173,7 @@ let TEXTS = {
   ],
   'trans.noStinger': [
     'Choose its video first: Settings, Screens, the button beside the screen',
-    'Hãy chọn video trước: Cài đặt, Các màn, nút bên cạnh màn',
+    'Hãy chọn video trước: Cài đặt, Màn hình, nút bên cạnh màn',
   ],
   'tbar.title': ['T-bar: mix Preview into Program by hand', 'T-bar: trộn Preview vào Program bằng tay'],
   'tbar.noPreview': ['Nothing ready in Preview', 'Preview chưa có gì sẵn sàng'],
@@ -513,6 +514,7 @@ let TEXTS = {
   'cast.cfg.recBtn': ['Recording…', 'Ghi hình…'],
   'cast.stopTitle': ['Stop', 'Dừng'],
   'cast.stopRec': ['Stop recording? The file is saved.', 'Dừng ghi hình? Tệp sẽ được lưu.'],
+  'cast.recorded': ['Recorded: {files}', 'Đã ghi: {files}'],
   'cast.state.live': ['live', 'đang chạy'],
   'cast.state.connecting': ['connecting', 'đang kết nối'],
   'cast.state.reconnecting': ['reconnecting', 'đang kết nối lại'],
@@ -589,7 +591,7 @@ let TEXTS = {
   'settings.language': ['Language / Ngôn ngữ', 'Language / Ngôn ngữ'],
   'settings.swapOnTake': ['After CUT / FADE: swap Preview and Program', 'Sau CUT / FADE: hoán đổi Preview và Program'],
   'set.tab.general': ['General', 'Chung'],
-  'set.tab.outputs': ['Screens', 'Các màn'],
+  'set.tab.outputs': ['Screens', 'Màn hình'],
   'set.tab.perf': ['Performance', 'Hiệu năng'],
   'settings.hotkeys': ['Hotkeys', 'Phím tắt'],
   'settings.resetKeys': ['Defaults', 'Mặc định'],
