@@ -30,8 +30,8 @@ let TEXTS = {
     'Xóa danh sách cue hiện tại (Program đang phát không bị dừng)?',
   ],
   'confirm.unsaved': [
-    'The current show has changes that are not saved.',
-    'Chương trình hiện tại có thay đổi chưa lưu.',
+    'The list may hold changes that you have not saved; they would be gone.',
+    'Danh sách có thể có thay đổi chưa lưu; chúng sẽ mất.',
   ],
   'file.show': ['Zuno show', 'Chương trình Zuno'],
   'file.defaultShow': ['show.zushow', 'chuong-trinh.zushow'],
