@@ -104,6 +104,17 @@
       same(tbar.active, mixed, 'the bar stands for the mix');
       standIn.emit('tbar-set', { pos: 0 });
     },
+    async 'an error stays with Program until something else is on air'() {
+      const [channel] = standIn.world.channels, onAir = i => {
+        channel.program = standIn.busOf(S.show.cues[i]);
+        standIn.sendEngine();
+        return pause(50).then(() => $('pgmMsg').textContent);
+      };
+      await onAir(0);
+      channel.lastError = 'no such file';
+      same([await onAir(0), await onAir(2), await onAir(0)], ['no such file', '', '']);
+      channel.lastError = null;
+    },
     async 'overlay buttons name the slot, the side and the input'() {
       tile(0).querySelector('.tovl[data-slot="4"]').click();
       tile(0)

@@ -18,13 +18,24 @@ function positionText(bus) {
   return text;
 }
 
+// The engine keeps a channel's last error for good. It is settled once something else went on air after it.
+let lastErrors = {};  // channel -> the error, and what was on Program when it came
+function openError() {
+  const { ch, lastError, program } = S.engine ?? {};
+  if (!lastError) return null;
+  const cue = program?.cue.id;
+  if (lastErrors[ch]?.text !== lastError) lastErrors[ch] = { text: lastError, cue };
+  lastErrors[ch].settled ||= lastErrors[ch].cue !== cue;
+  return lastErrors[ch].settled ? null : lastError;
+}
+
 function drawBus(side, bus) {
   const many = S.outputs.length > 1;
   setText($(side + 'Tag'), (side === 'pvw' ? 'PREVIEW' : 'PROGRAM') + (many ? ' · ' + chName(S.active) : ''));
   setText($(side + 'Name'), bus?.cue.displayName || '—');
   setTitle($(side + 'Name'), bus?.cue.displayName ?? '');
   setText($(side + 'Pos'), bus ? positionText(bus) : '');
-  const lastError = side === 'pgm' && !bus?.info.error ? S.engine?.lastError : null;
+  const lastError = side === 'pgm' && !bus?.info.error ? openError() : null;
   const message = $(side + 'Msg');
   const text = bus?.info.error || lastError || bus?.info.warning || '';
   setText(message, text);

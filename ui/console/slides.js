@@ -45,7 +45,9 @@ function drawSlides() {
   if (key === slidesKey) return;
   slidesKey = key;
   const pages = bus?.info.thumbnails ?? [];
-  if (!pages.length) return grid.replaceChildren(emptyNote(t(bus ? 'thumbs.noList' : 'thumbs.noSource')));
+  if (!pages.length) {
+    return grid.replaceChildren(emptyNote(t(bus ? 'thumbs.noList' : 'thumbs.noSource'), t('thumbs.inputs')));
+  }
   grid.replaceChildren(...pages.map((page, i) => {
     const index = i + 1, steps = bus.info.stepCounts?.[i] ?? 0;
     const thumb = el(

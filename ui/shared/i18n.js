@@ -201,7 +201,10 @@ let TEXTS = {
   'ofx.wipe': ['Wipe', 'Quét'],
   'curtain.black.title': ['Black on the screen; Program keeps running', 'Màn đen; Program vẫn chạy'],
   'curtain.hold.title': ['Freeze the picture the audience sees', 'Giữ nguyên hình khán giả đang thấy'],
-  'curtain.still.title': ['Show the still image chosen in Settings', 'Hiện ảnh tĩnh đã chọn trong Cài đặt'],
+  'curtain.still.title': [
+    'Show the still image chosen in Settings; black when there is none',
+    'Hiện ảnh tĩnh đã chọn trong Cài đặt; chưa chọn thì màn đen',
+  ],
   'curtain.restore': ['RESTORE', 'TRỞ LẠI'],
   'curtain.restore.title': ['Back to Program', 'Trở lại Program'],
 
@@ -301,6 +304,7 @@ let TEXTS = {
   ],
   'thumbs.noList': ['This source has no slide/page list', 'Nguồn này không có danh sách slide/trang'],
   'thumbs.noSource': ['No source', 'Chưa có nguồn'],
+  'thumbs.inputs': ['All inputs are under INPUTS', 'Mọi input nằm ở thẻ INPUT'],
   'thumbs.generating': ['generating…', 'đang tạo…'],
   'thumbs.steps': ['{n} steps', '{n} bước'],
   'thumbs.stepsTitle': ['Animation steps of this slide', 'Số bước hiệu ứng của slide'],
