@@ -325,13 +325,6 @@ bool EnumTable::read(void* value, JsonSource& in) const {
 
 std::string_view enum_name(const JsonShape& names, int value) { return static_cast<const EnumTable&>(names).name(value); }
 
-Result<int> enum_value(const JsonShape& names, std::string_view name) {
-  const auto& table = static_cast<const EnumTable&>(names);
-  const int value = table.value(name);
-  if (value < 0) return fail(table.unknown(name));
-  return value;
-}
-
 // --- variants
 
 const RecordShape& VariantShape::record(int choice) const {

@@ -101,9 +101,8 @@ Result<Record> record_from_json(const Json& value) {
   return record;
 }
 
-// The JSON name of an enumeration's value, and back: "unknown variant `x`, expected one of …".
+// The JSON name of an enumeration's value.
 std::string_view enum_name(const JsonShape& names, int value);
-Result<int> enum_value(const JsonShape& names, std::string_view name);
 template <class Enum>
 std::string_view enum_name(Enum value) {
   return enum_name(detail::shape_of<Enum>(), static_cast<int>(value));

@@ -1,15 +1,12 @@
 #include "containers/mkv_writer.h"
 
-extern "C" {
-#include <libavformat/avformat.h>
-}
-
 #include <algorithm>
 #include <cstring>
 #include <optional>
 
 #include "containers/annexb.h"
 #include "platform/audio_encoder.h"
+#include "platform/linux/libav.h"
 
 namespace zuno {
 
@@ -25,12 +22,6 @@ struct FreeFormat {
     avformat_free_context(context);
   }
 };
-
-Error format_error(std::string what, int code) {
-  char text[AV_ERROR_MAX_STRING_SIZE] = {};
-  av_strerror(code, text, sizeof text);
-  return Error(std::move(what), Error(text));
-}
 
 class MkvWriter final : public ContainerWriter {
  public:
@@ -55,7 +46,7 @@ class MkvWriter final : public ContainerWriter {
     int code = av_write_trailer(format_.get());
     avio_flush(format_->pb);
     if (failure_) return std::unexpected(*failure_);
-    if (code < 0) return std::unexpected(format_error("cannot finish the file", code));
+    if (code < 0) return av_failed("cannot finish the file", code);
     return {};
   }
 
@@ -64,7 +55,7 @@ class MkvWriter final : public ContainerWriter {
     if (!find_parameter_sets(*picture.data, settings_.hevc).complete()) return {};
     AVFormatContext* made = nullptr;
     if (int code = avformat_alloc_output_context2(&made, nullptr, "matroska", nullptr); code < 0) {
-      return std::unexpected(format_error("cannot write Matroska", code));
+      return av_failed("cannot write Matroska", code);
     }
     format_.reset(made);
     auto* buffer = static_cast<unsigned char*>(av_malloc(buffer_size));
@@ -96,7 +87,7 @@ class MkvWriter final : public ContainerWriter {
     int code = avformat_write_header(format_.get(), &options);
     av_dict_free(&options);
     if (failure_) return std::unexpected(*failure_);
-    if (code < 0) return std::unexpected(format_error("cannot start the file", code));
+    if (code < 0) return av_failed("cannot start the file", code);
     zero_ = picture.time;
     return {};
   }
@@ -117,7 +108,7 @@ class MkvWriter final : public ContainerWriter {
   }
 
   Result<> write_packet(int stream, const std::vector<uint8_t>& bytes, int64_t time, bool key, int64_t duration) {
-    AVPacket* packet = av_packet_alloc();
+    const MediaPacket packet(av_packet_alloc());
     if (!packet) return fail("no memory for the file");
     packet->data = const_cast<uint8_t*>(bytes.data());
     packet->size = static_cast<int>(bytes.size());
@@ -128,10 +119,9 @@ class MkvWriter final : public ContainerWriter {
     packet->pts = packet->dts = newest_[stream];
     packet->duration = av_rescale_q(duration, clock_units, units);
     if (key) packet->flags |= AV_PKT_FLAG_KEY;
-    int code = av_write_frame(format_.get(), packet);
-    av_packet_free(&packet);
+    const int code = av_write_frame(format_.get(), packet.get());
     if (failure_) return std::unexpected(*failure_);
-    if (code < 0) return std::unexpected(format_error("cannot write the file", code));
+    if (code < 0) return av_failed("cannot write the file", code);
     return {};
   }
 

@@ -9,10 +9,6 @@
 #include "base/strings.h"
 #include "platform/linux/libav.h"
 
-extern "C" {
-#include <libavformat/avformat.h>
-}
-
 namespace zuno {
 namespace {
 
@@ -114,27 +110,18 @@ bool read_video_track(BoxFile& file, Range track, VideoInfo& info) {
   return true;
 }
 
-struct CloseInput {
-  void operator()(AVFormatContext* context) const { avformat_close_input(&context); }
-};
-struct CloseOutput {
-  void operator()(AVFormatContext* context) const {
-    if (context->pb) avio_closep(&context->pb);
-    avformat_free_context(context);
-  }
-};
 Result<> copy_streams(const std::string& source, const std::string& destination) {
   AVFormatContext* opened = nullptr;
   int code = avformat_open_input(&opened, source.c_str(), av_find_input_format("mov"), nullptr);
   if (code < 0) return std::unexpected(libav_error(code));
-  std::unique_ptr<AVFormatContext, CloseInput> input(opened);
+  MediaInput input(opened);
   code = avformat_find_stream_info(input.get(), nullptr);
   if (code < 0) return std::unexpected(libav_error(code));
 
   AVFormatContext* made = nullptr;
   code = avformat_alloc_output_context2(&made, nullptr, "mp4", destination.c_str());
   if (code < 0) return std::unexpected(libav_error(code));
-  std::unique_ptr<AVFormatContext, CloseOutput> output(made);
+  MediaOutput output(made);
 
   std::vector<int> places(input->nb_streams, -1);
   for (unsigned i = 0; i < input->nb_streams; ++i) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/record.h"
 #include "base/text.h"
 
 namespace zuno {
@@ -181,7 +182,7 @@ void CueEngine::take() {
   SessionInfo info = preview_->status();
   if (info.state != SessionState::Ready) {
     return log_warn(target, "{}", trf("TAKE ignored: Preview not ready ({})", "TAKE bỏ qua: Preview chưa sẵn sàng ({})",
-                                      session_state_name(info.state)));
+                                      enum_name(info.state)));
   }
   take_cue(preview_->cue(), item_of(*preview_, info), preview_->position(), true);
 }
@@ -277,7 +278,7 @@ void CueEngine::with_program(std::string_view name, Act act) {
   if (!program_) return;
   if (SessionInfo info = program_->status(); info.state != SessionState::Ready) {
     return log_warn(target, "{}", trf("{} ignored: Program {} {}", "{} bỏ qua: Program {} {}", name,
-                                      session_state_name(info.state), error_note(info.error)));
+                                      enum_name(info.state), error_note(info.error)));
   }
   if (Result<> done = act(*program_); !done) set_error(name, done.error());
   refresh_output();

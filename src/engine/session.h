@@ -14,7 +14,6 @@
 namespace zuno {
 
 enum class SessionState { Idle, Loading, Ready, Error };
-std::string_view session_state_name(SessionState state);
 
 struct VideoFlags {
   bool looped = false, muted = false;

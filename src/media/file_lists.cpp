@@ -5,15 +5,12 @@
 #include <utility>
 
 #include "base/strings.h"
+#include "model/cue_new.h"
 
 namespace zuno {
 
 bool is_list_media(bool media_list, std::string_view path) {
-  static constexpr std::string_view photos[] = {"jpg", "jpeg", "png", "gif", "bmp", "tif", "tiff", "webp"};
-  static constexpr std::string_view media[] = {"mp4", "m4v", "mov", "webm", "mp3", "wav", "m4a", "aac", "ogg", "oga",
-                                               "opus", "flac"};
-  const std::string ending = lower_case(valid_utf8(path_extension(path)));
-  return media_list ? std::ranges::count(media, ending) > 0 : std::ranges::count(photos, ending) > 0;
+  return kind_of_file(path) == (media_list ? SourceKind::Video : SourceKind::Image);
 }
 
 Result<std::vector<std::string>> list_folder(const std::string& folder, bool media_list) {

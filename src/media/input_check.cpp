@@ -5,6 +5,7 @@
 
 #include "base/strings.h"
 #include "base/text.h"
+#include "engine/media_file.h"
 #include "media/image_file.h"
 #include "media/pdf_document.h"
 #include "media/pdf_renderer.h"
@@ -14,11 +15,6 @@
 
 namespace zuno {
 namespace {
-
-bool is_file(const std::string& path) {
-  std::error_code ignored;
-  return std::filesystem::is_regular_file(path, ignored);
-}
 
 InputFinding remark(CueHealth health, std::string_view text) { return {health, {std::string(text)}}; }
 

@@ -8,6 +8,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "engine/media_file.h"
 #include "media/media_cache.h"
 #include "media/pdf_document.h"
 #include "media/picture.h"
@@ -20,11 +21,6 @@ namespace {
 
 constexpr const char* kTarget = "zuno::pdf_render";
 constexpr size_t kMostOpenDocuments = 4;
-
-bool is_there(const std::filesystem::path& path) {
-  std::error_code ignored;
-  return std::filesystem::exists(path, ignored);
-}
 
 Result<BgraImage> load_page(const std::filesystem::path& path) { return decode_page_jpeg(TRY(read_page_jpeg(path))); }
 
@@ -93,8 +89,8 @@ class Worker {
   Result<> prerender(const Document& document, const PdfJob& job) {
     if (!document.current) return {};  // the file has changed; its new version has a plan of its own
     const std::filesystem::path page_file = job.file->page_file(job.page, job.box);
-    if (is_there(page_file)) {
-      if (is_there(job.file->thumbnail_file(job.page))) {
+    if (is_file(page_file)) {
+      if (is_file(job.file->thumbnail_file(job.page))) {
         queue_.add_thumbnail(job.file->key, job.page);
         return {};
       }
@@ -113,7 +109,7 @@ class Worker {
   }
 
   Result<> make_thumbnail(const Document& document, const PdfJob& job) {
-    if (is_there(job.file->thumbnail_file(job.page))) {
+    if (is_file(job.file->thumbnail_file(job.page))) {
       queue_.add_thumbnail(job.file->key, job.page);
       return {};
     }
@@ -127,7 +123,7 @@ class Worker {
 
   Result<> write_thumbnail(const PdfFile& file, uint32_t page, const BgraImage& picture) {
     const std::filesystem::path path = file.thumbnail_file(page);
-    if (!is_there(path)) {
+    if (!is_file(path)) {
       const Size size = fit_size(picture.width, picture.height, kThumbnailBox);
       const PixelView page_picture{picture.bytes.data(), size_t{4} * picture.width, static_cast<int32_t>(picture.width),
                                    static_cast<int32_t>(picture.height)};

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "base/text.h"
+#include "engine/media_file.h"
 #include "media/image_file.h"
 #include "media/media_cache.h"
 #include "media/pdf_queue.h"
@@ -17,16 +18,11 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds kRemembered(5);
 
-bool is_there(const std::filesystem::path& path) {
-  std::error_code ignored;
-  return std::filesystem::exists(path, ignored);
-}
-
 // The page's thumbnail, else any picture of it that was made for a screen.
 std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t page) {
   const auto file = identify_pdf(source);
   if (!file) return {};
-  if (const auto thumbnail = (*file)->thumbnail_file(page); is_there(thumbnail)) return thumbnail.string();
+  if (const auto thumbnail = (*file)->thumbnail_file(page); is_file(thumbnail)) return thumbnail.string();
   const std::string beginning = fmt::format("pp{}_", page);
   std::error_code code;
   for (std::filesystem::directory_iterator entry((*file)->folder, code), end; !code && entry != end; entry.increment(code)) {
@@ -46,7 +42,7 @@ std::optional<std::string> find_picture(const Cue& cue) {
     case SourceKind::PowerPoint:
       if (const auto folder = get_media_cache_dir("ppt", cue.source)) {
         const auto slide = *folder / fmt::format("{}.png", page);
-        if (is_there(slide)) return slide.string();
+        if (is_file(slide)) return slide.string();
       }
       return {};
     default: return {};

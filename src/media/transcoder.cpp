@@ -5,12 +5,8 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "media/libav.h"
 #include "media/video_reader.h"
-
-extern "C" {
-#include <libavutil/opt.h>
-}
+#include "platform/linux/libav.h"
 
 namespace zuno {
 namespace {
@@ -18,13 +14,6 @@ namespace {
 constexpr int kSoundRate = 48000;
 constexpr int kSoundBlock = 1024;
 constexpr AVRational kVideoTime{1, 90000};
-
-struct CloseOutput {
-  void operator()(AVFormatContext* context) const {
-    avio_closep(&context->pb);
-    avformat_free_context(context);
-  }
-};
 
 const AVCodec* software_encoder() {
   const AVCodec* x264 = avcodec_find_encoder_by_name("libx264");
@@ -154,7 +143,7 @@ class Writer {
     return {};
   }
 
-  std::unique_ptr<AVFormatContext, CloseOutput> file_;
+  MediaOutput file_;
   MediaPacket packet_{av_packet_alloc()};
   Output video_, sound_;
   int64_t last_picture_ = INT64_MIN;

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "containers/probe_mp4.h"
+#include "engine/media_file.h"
 #include "media/transcoder.h"
 #include "media/video_copies.h"
 
@@ -23,11 +24,6 @@ constexpr const char* kTranscodeTarget = "zuno_cast::transcode";
 
 using Clock = std::chrono::steady_clock;
 using Path = std::filesystem::path;
-
-bool is_file(const Path& path) {
-  std::error_code ignored;
-  return std::filesystem::symlink_status(path, ignored).type() == std::filesystem::file_type::regular;
-}
 
 void remove_file(const Path& path) {
   std::error_code ignored;

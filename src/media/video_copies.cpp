@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "engine/media_file.h"
 #include "media/conversion_queue.h"
 #include "media/media_cache.h"
 #include "media/video_reader.h"
@@ -100,11 +101,6 @@ std::optional<std::filesystem::path> small_copy_place(const std::string& path, c
   const auto copy = get_converted_video_path(path);
   if (!copy) return {};
   return *copy;
-}
-
-bool is_file(const std::filesystem::path& path) {
-  std::error_code ignored;
-  return std::filesystem::symlink_status(path, ignored).type() == std::filesystem::file_type::regular;
 }
 
 }  // namespace

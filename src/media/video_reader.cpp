@@ -5,19 +5,24 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "media/libav.h"
+#include "platform/linux/libav.h"
 
 extern "C" {
+#include <libavfilter/avfilter.h>
 #include <libavfilter/buffersink.h>
 #include <libavfilter/buffersrc.h>
 #include <libavutil/display.h>
-#include <libavutil/opt.h>
 }
 
 namespace zuno {
 namespace {
 
 constexpr int kSoundRate = 48000;
+
+struct FreeGraph {
+  void operator()(AVFilterGraph* graph) const { avfilter_graph_free(&graph); }
+};
+using FilterGraph = std::unique_ptr<AVFilterGraph, FreeGraph>;
 
 // Gaps are filled, and a late start is padded, so that sound and picture stay together.
 std::string sound_filters(bool from_start) {

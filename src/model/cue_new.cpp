@@ -14,27 +14,6 @@ namespace {
 constexpr std::string_view canva_domain = "canva.com";
 constexpr std::string_view canva_other_domains[] = {"canva.site", "canva.link"};
 
-std::optional<SourceKind> kind_of_extension(std::string_view extension) {
-  struct Known {
-    SourceKind kind;
-    std::vector<std::string_view> extensions;
-  };
-  static const Known table[] = {
-      {SourceKind::Image, {"jpg", "jpeg", "png", "gif", "bmp", "tif", "tiff", "webp"}},
-      {SourceKind::Pdf, {"pdf"}},
-      {SourceKind::PowerPoint, {"ppt", "pps", "pptx", "ppsx", "pptm"}},
-      {SourceKind::Video,
-       {"mp4", "m4v", "mov", "webm", "mp3", "wav", "m4a", "aac", "ogg", "oga", "opus", "flac"}},
-      {SourceKind::Canva, {"htm", "html"}},
-  };
-  for (const Known& known : table) {
-    for (std::string_view name : known.extensions) {
-      if (name == extension) return known.kind;
-    }
-  }
-  return {};
-}
-
 Result<Cue> new_cue(SourceKind kind, std::string_view source, std::string_view name) {
   auto id = new_uuid();
   if (!id) return fail("could not retrieve random bytes for uuid", id.error());
@@ -62,11 +41,31 @@ std::string name_of_address(std::string_view address) {
 
 }  // namespace
 
+std::optional<SourceKind> kind_of_file(std::string_view path) {
+  struct Known {
+    SourceKind kind;
+    std::vector<std::string_view> extensions;
+  };
+  static const Known table[] = {
+      {SourceKind::Image, {"jpg", "jpeg", "png", "gif", "bmp", "tif", "tiff", "webp"}},
+      {SourceKind::Pdf, {"pdf"}},
+      {SourceKind::PowerPoint, {"ppt", "pps", "pptx", "ppsx", "pptm"}},
+      {SourceKind::Video,
+       {"mp4", "m4v", "mov", "webm", "mp3", "wav", "m4a", "aac", "ogg", "oga", "opus", "flac"}},
+      {SourceKind::Canva, {"htm", "html"}},
+  };
+  const std::string extension = lower_ascii(path_extension(path));
+  for (const Known& known : table) {
+    if (std::ranges::find(known.extensions, extension) != known.extensions.end()) return known.kind;
+  }
+  return {};
+}
+
 Result<std::optional<Cue>> new_cue_from_path(std::string_view text) {
   const std::string lower = lower_ascii(text);
   std::optional<SourceKind> kind = lower.starts_with("http://") || lower.starts_with("https://")
                                        ? SourceKind::Canva
-                                       : kind_of_extension(path_extension(lower));
+                                       : kind_of_file(text);
   if (!kind) return std::nullopt;
   std::error_code unreadable;
   const bool names_page = *kind == SourceKind::Canva && !std::filesystem::is_regular_file(text, unreadable);

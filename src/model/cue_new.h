@@ -11,6 +11,9 @@ namespace zuno {
 
 // New cues with a fresh identifier. They fail only when the system has no random bytes.
 
+// Of the cue that shows a file, by its ending; none for one that no cue can show.
+std::optional<SourceKind> kind_of_file(std::string_view path);
+
 // From a file's path or a web address, by its extension; no cue when the text names nothing that a cue can
 // show. `source` is the text byte for byte.
 Result<std::optional<Cue>> new_cue_from_path(std::string_view text);

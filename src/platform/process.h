@@ -20,6 +20,9 @@ Result<> start_program(const std::string& path, const std::vector<std::string>& 
 // gently. Asked twice, the program ends at once.
 void on_termination(std::function<void()> end);
 
+// The process that started this one; 0 when it is gone.
+int parent_process(int process);
+
 // Waits until a process has ended; false when it still runs after `limit`. One that cannot be found has ended.
 bool wait_for_process(int process, std::chrono::milliseconds limit);
 

@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/process.h"
+
 namespace zuno {
 
 namespace fs = std::filesystem;
@@ -20,17 +22,6 @@ namespace {
 std::string text_of(const fs::path& file) {
   std::ifstream in(file);
   return {std::istreambuf_iterator<char>(in), {}};
-}
-
-int parent_of(int process) {
-  // "123 (name) S parent …"; the name may hold anything.
-  const std::string text = text_of("/proc/" + std::to_string(process) + "/stat");
-  const size_t after_name = text.rfind(')');
-  std::istringstream rest(after_name == std::string::npos ? "" : text.substr(after_name + 1));
-  std::string state;
-  int parent = 0;
-  rest >> state >> parent;
-  return parent;
 }
 
 ProcessUsage usage_of(int process) {
@@ -68,7 +59,7 @@ ProgramUsage sample_process_usage() {
     const std::string name = entry->path().filename().string();
     int process = 0;
     if (std::from_chars(name.data(), name.data() + name.size(), process).ec == std::errc())
-      children.emplace(parent_of(process), process);
+      children.emplace(parent_process(process), process);
   }
 
   ProgramUsage usage;

@@ -52,7 +52,4 @@ class Step {
 // Asks every 50 ms; false after `limit`.
 bool wait_until(const std::function<bool()>& reached, std::chrono::milliseconds limit);
 
-// "2024-03-05 14:07:09.042"
-std::string local_time();
-
 }  // namespace zuno

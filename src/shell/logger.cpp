@@ -1,7 +1,5 @@
 #include "shell/logger.h"
 
-#include <fmt/chrono.h>
-#include <sys/time.h>
 #include <unistd.h>
 
 #include <mutex>
@@ -14,14 +12,6 @@
 namespace zuno {
 
 namespace {
-
-std::string local_time() {
-  timeval now{};
-  gettimeofday(&now, nullptr);
-  tm parts{};
-  localtime_r(&now.tv_sec, &parts);
-  return fmt::format("{:%Y-%m-%d %H:%M:%S}.{:03}", parts, now.tv_usec / 1000);
-}
 
 // "2024-03-05 14:07:09.042" -> "20240305"
 std::string day_stamp(const std::string& time) { return time.substr(0, 4) + time.substr(5, 2) + time.substr(8, 2); }

@@ -1,5 +1,8 @@
 #include "state/log_ring.h"
 
+#include <fmt/chrono.h>
+#include <sys/time.h>
+
 #include <deque>
 
 #include "base/guarded.h"
@@ -19,6 +22,14 @@ const JsonShape& json_shape(const LogEntry*) {
       field<&LogEntry::msg>("msg"),
   });
   return table;
+}
+
+std::string local_time() {
+  timeval now{};
+  gettimeofday(&now, nullptr);
+  tm parts{};
+  localtime_r(&now.tv_sec, &parts);
+  return fmt::format("{:%Y-%m-%d %H:%M:%S}.{:03}", parts, now.tv_usec / 1000);
 }
 
 void remember_log(LogEntry entry) {

@@ -14,6 +14,8 @@ struct LogEntry {
   std::string msg;
 };
 const JsonShape& json_shape(const LogEntry*);
+// This moment, as LogEntry::time has it.
+std::string local_time();
 
 void remember_log(LogEntry entry);
 std::vector<LogEntry> recent_logs();  // oldest first

@@ -3,6 +3,7 @@
 // Owners for the records of the codec and container libraries. Only the files that wrap those libraries include this.
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
 #include <libavutil/error.h>
 #include <libavutil/log.h>
 #include <libavutil/opt.h>
@@ -23,6 +24,19 @@ using CodecContext = std::unique_ptr<AVCodecContext, FreeLibav>;
 using MediaFrame = std::unique_ptr<AVFrame, FreeLibav>;
 using MediaPacket = std::unique_ptr<AVPacket, FreeLibav>;
 
+struct CloseInput {
+  void operator()(AVFormatContext* context) const { avformat_close_input(&context); }
+};
+using MediaInput = std::unique_ptr<AVFormatContext, CloseInput>;
+
+struct CloseOutput {
+  void operator()(AVFormatContext* context) const {
+    avio_closep(&context->pb);
+    avformat_free_context(context);
+  }
+};
+using MediaOutput = std::unique_ptr<AVFormatContext, CloseOutput>;
+
 // The libraries chat on the standard error output; what matters comes back as an error.
 inline void quiet_libav() { av_log_set_level(AV_LOG_FATAL); }
 
@@ -31,5 +45,6 @@ inline Error libav_error(int code) {
   av_strerror(code, text, sizeof text);
   return Error(text);
 }
+inline std::unexpected<Error> av_failed(std::string_view what, int code) { return fail(what, libav_error(code)); }
 
 }  // namespace zuno

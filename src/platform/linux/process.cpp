@@ -10,6 +10,8 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 
 #include "base/file_descriptor.h"
 #include "base/thread.h"
@@ -72,6 +74,16 @@ void on_termination(std::function<void()> end) {
   action.sa_handler = note_termination;
   action.sa_flags = int(SA_RESTART | SA_RESETHAND);
   for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaction(signal, &action, nullptr);
+}
+
+int parent_process(int process) {
+  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+  std::string text;
+  std::getline(file, text, '\0');
+  int parent = 0;
+  char state = 0;
+  std::istringstream(text.substr(text.rfind(')') + 1)) >> state >> parent;  // the name before it may hold anything
+  return parent;
 }
 
 bool wait_for_process(int process, std::chrono::milliseconds limit) {

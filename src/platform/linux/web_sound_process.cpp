@@ -1,32 +1,21 @@
 #include "platform/linux/web_sound_process.h"
 
-#include <fmt/format.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <sstream>
 
+#include "platform/process.h"
 #include "platform/window_tools.h"
 
 namespace zuno {
 
 namespace {
 
-int parent_of(int process) {
-  std::ifstream file(fmt::format("/proc/{}/stat", process));
-  std::string text;
-  std::getline(file, text);
-  int parent = 0;
-  char state = 0;
-  std::istringstream(text.substr(text.rfind(')') + 1)) >> state >> parent;  // the name before it may hold anything
-  return parent;
-}
-
 // Not always a child: with its sandbox the web engine starts its processes through another one.
 bool is_ours(int process) {
-  while (process > 1 && process != getpid()) process = parent_of(process);
+  while (process > 1 && process != getpid()) process = parent_process(process);
   return process == getpid();
 }
 

@@ -14,6 +14,7 @@
 #include "selftest/hands.h"
 #include "selftest/notation.h"
 #include "selftest/scenarios.h"
+#include "state/log_ring.h"
 
 namespace zuno::scenario {
 
