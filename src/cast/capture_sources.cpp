@@ -24,8 +24,7 @@ namespace {
 
 constexpr std::string_view log_target = "zuno::cast_ui";
 
-// The hidden screens by the source they play. `users` counts from before the screen is made, so that nobody closes it
-// while another pipeline is about to start on it.
+// The hidden screens by the source they play, and how many hold each.
 struct HiddenScreen {
   ChannelPtr channel;
   int users = 0;
@@ -89,7 +88,7 @@ Result<request::SetVirtualOutput> hidden_screen_request(App& app, const CaptureS
 Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted, uint32_t width, uint32_t height) {
   ChannelPtr channel = new_virtual_channel_state(app, width, height);
   register_virtual_channel(channel);  // the windows find their channel through this list
-  auto created = create_output_windows_when_ready(app, channel->window_number);
+  auto created = create_output_windows_when_ready(channel->window_number);
   if (!created) {
     app.outputs->remove_virtual(channel->window_number);
     return std::unexpected(created.error());

@@ -8,6 +8,7 @@
 
 #include "base/strings.h"
 #include "cast/source_text.h"
+#include "containers/file_names.h"
 #include "output/channels.h"
 #include "state/app.h"
 
@@ -75,7 +76,7 @@ Format find_format(std::string_view name) {
 std::string planned_name(App& app, size_t number, const RecorderCfg& recorder) {
   // A blank pattern stands for the usual one, here too: the first recorder may use that one by name.
   auto pattern_of = [](const RecorderCfg& one) {
-    return is_blank(one.name_pattern) ? std::string("Zuno_{date}_{time}") : one.name_pattern;
+    return std::string(is_blank(one.name_pattern) ? usual_name : one.name_pattern);
   };
   std::string pattern = pattern_of(recorder), name = pattern;
   replace_all(name, "{show}", show_name(app));

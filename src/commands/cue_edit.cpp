@@ -36,9 +36,7 @@ Cue merged(const Cue& stored, const Cue& edit, bool& reload) {
   cue.speed = std::isfinite(edit.speed) ? std::clamp(edit.speed, 0.1f, 4.0f) : 1.0f;
 
   if (stored.kind == SourceKind::Camera && edit.camera && !is_blank(edit.source)) {
-    const auto& before = stored.camera;
-    reload = !before || before->device_id != edit.camera->device_id || before->width != edit.camera->width ||
-             before->height != edit.camera->height || before->fps != edit.camera->fps || stored.source != edit.source;
+    reload = !same_camera(stored.camera, edit.camera) || stored.source != edit.source;
     cue.source = trimmed(edit.source);
     cue.camera = edit.camera;
   }

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <set>
@@ -77,7 +76,7 @@ bool lies_in_console_tile(OutputChannel& channel) {
 Result<CommandAnswer> set_preview_anchor(App& app, const CommandArgs& args) {
   const Rect tile = TRY(rect_argument(args));
   for (const auto& channel : list_channels(app)) {
-    if (store_tile(*channel, &ChannelState::preview_tile, tile)) place_preview_web_window(*channel);
+    if (store_tile(*channel, &ChannelState::preview_tile, tile)) arrange_output_windows(*channel);
   }
   return Json();
 }
@@ -218,17 +217,10 @@ Json list_screen_sources(App& app) {
   return sources;
 }
 
-// Begins with a scheme: a letter, then letters, digits, "+", "-" or ".", then a colon.
-bool is_absolute_url(std::string_view url) {
-  const std::string_view scheme = url.substr(0, url.find(':'));
-  return scheme.size() < url.size() && !scheme.empty() && std::isalpha(static_cast<unsigned char>(scheme.front())) &&
-         std::ranges::all_of(scheme, [](unsigned char c) { return std::isalnum(c) || c == '+' || c == '-' || c == '.'; });
-}
-
 // An ordinary window in which the operator signs in; its sign-in serves the pages on the outputs.
 Result<CommandAnswer> open_canva_preview(const CommandArgs& args) {
   const auto url = TRY(args.get<std::string>("url"));
-  if (!is_absolute_url(url)) return fail("relative URL without a base");
+  TRY(check_web_address(url));
   if (has_web_window("canva-preview")) {
     navigate("canva-preview", url);
     bring_to_front(native_window("canva-preview"));
@@ -264,9 +256,7 @@ void add_screen_commands(App& app) {
     return statuses(app);
   });
   add("set_active_channel", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    const auto ch = TRY(args.get<uint64_t>("ch"));
-    const uint64_t count = list_channels(app).size();
-    refresh_all_outputs(app, std::min(ch, std::max<uint64_t>(count, 1) - 1));
+    refresh_all_outputs(app, TRY(args.get<uint64_t>("ch")));
     return Json();
   });
   add("set_swap", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/strings.h"
 #include "containers/file_names.h"
 
 namespace zuno {
@@ -10,7 +11,7 @@ Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTa
   std::string pattern = target.name;
   if (part > 1 && pattern.find("{part}") == std::string::npos) {
     // Numbered before the writer's own "_2" for taken names, so that the parts sort in their order.
-    pattern = (pattern.find_first_not_of(' ') == std::string::npos ? "Zuno_{date}_{time}" : pattern) + "_{part}";
+    pattern = std::string(is_blank(pattern) ? usual_name : pattern) + "_{part}";
   }
   std::unique_ptr<RecordingWriter> writer(new RecordingWriter);
   WriteAt write = [out = writer.get()](uint64_t offset, std::vector<uint8_t> bytes) {

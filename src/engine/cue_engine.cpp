@@ -29,11 +29,6 @@ bool same_layers(const std::vector<LayerCfg>& a, const std::vector<LayerCfg>& b)
   return std::ranges::equal(a, b, {}, &LayerCfg::cue, &LayerCfg::cue);
 }
 
-bool same_camera(const std::optional<CameraCfg>& a, const std::optional<CameraCfg>& b) {
-  if (!a || !b) return a.has_value() == b.has_value();
-  return a->device_id == b->device_id && a->width == b->width && a->height == b->height && a->fps == b->fps;
-}
-
 // Whether a session already plays what `cue` asks for. Its layout and the like reach a
 // session while it plays; another file, camera, list or set of layers needs a new session.
 bool plays(SourceSession& session, const Cue& cue) {

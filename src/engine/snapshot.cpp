@@ -12,33 +12,32 @@ const JsonShape& json_shape(const SessionState*) {
 
 const JsonShape& json_shape(const VideoFlags*) {
   static const RecordTable<VideoFlags> table("VideoFlags", {
-                                                               field<&VideoFlags::looped>("looped"),
-                                                               field<&VideoFlags::muted>("muted"),
-                                                               field<&VideoFlags::volume>("volume"),
-                                                           });
+      field<&VideoFlags::looped>("looped"),
+      field<&VideoFlags::muted>("muted"),
+      field<&VideoFlags::volume>("volume"),
+  });
   return table;
 }
 
 const JsonShape& json_shape(const SessionInfo*) {
-  static const RecordTable<SessionInfo> table("SessionInfo",
-                                              {
-                                                  field<&SessionInfo::state>("state"),
-                                                  field<&SessionInfo::error>("error"),
-                                                  field<&SessionInfo::warning>("warning"),
-                                                  field<&SessionInfo::item_index>("itemIndex"),
-                                                  field<&SessionInfo::item_count>("itemCount"),
-                                                  field<&SessionInfo::step>("step"),
-                                                  field<&SessionInfo::steps>("steps"),
-                                                  field<&SessionInfo::supports_steps>("supportsSteps"),
-                                                  field<&SessionInfo::supports_play>("supportsPlay"),
-                                                  field<&SessionInfo::playing>("playing"),
-                                                  field<&SessionInfo::live_preview>("livePreview"),
-                                                  field<&SessionInfo::position_known>("positionKnown"),
-                                                  field<&SessionInfo::in_transition>("inTransition"),
-                                                  field<&SessionInfo::thumbnails>("thumbnails"),
-                                                  field<&SessionInfo::step_counts>("stepCounts"),
-                                                  field<&SessionInfo::video>("video"),
-                                              });
+  static const RecordTable<SessionInfo> table("SessionInfo", {
+      field<&SessionInfo::state>("state"),
+      field<&SessionInfo::error>("error"),
+      field<&SessionInfo::warning>("warning"),
+      field<&SessionInfo::item_index>("itemIndex"),
+      field<&SessionInfo::item_count>("itemCount"),
+      field<&SessionInfo::step>("step"),
+      field<&SessionInfo::steps>("steps"),
+      field<&SessionInfo::supports_steps>("supportsSteps"),
+      field<&SessionInfo::supports_play>("supportsPlay"),
+      field<&SessionInfo::playing>("playing"),
+      field<&SessionInfo::live_preview>("livePreview"),
+      field<&SessionInfo::position_known>("positionKnown"),
+      field<&SessionInfo::in_transition>("inTransition"),
+      field<&SessionInfo::thumbnails>("thumbnails"),
+      field<&SessionInfo::step_counts>("stepCounts"),
+      field<&SessionInfo::video>("video"),
+  });
   return table;
 }
 
@@ -49,32 +48,32 @@ const JsonShape& json_shape(const ScreenSource*) {
 
 const JsonShape& json_shape(const BusState*) {
   static const RecordTable<BusState> table("BusState", {
-                                                           field<&BusState::cue>("cue"),
-                                                           field<&BusState::info>("info"),
-                                                           field<&BusState::render>("render"),
-                                                       });
+      field<&BusState::cue>("cue"),
+      field<&BusState::info>("info"),
+      field<&BusState::render>("render"),
+  });
   return table;
 }
 
 const JsonShape& json_shape(const ChannelSnapshot*) {
   static const RecordTable<ChannelSnapshot> table("ChannelSnapshot", {
-                                                                         field<&ChannelSnapshot::ch>("ch"),
-                                                                         field<&ChannelSnapshot::preview>("preview"),
-                                                                         field<&ChannelSnapshot::program>("program"),
-                                                                         field<&ChannelSnapshot::last_error>("lastError"),
-                                                                         field<&ChannelSnapshot::source>("source"),
-                                                                         field<&ChannelSnapshot::aux>("aux"),
-                                                                     });
+      field<&ChannelSnapshot::ch>("ch"),
+      field<&ChannelSnapshot::preview>("preview"),
+      field<&ChannelSnapshot::program>("program"),
+      field<&ChannelSnapshot::last_error>("lastError"),
+      field<&ChannelSnapshot::source>("source"),
+      field<&ChannelSnapshot::aux>("aux"),
+  });
   return table;
 }
 
 const JsonShape& json_shape(const EngineSnapshot*) {
   static const RecordTable<EngineSnapshot> table("EngineSnapshot", {
-                                                                       field<&EngineSnapshot::channels>("channels"),
-                                                                       field<&EngineSnapshot::pending>("pending"),
-                                                                       field<&EngineSnapshot::preparing>("preparing"),
-                                                                       field<&EngineSnapshot::standby>("standby"),
-                                                                   });
+      field<&EngineSnapshot::channels>("channels"),
+      field<&EngineSnapshot::pending>("pending"),
+      field<&EngineSnapshot::preparing>("preparing"),
+      field<&EngineSnapshot::standby>("standby"),
+  });
   return table;
 }
 

@@ -34,10 +34,10 @@ std::optional<VideoReport> find_video_report(const std::string& key) {
 
 const JsonShape& json_shape(const VideoTime*) {
   static const RecordTable<VideoTime> table("VideoTime", {
-                                                             field<&VideoTime::position>("pos"),
-                                                             field<&VideoTime::duration>("dur"),
-                                                             field<&VideoTime::playing>("playing"),
-                                                         });
+      field<&VideoTime::position>("pos"),
+      field<&VideoTime::duration>("dur"),
+      field<&VideoTime::playing>("playing"),
+  });
   return table;
 }
 

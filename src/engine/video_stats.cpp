@@ -20,24 +20,24 @@ namespace zuno {
 
 const JsonShape& json_shape(const VideoStats*) {
   static const RecordTable<VideoStats> table("VideoStats", {
-                                                               required<&VideoStats::playing>("playing"),
-                                                               field<&VideoStats::rate>("rate"),
-                                                               required<&VideoStats::time>("time"),
-                                                               required<&VideoStats::duration>("duration"),
-                                                               required<&VideoStats::width>("width"),
-                                                               required<&VideoStats::height>("height"),
-                                                               required<&VideoStats::total>("total"),
-                                                               required<&VideoStats::dropped>("dropped"),
-                                                               required<&VideoStats::presented>("presented"),
-                                                               required<&VideoStats::max_gap_ms>("maxGapMs"),
-                                                               field<&VideoStats::first_frame_ms>("firstFrameMs"),
-                                                               field<&VideoStats::error>("error"),
-                                                               required<&VideoStats::src>("src"),
-                                                               field<&VideoStats::raf>("raf"),
-                                                               field<&VideoStats::muted>("muted"),
-                                                               field<&VideoStats::volume>("volume"),
-                                                               field<&VideoStats::looped>("looped"),
-                                                           });
+      required<&VideoStats::playing>("playing"),
+      field<&VideoStats::rate>("rate"),
+      required<&VideoStats::time>("time"),
+      required<&VideoStats::duration>("duration"),
+      required<&VideoStats::width>("width"),
+      required<&VideoStats::height>("height"),
+      required<&VideoStats::total>("total"),
+      required<&VideoStats::dropped>("dropped"),
+      required<&VideoStats::presented>("presented"),
+      required<&VideoStats::max_gap_ms>("maxGapMs"),
+      field<&VideoStats::first_frame_ms>("firstFrameMs"),
+      field<&VideoStats::error>("error"),
+      required<&VideoStats::src>("src"),
+      field<&VideoStats::raf>("raf"),
+      field<&VideoStats::muted>("muted"),
+      field<&VideoStats::volume>("volume"),
+      field<&VideoStats::looped>("looped"),
+  });
   return table;
 }
 

@@ -124,7 +124,6 @@ void PdfRenderQueue::enqueue(PdfJob job, PdfUrgency urgency, uint64_t client, Re
 Result<> PdfRenderQueue::submit_and_wait(PdfJob job, std::chrono::seconds limit) {
   auto [sender, receiver] = make_channel<Result<>>();
   enqueue(std::move(job), PdfUrgency::Now, 0, std::move(sender));
-  sender.close();
   auto answer = receiver.receive_for(limit);
   if (answer) return std::move(*answer);
   return fail(trf("PDF render exceeded {} s", "render PDF quá {} s", limit.count()));

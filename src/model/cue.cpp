@@ -4,6 +4,11 @@
 
 namespace zuno {
 
+bool same_camera(const std::optional<CameraCfg>& a, const std::optional<CameraCfg>& b) {
+  if (!a || !b) return a.has_value() == b.has_value();
+  return a->device_id == b->device_id && a->width == b->width && a->height == b->height && a->fps == b->fps;
+}
+
 const JsonShape& json_shape(const SourceKind*) {
   static const EnumTable names{"Image", "Pdf", "PowerPoint", "Canva", "Video", "Camera", "Stream"};
   return names;

@@ -67,6 +67,9 @@ struct CameraCfg {
   bool operator==(const CameraCfg&) const = default;
 };
 
+// Whether both show the same picture, wherever their sound comes from.
+bool same_camera(const std::optional<CameraCfg>& a, const std::optional<CameraCfg>& b);
+
 struct ListCfg {
   std::vector<std::string> files;
   uint32_t interval_s = 0;

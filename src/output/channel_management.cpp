@@ -45,7 +45,7 @@ void remove_channel_at(App& app, uint64_t ch) {
 
 Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
   ChannelPtr channel = new_output_channel_state(app, ch, settings);
-  if (auto created = create_output_windows_when_ready(app, channel->window_number); !created) {
+  if (auto created = create_output_windows_when_ready(channel->window_number); !created) {
     close_output_windows(channel->window_number);
     close_host_window(channel->host_window);
     return created;

@@ -12,7 +12,7 @@ namespace zuno {
 Result<> add_output_channel(App& app, std::vector<OutputSettings> settings);
 // The operator removes a screen from the show.
 Result<> remove_output_channel(App& app, uint64_t ch);
-// Makes a channel the active one; re-arranges and reports those whose mark changed.
+// Makes a channel (at most the last) the active one; re-arranges and reports those whose mark changed.
 void refresh_all_outputs(App& app, uint64_t active_channel);
 
 // Called on a worker after screens were added, removed or changed; given during set-up.

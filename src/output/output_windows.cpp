@@ -52,16 +52,16 @@ Result<> create_missing(uint64_t number, std::initializer_list<WindowKind> kinds
 }
 }  // namespace
 
-Result<> create_output_windows(App&, uint64_t window_number) {
+Result<> create_output_windows(uint64_t window_number) {
   return create_missing(window_number, {{"program", "program.html", "Zuno Program", true, false},
                                         {"curtain", "curtain.html", "Zuno Curtain", true, false},
                                         {"canva", blank, "Zuno Canva", false, false}});
 }
 
-Result<> create_output_windows_when_ready(App& app, uint64_t window_number) {
+Result<> create_output_windows_when_ready(uint64_t window_number) {
   wait_for_initial_outputs();
   std::lock_guard held(window_creation_lock());
-  return create_output_windows(app, window_number);
+  return create_output_windows(window_number);
 }
 
 void create_extra_windows(OutputChannel& channel) {

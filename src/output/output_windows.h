@@ -11,9 +11,9 @@ namespace zuno {
 // the transparent `overlay`. They never take the focus, and where they stand is arrange.h's business.
 
 // Creates `program`, `curtain` and `canva` where they are missing.
-Result<> create_output_windows(App& app, uint64_t window_number);
+Result<> create_output_windows(uint64_t window_number);
 // The same from any other thread than the UI thread: waits for set-up first (at most 120 s).
-Result<> create_output_windows_when_ready(App& app, uint64_t window_number);
+Result<> create_output_windows_when_ready(uint64_t window_number);
 // Creates `overlay` and `canvapvw` where they are missing, then brings them up to date.
 void create_extra_windows(OutputChannel& channel);
 // The same on the thread "zuno-extra-windows" after `delay`, unless ZUNO_NO_BG switches "extra" off.
@@ -32,6 +32,5 @@ std::mutex& window_creation_lock();
 WindowId channel_window_handle(const OutputChannel& channel, std::string_view kind);
 // The window that shows the Program picture without its overlays; 0 without it.
 WindowId get_output_window_handle(OutputChannel& channel);
-
 
 }  // namespace zuno

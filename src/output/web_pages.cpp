@@ -89,8 +89,6 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
   arrange_output_windows(channel);
 }
 
-void place_preview_web_window(OutputChannel& channel) { arrange_output_windows(channel); }
-
 void update_web_windows(OutputChannel& channel) {
   for (size_t i = 0; i < 2; ++i) {
     const std::string label = web_label(channel, i);

@@ -16,8 +16,6 @@ namespace zuno {
 // Preview shows this view: its web window the page of a `browser` view, nothing for any other. The Program page is
 // told, so that it can load ahead what will be taken.
 void set_preview_web_page(OutputChannel& channel, const RenderSpec& render);
-// Puts the Preview web window over the console's Preview tile, or hides it.
-void place_preview_web_window(OutputChannel& channel);
 // The design in that window has been prepared and may be shown.
 void mark_web_page_ready(App& app, std::string_view label);
 // Applies the Program cue's volume and mute to the Program web window.

@@ -86,7 +86,7 @@ Result<> open_console() {
 // The windows of the screens; those that can wait come later, so that the console is there at once.
 Result<> open_outputs(App& app, std::chrono::milliseconds extra_windows_after) {
   for (const ChannelPtr& channel : list_channels(app)) {
-    TRY(create_output_windows(app, channel->window_number));
+    TRY(create_output_windows(channel->window_number));
     arrange_output_windows(*channel);
     spawn_extra_windows_thread(*channel, extra_windows_after);
   }

@@ -9,9 +9,7 @@ namespace zuno {
 namespace {
 
 void allow_lut(const InputLayout& layout) {
-  if (layout.lut.size() >= 5 && lower_ascii(std::string_view(layout.lut).substr(layout.lut.size() - 5)) == ".cube") {
-    allow_file(layout.lut);
-  }
+  if (lower_ascii(path_extension(layout.lut)) == "cube") allow_file(layout.lut);
 }
 
 }  // namespace

@@ -230,7 +230,7 @@ struct Screens {
   void record_virtual_output(const std::string& red_picture, const std::string& green_picture) {
     ChannelPtr recorded = new_virtual_channel_state(app, 640, 360);
     register_virtual_channel(recorded);
-    if (!create_output_windows_when_ready(app, recorded->window_number)) return;
+    if (!create_output_windows_when_ready(recorded->window_number)) return;
     arrange_output_windows(*recorded);
     auto grabber = open_pixel_grabber();
     std::vector<double> times;
@@ -385,7 +385,7 @@ int main() {
     OutputSettings settings;
     std::tie(settings.window_x, settings.window_y, settings.window_w, settings.window_h) = std::tuple(place.x, place.y, place.w, place.h);
     ChannelPtr channel = new_output_channel_state(app, 0, settings);
-    TRY(create_output_windows(app, channel->window_number));
+    TRY(create_output_windows(channel->window_number));
     app.outputs->append(channel);
     set_initial_outputs_ready();
     arrange_output_windows(*channel);

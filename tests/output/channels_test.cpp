@@ -110,7 +110,7 @@ TEST_F(Channels, ListenersHearOfEachChangeOfCueOnce) {
 TEST_F(Channels, ARecordedPictureMakesNoSound) {
   ChannelPtr channel = new_virtual_channel_state(app, 640, 360);
   register_virtual_channel(channel);
-  ASSERT_TRUE(create_output_windows(app, channel->window_number));
+  ASSERT_TRUE(create_output_windows(channel->window_number));
   RenderMulti layers{{{RenderVideo{"/a.mp4"}, {}}, {RenderStream{"http://localhost/"}, {}}}};
   ASSERT_TRUE(set_program_render(*channel, layers, nullptr));
   Json items = last_event("program-1000", "render")["render"]["items"];

@@ -59,7 +59,7 @@ struct OutputTest : testing::Test {
     settings.window_w = rect.w;
     settings.window_h = rect.h;
     ChannelPtr channel = new_output_channel_state(app, list_channels(app).size(), settings);
-    EXPECT_TRUE(create_output_windows(app, channel->window_number));
+    EXPECT_TRUE(create_output_windows(channel->window_number));
     app.outputs->append(channel);
     create_extra_windows(*channel);
     EXPECT_TRUE(wait_until_arranged());

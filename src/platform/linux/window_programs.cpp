@@ -1,13 +1,13 @@
-#include <fcntl.h>
+#include <fmt/format.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/syscall.h>
 #include <unistd.h>
-#include <fmt/format.h>
 #include <xcb/xcb.h>
 
 #include <chrono>
 
+#include "base/file_descriptor.h"
 #include "platform/linux/x11_display.h"
 #include "platform/window_tools.h"
 
@@ -15,15 +15,14 @@ namespace zuno {
 
 Result<> kill_process(int process) {
   // A handle instead of the number: the number may belong to another process by the time it is used.
-  int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-  if (handle < 0) return fail(fmt::format("OpenProcess {}: {}", process, system_error(errno).text));
+  const FileDescriptor handle(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+  if (!handle) return fail(fmt::format("OpenProcess {}: {}", process, system_error(errno).text));
   Result<> result;
-  if (syscall(SYS_pidfd_send_signal, handle, SIGKILL, nullptr, 0) != 0) {
+  if (syscall(SYS_pidfd_send_signal, handle.get(), SIGKILL, nullptr, 0) != 0) {
     result = fail(fmt::format("TerminateProcess {}: {}", process, system_error(errno).text));
   }
-  pollfd ended{handle, POLLIN, 0};
+  pollfd ended{handle.get(), POLLIN, 0};
   poll(&ended, 1, 5000);
-  close(handle);
   return result;
 }
 

@@ -1,7 +1,6 @@
 #include <xcb/xcb.h>
 
 #include <algorithm>
-#include <bit>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -123,6 +122,7 @@ Result<> embed(const Display& display, xcb_window_t host, xcb_window_t window) {
   display.finish();
   return {};
 }
+
 void run_host(const std::string& title, const ReplySlot<Result<WindowId>>& created, const Receiver<HostTask>& tasks) {
   auto display = Display::open();
   if (!display) {

@@ -102,6 +102,10 @@ std::vector<std::string> classes_of(const Display& display, xcb_window_t window)
 
 }  // namespace x11
 
+static x11::ReplyPtr<xcb_get_window_attributes_reply_t> attributes_of(const Display& display, WindowId window) {
+  return x11::reply(display, xcb_get_window_attributes_reply, xcb_get_window_attributes(display.connection(), xid(window)));
+}
+
 void place_window(WindowId window, Rect rect, Placement placement, WindowId reference) {
   auto display = x11::shared_display();
   if (!display || !window) return;
@@ -138,7 +142,7 @@ void bring_to_front(WindowId window) {
   auto display = x11::shared_display();
   if (!display || !window) return;
   xcb_connection_t* connection = display->connection();
-  auto attributes = x11::reply(*display, xcb_get_window_attributes_reply, xcb_get_window_attributes(connection, xid(window)));
+  auto attributes = attributes_of(*display, window);
   if (!attributes) return;
   if (attributes->override_redirect) {  // no window manager looks after it
     uint32_t above = XCB_STACK_MODE_ABOVE;
@@ -168,10 +172,6 @@ void keep_window_painting(WindowId window) {
   xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE, xid(window), display->atoms().bypass_compositor,
                       XCB_ATOM_CARDINAL, 32, 1, &keep_compositing);
   display->flush();
-}
-
-static x11::ReplyPtr<xcb_get_window_attributes_reply_t> attributes_of(const Display& display, WindowId window) {
-  return x11::reply(display, xcb_get_window_attributes_reply, xcb_get_window_attributes(display.connection(), xid(window)));
 }
 
 bool window_exists(WindowId window) {
