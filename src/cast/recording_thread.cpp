@@ -63,7 +63,10 @@ class Recording {
     if (previous_) {
       // Sound is encoded a little later than the picture: what belongs before the cut goes into the part before it.
       std::optional<int64_t> time = sound_time(message);
-      if (time && *time < cut_) return previous_->write(message);
+      if (time && *time < cut_) {
+        if (!previous_->write(message)) end_previous_part();  // that part is reported; the recording goes on
+        return {};
+      }
       constexpr int64_t late_sound = 3'000'000;  // the tracks come one after the other
       if (std::max(time.value_or(0), picture ? picture->time : 0) >= cut_ + late_sound) end_previous_part();
     }

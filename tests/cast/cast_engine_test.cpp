@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "cast/video_thread.h"
+#include "support/encoded_clip.h"
 #include "support/media_probe.h"
 #include "support/own_display.h"
 #include "support/record_screen.h"
@@ -192,6 +193,32 @@ TEST_F(CastEngineTest, DeletedFileEndsTheRecordingWithItsReason) {
   EXPECT_NE(status("gone").error.value_or("").find("gone.mp4: the file was deleted"), std::string::npos);
   record("gone", video());  // takes the place of the one that ended
   EXPECT_TRUE(engine_.is_pipeline_alive("gone"));
+}
+
+TEST_F(CastEngineTest, DeletedOldPartLeavesTheRecordingAlone) {
+  RecordingTarget target{{.container = Container::Ts, .width = 320, .height = 180}, {folder_}, "show"};
+  auto [sender, packets] = make_channel<PipelineMessage>();
+  PipelineEntry entry;
+  RecordingJob job{std::move(packets), RecordingWriter::open(target, 1).value(), target, {.bytes = 1}, entry.stop, entry.status};
+  std::thread thread([&] { run_recording_thread(std::move(job)); });
+  PipelineMessage sound;  // the last before the new part, which begins with the second key frame
+  int keys = 0;
+  for (const PipelineMessage& message : encoded_clip(40, false)) {
+    const auto* picture = std::get_if<EncodedVideoPacket>(&message);
+    if (!picture && keys < 2) sound = message;
+    sender.send(message);
+    if (!picture || !picture->key || ++keys < 2) continue;
+    EXPECT_TRUE(eventually([&] { return entry.status->lock()->path.value_or("").ends_with("show_002.ts"); }));
+    fs::remove(folder_ / "show.ts");
+    EXPECT_TRUE(eventually([&] {
+      sender.send(sound);
+      return entry.status->lock()->error.has_value();
+    }));
+  }
+  *entry.stop = true;
+  thread.join();
+  EXPECT_EQ(entry.status->lock()->state, PipelineState::Stopped);
+  EXPECT_EQ(probe_media(folder_ / "show_002.ts")[0]["nb_read_packets"], "10");
 }
 
 // A loud tone for as long as it is switched on.
