@@ -109,6 +109,18 @@ test('a pulled cable takes its own screen only, and all comes back with it', asy
   assert.equal(zuno.log().filter((line) => line.includes('Output screen lost')).length, 1);
 });
 
+test('a page whose process dies comes back as it was', async () => {
+  for (let round = 0; round < 6; ++round) {
+    for (const label of ['program-1', 'overlay-1']) {
+      const page = await until(() => zuno.page(label), `${label} is there`);
+      page.send('Page.crash').catch(() => {});
+      await until(() => zuno.log().filter((line) => line.includes(`${label} crashed`)).length > round, `${label} crashes`);
+      await zuno.waitFor(label, `document.querySelector('img')?.complete`);
+      await shows('right', 'half red over green');
+    }
+  }
+});
+
 test('released outputs leave nothing on the screens', async () => {
   const empty = seen('console') && execFileSync('import', ['-window', 'root', '-crop', '1x1+2400+800', '+repage', '-depth', '8', 'rgb:-'], {env: desktop.env});
   await call('set_outputs_released', {on: true});

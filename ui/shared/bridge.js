@@ -15,7 +15,8 @@
 // Events that every page can listen to: "window-moved" (the same rectangle), "files-drag" {over} while files are
 // dragged over the window, "files-dropped" {paths, x, y} with their real paths.
 Object.assign(window, (() => {
-  // Given by the program to its own pages only, before any script runs.
+  // Given by the program to its own pages only, before any script runs; after a crash it may lie in the storage.
+  if (location.protocol === 'zuno:') window.zunoPage ??= JSON.parse(sessionStorage.getItem('zunoPage')) ?? undefined;
   const link = window.zunoPage;
   const waiting = new Map();   // call number -> {resolve, reject}
   const handlers = new Map();  // event -> Set of handlers

@@ -9,6 +9,7 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <cstdio>
+#include <utility>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -55,6 +56,7 @@ class Page : public QWebEnginePage {
             [this](RenderProcessTerminationStatus status, int code) {
               if (status == NormalTerminationStatus) return;
               log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
+              crashed_ = true;
               QTimer::singleShot(0, this, [this] { load(url()); });
             });
   }
@@ -83,6 +85,19 @@ class Page : public QWebEnginePage {
   void choose_background() {
     const bool ours = url().isEmpty() || url() == QUrl("about:blank") || is_own_page(url());
     setBackgroundColor(transparent_ ? Qt::transparent : ours ? Qt::black : Qt::white);
+  }
+
+  // The process that follows a crashed one begins with white, and a colour that is set already would not be handed on.
+  void renew_background() {
+    setBackgroundColor(Qt::gray);
+    choose_background();
+  }
+
+  // After a crash the browser engine now and then forgets the scripts of a page, however often it is loaded. Then the
+  // page finds its link in its window's storage.
+  void renew_link() {
+    runJavaScript("if (!window.zunoPage) {" + QString::fromUtf8(page_link(window_.label())) +
+                  "sessionStorage.zunoPage = JSON.stringify(zunoPage); location.reload(); }");
   }
 
   void decide(const QUrl& origin, Feature feature) {
@@ -131,10 +146,12 @@ class Page : public QWebEnginePage {
   void loading_changed(const QWebEngineLoadingInfo& info) {
     using Status = QWebEngineLoadingInfo::LoadStatus;
     const QString address = info.url().toString(QUrl::FullyEncoded);
+    if (crashed_) renew_background();
     if (info.status() == Status::LoadStartedStatus) return;
     note_page_address(window_);
     const bool cancelled = info.status() == Status::LoadStoppedStatus;
     const bool ok = info.status() == Status::LoadSucceededStatus;
+    if (ok && std::exchange(crashed_, false) && is_own_page(url())) renew_link();
     if (!ok && !cancelled && !address.isEmpty() && !address.startsWith("about:") && !address.startsWith("data:")) {
       // Without what may be secret: a call's credential, a token, a password.
       const QString place = info.url().toString(QUrl::FullyEncoded | QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment);
@@ -158,6 +175,7 @@ class Page : public QWebEnginePage {
   Window& window_;
   const bool of_operator_;
   const bool transparent_;
+  bool crashed_ = false;  // and has not loaded again yet
 };
 
 }  // namespace
