@@ -111,6 +111,10 @@ Result<ImageSize> tiff_size(TIFF* file, const std::string& reason) {
   return size;
 }
 
+bool is_tiff(std::string_view head) {
+  return head.starts_with("II*") || head.starts_with("II+") || head.starts_with(std::string_view("MM\0", 3));
+}
+
 Result<ImageSize> size_from_header(const std::filesystem::path& path, std::ifstream& file) {
   Header head{};
   file.read(reinterpret_cast<char*>(head.data()), head.size());
@@ -120,7 +124,7 @@ Result<ImageSize> size_from_header(const std::filesystem::path& path, std::ifstr
   if (text.starts_with("GIF87a") || text.starts_with("GIF89a")) return ImageSize{little(&head[6], 2), little(&head[8], 2)};
   if (text.starts_with("RIFF") && text.substr(8, 4) == "WEBP") return webp_size(head);
   if (text.starts_with("BM")) return bmp_size(head);
-  if (text.starts_with("II*") || text.starts_with("II+") || text.starts_with(std::string_view("MM\0", 3))) {
+  if (is_tiff(text)) {
     std::string reason;
     const Tiff tiff = TRY(open_tiff(path, reason));
     return tiff_size(tiff.get(), reason);
@@ -128,10 +132,26 @@ Result<ImageSize> size_from_header(const std::filesystem::path& path, std::ifstr
   return fail("the format is not known");
 }
 
+// The library mirrors a picture as its orientation asks, but leaves one that lies on its side lying.
+void stand_up(std::vector<uint32_t>& raster, ImageSize& size, uint16_t orientation) {
+  if (orientation < ORIENTATION_LEFTTOP || orientation > ORIENTATION_LEFTBOT) return;
+  const bool upside_down = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_LEFTBOT;
+  std::vector<uint32_t> upright(raster.size());
+  const uint32_t* pixel = raster.data();
+  for (size_t y = 0; y < size.height; ++y) {
+    for (size_t x = 0; x < size.width; ++x) {
+      const size_t place = x * size.height + y;
+      upright[upside_down ? upright.size() - 1 - place : place] = *pixel++;
+    }
+  }
+  raster = std::move(upright);
+  std::swap(size.width, size.height);
+}
+
 Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::path& copy) {
   std::string reason;
   const Tiff tiff = TRY(open_tiff(path, reason));
-  const ImageSize size = TRY(tiff_size(tiff.get(), reason));
+  ImageSize size = TRY(tiff_size(tiff.get(), reason));
   const uint64_t pixels = uint64_t{size.width} * size.height;
   if (pixels == 0) return fail("the picture is empty");
   if (pixels > kMostMemory / 4) return fail("the picture needs more than 512 MiB");
@@ -139,6 +159,9 @@ Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::
   if (!TIFFReadRGBAImageOriented(tiff.get(), size.width, size.height, raster.data(), ORIENTATION_TOPLEFT, 1)) {
     return fail(reason.empty() ? "the picture cannot be decoded" : reason);
   }
+  uint16_t orientation = ORIENTATION_TOPLEFT;
+  TIFFGetField(tiff.get(), TIFFTAG_ORIENTATION, &orientation);
+  stand_up(raster, size, orientation);
   // The library hands out colours multiplied by their opacity; PNG stores them plain.
   for (uint32_t& pixel : raster) {
     const uint32_t alpha = TIFFGetA(pixel);
@@ -174,8 +197,9 @@ Result<ImageSize> read_image_size(const std::filesystem::path& path) {
 }
 
 Result<std::filesystem::path> get_displayable_image(const std::filesystem::path& path) {
-  const std::string ending = lower_ascii(path_extension(path.native()));
-  if (ending != "tif" && ending != "tiff") return path;
+  std::array<char, 4> head{};
+  std::ifstream(path, std::ios::binary).read(head.data(), head.size());
+  if (!is_tiff({head.data(), head.size()})) return path;
   const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / "image.png";
   // One at a time: a second caller for the same picture finds it made, and two never fill the memory.
   static std::mutex converting;

@@ -53,10 +53,11 @@ TEST_F(CacheTest, SizesAreReadFromTheContent) {
 }
 
 TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
-  const auto make_tiff = [&](uint32_t width) {
+  const auto make_tiff = [&](uint32_t width, int orientation = ORIENTATION_TOPLEFT) {
     TIFF* file = TIFFOpen((folder / "a.TIFF").c_str(), "w");
     TIFFSetField(file, TIFFTAG_IMAGEWIDTH, width);
     TIFFSetField(file, TIFFTAG_IMAGELENGTH, 1);
+    TIFFSetField(file, TIFFTAG_ORIENTATION, orientation);
     TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
     TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, 1);
     TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
@@ -71,8 +72,12 @@ TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
   make_tiff(6);
   EXPECT_EQ(read_image_size(*get_displayable_image(folder / "a.TIFF")), (ImageSize{6, 1}));
 
-  EXPECT_EQ(get_displayable_image(folder / "a.tiff.bak"), folder / "a.tiff.bak");
-  write("b.tif", "no picture");
+  make_tiff(7, ORIENTATION_RIGHTTOP);
+  EXPECT_EQ(read_image_size(*get_displayable_image(folder / "a.TIFF")), (ImageSize{1, 7}));
+
+  const std::string photo = write("photo.tif", "\xff\xd8\xff a JPEG with a wrong name");
+  EXPECT_EQ(get_displayable_image(photo), photo);
+  write("b.tif", std::string_view("II*\0 broken", 11));
   const auto broken = get_displayable_image(folder / "b.tif");
   ASSERT_FALSE(broken);
   EXPECT_TRUE(broken.error().text.starts_with("cannot read TIFF ")) << broken.error().full();
