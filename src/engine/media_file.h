@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/result.h"
 
@@ -10,5 +11,7 @@ namespace zuno {
 Result<> check_media_file(const std::string& path);
 // Whether the path names a file, whatever is in it.
 bool is_file(const std::string& path);
+// Whether a path or an address names music, by its ending.
+bool is_sound_file(std::string_view source);
 
 }  // namespace zuno

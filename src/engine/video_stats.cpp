@@ -12,6 +12,7 @@
 #include "base/record_table.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "engine/media_file.h"
 #include "engine/requests.h"
 #include "engine/video_reports.h"
 #include "state/app.h"
@@ -73,23 +74,12 @@ std::string percent_decoded(std::string_view text) {
   return valid_utf8(bytes);
 }
 
-bool is_sound_file(std::string_view src) {
-  constexpr std::array<std::string_view, 8> kinds{"mp3", "wav", "m4a", "aac", "ogg", "oga", "opus", "flac"};
-  size_t dot = src.rfind('.');
-  if (dot == std::string_view::npos) return false;
-  std::string_view extension = src.substr(dot + 1);
-  extension = extension.substr(0, extension.find_first_of("?#"));
-  return std::ranges::find(kinds, lower_ascii(extension)) != kinds.end();
-}
-
 std::string_view fault_of(uint32_t code) {
   switch (code) {
     case 2: return tr("file read error", "lỗi đọc tệp");
     case 3: return tr("decode error (corrupt file or unusual codec)", "lỗi giải mã (tệp hỏng hoặc codec lạ)");
     case 4:
-      return tr(
-          "unsupported format/codec (H.265/HEVC video needs “HEVC Video Extensions”; prefer MP4 H.264)",
-          "định dạng/codec không được hỗ trợ (video H.265/HEVC cần cài “HEVC Video Extensions”; nên dùng MP4 H.264)");
+      return tr("unsupported format/codec (prefer MP4 H.264)", "định dạng/codec không được hỗ trợ (nên dùng MP4 H.264)");
     default: return tr("aborted", "bị hủy");
   }
 }

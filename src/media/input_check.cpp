@@ -83,6 +83,8 @@ InputFinding check_video(const std::string& path) {
   const VideoCheck check = check_video_conversion(path);
   switch (check.kind) {
     case VideoCheck::PlaysAsIs: return {};
+    case VideoCheck::Unreadable:
+      return remark(CueHealth::Error, check.error);
     case VideoCheck::Ready:
       return remark(CueHealth::Ok,
                     trf("{} - plays the H.264 copy made by Zuno", "{} - phát bản H.264 Zuno đã chuyển", check.reason));
@@ -109,8 +111,9 @@ InputFinding check_file(const Cue& cue) {
   }
   switch (cue.kind) {
     case SourceKind::Image: {
-      const auto size = read_image_size(cue.source);
-      return size ? InputFinding{} : remark(CueHealth::Error, size.error().full());
+      if (const auto size = read_image_size(cue.source); !size) return remark(CueHealth::Error, size.error().full());
+      const auto shown = get_displayable_image(cue.source);
+      return shown ? InputFinding{} : remark(CueHealth::Error, shown.error().full());
     }
     case SourceKind::Pdf: return check_pdf(cue.source);
     case SourceKind::Video: return check_video(cue.source);

@@ -71,7 +71,9 @@ void add_media_services(App& app, EngineServices& services) {
     TRY(read_image_size(path));
     return path_for_pages(TRY(get_displayable_image(path)).string());
   };
-  services.playable_video = [](const std::string& path) { return path_for_pages(resolve_playable_video(path)); };
+  services.playable_video = [](const std::string& path) -> Result<std::string> {
+    return path_for_pages(TRY(find_playable_video(path)));
+  };
   services.small_video_copy = small_video_copy;
   services.list_play_order = build_list_play_order;
 }

@@ -28,7 +28,7 @@ class Writer {
     int code = avformat_alloc_output_context2(&made, nullptr, "mp4", address.c_str());
     if (code < 0) return av_failed("cannot write the copy", code);
     file_.reset(made);
-    TRY(open_video(reader, job.gpu_allowed));
+    if (reader.size().w > 0) TRY(open_video(reader, job.gpu_allowed));
     if (reader.has_sound()) TRY(open_sound());
     code = avio_open(&made->pb, address.c_str(), AVIO_FLAG_WRITE);
     if (code < 0) return av_failed("cannot write the copy", code);
@@ -56,8 +56,8 @@ class Writer {
   }
 
   Result<> finish() {
-    if (last_picture_ == INT64_MIN) return fail("the video has no picture that can be decoded");
-    TRY(encode(video_, nullptr));
+    if (video_.codec && last_picture_ == INT64_MIN) return fail("the video has no picture that can be decoded");
+    if (video_.codec) TRY(encode(video_, nullptr));
     if (sound_.codec) TRY(encode(sound_, nullptr));
     int code = av_write_trailer(file_.get());
     if (code >= 0) code = avio_closep(&file_->pb);
@@ -153,7 +153,7 @@ class Writer {
 }  // namespace
 
 Result<> transcode_to_mp4(const TranscodeJob& job) {
-  VideoReader reader = TRY(VideoReader::open(job.source, {.box = job.box, .sound = true, .sound_block = kSoundBlock}));
+  VideoReader reader = TRY(VideoReader::open(job.source, {.box = job.box, .sound = true, .sound_block = kSoundBlock, .needs_picture = false}));
   Writer writer;
   TRY(writer.open(job, reader));
   const double seconds = job.seconds > 0 ? job.seconds : reader.duration();

@@ -18,7 +18,7 @@ struct TranscodeJob {
   std::function<void(double fraction)> progress;  // at most 0.99 until the end, then 1
 };
 
-// Makes a fragmented MP4 with H.264 and AAC that every page plays. What a failure or a cancellation leaves at
+// Makes a fragmented MP4 with H.264 and AAC that every page plays; music becomes one without pictures. What a failure or a cancellation leaves at
 // `destination` is the caller's to delete. The text of a failing GPU encoder contains the word "encoder".
 Result<> transcode_to_mp4(const TranscodeJob& job);
 

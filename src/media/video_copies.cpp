@@ -1,6 +1,5 @@
 #include "media/video_copies.h"
 
-#include <fstream>
 #include <map>
 #include <mutex>
 
@@ -10,7 +9,7 @@
 #include "engine/media_file.h"
 #include "media/conversion_queue.h"
 #include "media/media_cache.h"
-#include "media/video_reader.h"
+#include "media/media_probe.h"
 #include "state/data_dir.h"
 
 namespace zuno {
@@ -45,27 +44,24 @@ std::string_view codec_name(std::string_view code) {
 }
 
 struct Probe {
-  std::optional<VideoInfo> info;  // none: not a video we know, the page may try
-  std::string container;          // "MKV" or "AVI": the pages do not open these, whatever is inside
+  VideoInfo info;
+  MediaProbe media;
+  std::string error;  // why nobody can play it
 };
 
-std::string foreign_container(const std::string& path) {
-  std::string head(64, '\0');
-  std::ifstream(path, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
-  if (head.starts_with("\x1a\x45\xdf\xa3") && head.find("matroska") != std::string::npos) return "MKV";
-  if (head.starts_with("RIFF") && head.substr(8, 4) == "AVI ") return "AVI";
-  return "";
-}
-
 Probe read_probe(const std::string& path) {
-  if (auto info = probe_mp4(path)) return {std::move(info), ""};
-  std::string container = foreign_container(path);
-  if (container.empty()) return {};
-  const auto reader = VideoReader::open(path, {});
-  if (!reader) return {};
-  const Size size = reader->size();
-  return {VideoInfo{std::nullopt, reader->duration(), static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)},
-          std::move(container)};
+  Probe probe;
+  const auto info = probe_mp4(path);
+  const auto media = probe_media(path);
+  if (media) probe.media = *media;
+  if (info) {
+    probe.info = *info;
+  } else if (media) {
+    probe.info = {std::nullopt, media->duration_secs, media->width, media->height};
+  } else {
+    probe.error = media.error().full();
+  }
+  return probe;
 }
 
 // Lists and walls ask again and again about the same files.
@@ -86,9 +82,13 @@ Probe probe_video(const std::string& path) {
 }
 
 std::optional<std::string> why_not_playable(const Probe& probe) {
-  if (!probe.info) return {};
-  if (probe.container.empty()) return check_video_playable(*probe.info);
-  return trf("{} files are not supported by the player", "Trình phát không hỗ trợ tệp {}", probe.container);
+  const MediaProbe& media = probe.media;
+  if (!media.foreign_container.empty()) {
+    return trf("{} files are not supported by the player", "Trình phát không hỗ trợ tệp {}", media.foreign_container);
+  }
+  if (auto reason = check_video_playable(probe.info)) return reason;
+  if (media.silent_sound.empty()) return {};
+  return trf("The player cannot play its sound ({})", "Trình phát không phát được âm thanh của tệp ({})", media.silent_sound);
 }
 
 bool is_larger(const VideoInfo& info, Size box) {
@@ -97,7 +97,7 @@ bool is_larger(const VideoInfo& info, Size box) {
 
 // Where the small copy of a larger video lies that plays as it is.
 std::optional<std::filesystem::path> small_copy_place(const std::string& path, const Probe& probe) {
-  if (!probe.info || !is_larger(*probe.info, kCopyBox) || why_not_playable(probe)) return {};
+  if (!is_larger(probe.info, kCopyBox) || why_not_playable(probe)) return {};
   const auto copy = get_converted_video_path(path);
   if (!copy) return {};
   return *copy;
@@ -128,11 +128,16 @@ Result<std::filesystem::path> get_converted_video_path(const std::string& path, 
   hash.add_number(static_cast<uint32_t>(box.w));
   hash.add_number(static_cast<uint32_t>(box.h));
   hash.add_text("v2");
-  return data_subdir("cache") / "video" / hash.digits() / "play.mp4";
+  // A player of music is not asked for its picture.
+  return data_subdir("cache") / "video" / hash.digits() / (is_sound_file(path) ? "play.m4a" : "play.mp4");
 }
 
 VideoCheck check_video_conversion(const std::string& path) {
   const Probe probe = probe_video(path);
+  if (!probe.error.empty()) {
+    return {.kind = VideoCheck::Unreadable,
+            .error = trf("video is corrupt or unsupported: {}", "video hỏng hoặc không hỗ trợ: {}", probe.error)};
+  }
   const auto reason = why_not_playable(probe);
   if (!reason) return {};
   const auto copy = get_converted_video_path(path);
@@ -142,18 +147,21 @@ VideoCheck check_video_conversion(const std::string& path) {
     check.copy = *copy;
     return check;
   }
-  if (is_larger(*probe.info, kCopyBox)) check.scaled = kCopyBox;
-  const ConversionState state = conversion_queue().send({path, probe.info->duration_secs, kCopyBox});
+  if (is_larger(probe.info, kCopyBox)) check.scaled = kCopyBox;
+  const ConversionState state = conversion_queue().send({path, probe.info.duration_secs, kCopyBox});
   check.kind = state.kind == ConversionState::Failed ? VideoCheck::ConversionFailed : VideoCheck::Converting;
   check.progress = state.progress;
   check.error = state.error;
   return check;
 }
 
-std::string resolve_playable_video(const std::string& path) {
+Result<std::string> find_playable_video(const std::string& path) {
   const VideoCheck check = check_video_conversion(path);
+  if (check.kind == VideoCheck::Unreadable) return fail(check.error);
   return check.kind == VideoCheck::Ready ? check.copy.string() : path;
 }
+
+std::string resolve_playable_video(const std::string& path) { return find_playable_video(path).value_or(path); }
 
 std::optional<std::string> small_video_copy(const std::string& path) {
   const auto copy = small_copy_place(path, probe_video(path));
@@ -171,7 +179,7 @@ void queue_video_conversion(const std::string& path) {
               trf("Making a 1080p proxy of {} for small layers / Multi View (lighter decoding)",
                   "Tạo bản proxy 1080p của {} cho lớp nhỏ / Multi View (giải mã nhẹ hơn)",
                   valid_utf8(path_file_name(path))));
-  conversion_queue().send({path, probe.info->duration_secs, kCopyBox, true}, true);
+  conversion_queue().send({path, probe.info.duration_secs, kCopyBox, true}, true);
 }
 
 void forget_failed_conversions() { conversion_queue().forget_failed(); }

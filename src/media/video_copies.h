@@ -24,17 +24,19 @@ std::optional<std::string> check_video_playable(const VideoInfo& video);
 Result<std::filesystem::path> get_converted_video_path(const std::string& path, Size box = kCopyBox);
 
 struct VideoCheck {
-  enum Kind { PlaysAsIs, Converting, ConversionFailed, Ready } kind = PlaysAsIs;
+  enum Kind { PlaysAsIs, Unreadable, Converting, ConversionFailed, Ready } kind = PlaysAsIs;
   std::string reason;               // why it needs a copy
   std::optional<Size> scaled;       // the copy is smaller than the video: the box it fits into
   double progress = 0;              // of Converting, 0 to 1
-  std::string error;                // of ConversionFailed
+  std::string error;                // of ConversionFailed and Unreadable
   std::filesystem::path copy;       // of Ready
 };
 // Asking about a video that needs a copy also has it made.
 VideoCheck check_video_conversion(const std::string& path);
 
-// The file to play: the copy once it is ready, else the video itself.
+// The file to play: the copy once it is ready, else the video itself. Fails for a file that nobody can play.
+Result<std::string> find_playable_video(const std::string& path);
+// The same for those who only list it: a broken file stands for itself.
 std::string resolve_playable_video(const std::string& path);
 
 // The 1080p copy of a larger video that plays as it is, for where it is shown small; none unless it exists.

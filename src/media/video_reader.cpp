@@ -12,6 +12,7 @@ extern "C" {
 #include <libavfilter/buffersink.h>
 #include <libavfilter/buffersrc.h>
 #include <libavutil/display.h>
+#include <libavutil/pixdesc.h>
 }
 
 namespace zuno {
@@ -42,6 +43,15 @@ std::string upright(const AVStream& stream) {
     case 3: return "transpose=cclock,";
     default: return "";
   }
+}
+
+// The filters that bring the wide range of a phone's film into that of a screen; without them it looks grey and dull.
+std::string narrow_range(AVColorTransferCharacteristic transfer) {
+  const bool wide = transfer == AVCOL_TRC_ARIB_STD_B67 || transfer == AVCOL_TRC_SMPTE2084;
+  if (!wide || !avfilter_get_by_name("zscale")) return "";
+  return fmt::format("setparams=color_primaries=bt2020:colorspace=bt2020nc:color_trc={},zscale=t=linear:npl=203,"
+                     "format=gbrpf32le,zscale=p=bt709,tonemap=mobius,zscale=t=bt709:m=bt709:r=tv,format=yuv420p,",
+                     av_color_transfer_name(transfer));
 }
 
 Size even_size(double width, double height, std::optional<Size> box) {
@@ -136,6 +146,27 @@ struct VideoReader::State {
   int sound_block = 0;
   bool input_ended = false;
 
+  Result<> open_picture(AVStream* stream, std::optional<Size> box) {
+    video.stream = stream;
+    TRY(video.open_decoder());
+    const AVCodecParameters& format = *stream->codecpar;
+    if (format.width <= 0 || format.height <= 0) return fail("the file has no video track");
+
+    const std::string turn = upright(*stream);
+    const AVRational pixel = av_guess_sample_aspect_ratio(input.get(), stream, nullptr);
+    double width = format.width, height = format.height;
+    if (pixel.num > 0 && pixel.den > 0) width *= av_q2d(pixel);
+    if (turn.starts_with("transpose")) std::swap(width, height);
+    size = even_size(width, height, box);
+    // Only interlaced pictures pass through the first filter's work; the others go by untouched.
+    video.filters = fmt::format("bwdif=mode=send_frame:deint=interlaced,{}scale={}:{}:out_range=tv,{}setsar=1,format=nv12", turn,
+                                size.w, size.h, narrow_range(format.color_trc));
+
+    const AVRational frames = av_guess_frame_rate(input.get(), stream, nullptr);
+    if (frames.num > 0 && frames.den > 0) rate = av_q2d(frames);
+    return {};
+  }
+
   Result<> feed(Track& track, bool sound) {
     AVFrame* frame = decoded.get();
     frame->pts = frame->best_effort_timestamp;
@@ -182,8 +213,9 @@ struct VideoReader::State {
   void read_packet() {
     if (av_read_frame(input.get(), packet.get()) < 0) {  // the end, or a torn file: what came so far counts
       input_ended = true;
-      avcodec_send_packet(video.decoder.get(), nullptr);
-      if (audio.decoder) avcodec_send_packet(audio.decoder.get(), nullptr);
+      for (const Track* track : {&video, &audio}) {
+        if (track->decoder) avcodec_send_packet(track->decoder.get(), nullptr);
+      }
       return;
     }
     for (Track* track : {&video, &audio}) {
@@ -214,25 +246,13 @@ Result<VideoReader> VideoReader::open(const std::filesystem::path& path, const O
   code = avformat_find_stream_info(opened, nullptr);
   if (code < 0) return av_failed("cannot open the video", code);
 
-  const int video = av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
-  if (video < 0) return fail("the file has no video track");
-  state->video.stream = opened->streams[video];
-  TRY(state->video.open_decoder());
-  const AVCodecParameters& format = *state->video.stream->codecpar;
-  if (format.width <= 0 || format.height <= 0) return fail("the file has no video track");
-
-  const std::string turn = upright(*state->video.stream);
-  const AVRational pixel = av_guess_sample_aspect_ratio(opened, state->video.stream, nullptr);
-  double width = format.width, height = format.height;
-  if (pixel.num > 0 && pixel.den > 0) width *= av_q2d(pixel);
-  if (turn.starts_with("transpose")) std::swap(width, height);
-  state->size = even_size(width, height, options.box);
-  // Only interlaced pictures pass through the first filter's work; the others go by untouched.
-  state->video.filters = fmt::format("bwdif=mode=send_frame:deint=interlaced,{}scale={}:{}:out_range=tv,setsar=1,format=nv12",
-                                     turn, state->size.w, state->size.h);
-
-  const AVRational rate = av_guess_frame_rate(opened, state->video.stream, nullptr);
-  if (rate.num > 0 && rate.den > 0) state->rate = av_q2d(rate);
+  int video = av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+  if (video >= 0 && opened->streams[video]->disposition & AV_DISPOSITION_ATTACHED_PIC) video = -1;  // a record's cover
+  if (video >= 0) {
+    TRY(state->open_picture(opened->streams[video], options.box));
+  } else if (options.needs_picture) {
+    return fail("the file has no video track");
+  }
   if (opened->duration > 0) state->duration = static_cast<double>(opened->duration) / AV_TIME_BASE;
 
   if (options.sound) {
@@ -245,6 +265,7 @@ Result<VideoReader> VideoReader::open(const std::filesystem::path& path, const O
     state->sound_block = options.sound_block;
     state->audio.filters = sound_filters(true);
   }
+  if (!state->video.decoder && !state->audio.decoder) return fail("the file has neither pictures nor sound");
   for (unsigned i = 0; i < opened->nb_streams; ++i) {
     const bool used = opened->streams[i] == state->video.stream || (state->audio.decoder && opened->streams[i] == state->audio.stream);
     if (!used) opened->streams[i]->discard = AVDISCARD_ALL;

@@ -20,6 +20,7 @@ class VideoReader {
     std::optional<Size> box;  // a larger picture is shrunk into it; none keeps the size
     bool sound = false;
     int sound_block = 1024;  // samples
+    bool needs_picture = true;  // else a file of sound alone will do, with a size of 0
   };
   static Result<VideoReader> open(const std::filesystem::path& path, const Options& options);
 

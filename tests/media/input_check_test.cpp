@@ -41,6 +41,8 @@ TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
       {cue(SourceKind::Image, none), text(Bad, {"File not found: " + none})},
       {cue(SourceKind::Image, folder.string()), text(Bad, {"File not found: " + folder.string()})},
       {cue(SourceKind::Video, write("empty.mp4", "")), text(Bad, {"Empty file (0 bytes)"})},
+      {cue(SourceKind::Video, write("torn.mp4", "no film")),
+       text(Bad, {"video is corrupt or unsupported: Invalid data found when processing input"})},
       {cue(SourceKind::Pdf, make_pdf("a.pdf", 12)), text(Ok, {"12 pages"})},
       {slides, text(CueHealth::Unknown, {"Analyzing with PowerPoint..."})},
       {list(SourceKind::Image, {photo, none, photo}), text(Warning, {"3 photos", "1 files not found (skipped)"})},

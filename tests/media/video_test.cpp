@@ -57,7 +57,10 @@ TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
       {"a.avi", "-c:v mpeg4 -c:a libmp3lame"},
       {"b.mkv", "-c:v libx264 -c:a flac"},
       {"c.mp4", "-c:v libx265 -x265-params log-level=none -tag:v hvc1 -c:a aac"},
-      {"d.mov", "-c:v mjpeg -pix_fmt yuvj422p -an"}};
+      {"d.mov", "-c:v mjpeg -pix_fmt yuvj422p -an"},
+      {"e.mp4", "-c:v libx264 -c:a ac3"},  // played as it is, it would be silent
+      {"f.mp4", "-c:v libx264 -c:a aac -f mpegts"},
+      {"g.mov", "-pix_fmt yuv420p10le -c:v libx265 -x265-params log-level=none:transfer=arib-std-b67 -c:a aac"}};
   for (const auto& [name, options] : clips) {
     const std::string path = make_clip(name, options);
     EXPECT_EQ(resolve_playable_video(path), path) << name;
@@ -81,6 +84,29 @@ TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
     EXPECT_EQ(facts->has_audio, std::string_view(options).find("-an") == std::string_view::npos) << name;
   }
   EXPECT_EQ(made(), std::vector<std::string>(std::size(clips), "play.mp4"));
+}
+
+TEST_F(ConverterTest, MusicThatThePagesCannotPlayGetsACopy) {
+  EXPECT_EQ(check_video_conversion(make_clip("a.m4a", "-vn -c:a aac")).kind, VideoCheck::PlaysAsIs);
+  EXPECT_EQ(check_video_conversion(make_clip("a.opus", "-vn -c:a libopus")).kind, VideoCheck::PlaysAsIs);
+  const std::string path = make_clip("a.ogg", "-vn -c:a libvorbis -page_duration 200000");
+  EXPECT_EQ(check_video_conversion(path).reason, "The player cannot play its sound (vorbis)");
+  ConversionQueue queue;
+  queue.send({path, 0, kCopyBox});
+  EXPECT_EQ(convert(queue, path), std::nullopt);
+  const VideoCheck check = check_video_conversion(path);
+  ASSERT_EQ(check.kind, VideoCheck::Ready);
+  EXPECT_EQ(check.copy.extension(), ".m4a");
+  EXPECT_EQ(check_video_conversion(check.copy).kind, VideoCheck::PlaysAsIs);
+  EXPECT_NEAR(probe_mp4(check.copy)->duration_secs, 1, 0.1);
+}
+
+// What a trimming tool leaves: the sound goes back to the last key picture, before the new beginning.
+TEST_F(ConverterTest, AFilmCutWithoutEncodingGetsACopy) {
+  const std::string whole = make_clip("whole.mp4", "-c:v libx264 -c:a aac"), cut = (folder / "cut.mp4").string();
+  ASSERT_EQ(std::system(("ffmpeg -nostdin -v error -ss 0.5 -i " + whole + " -c copy " + cut).c_str()), 0);
+  EXPECT_EQ(check_video_conversion(whole).kind, VideoCheck::PlaysAsIs);
+  EXPECT_EQ(check_video_conversion(cut).kind, VideoCheck::Converting);
 }
 
 TEST_F(ConverterTest, AFailureLeavesNothingAndIsTriedAgainOnlyWhenAsked) {

@@ -53,7 +53,7 @@ function cuePicture(cue, live) {
 }
 
 function pictureFallback(cue) {
-  const waiting = ['PowerPoint', 'Pdf'].includes(cue.kind);
+  const waiting = ['PowerPoint', 'Pdf'].includes(cue.kind) && cue.health !== 'Error';
   return el('div', { class: 'fallback' }, icon(kindIcon(cue)), waiting && el('span', {}, t('thumbs.generating')));
 }
 

@@ -33,7 +33,8 @@ VideoSession::VideoSession(CuePtr played, bool live, ContextPtr context)
       volume_(std::min<uint8_t>(cue()->volume, 100)) {}
 
 VideoSession::Opened VideoSession::open_on_disk(const EngineServices& services, const std::string& path) {
-  std::string file = services.playable_video(path);
+  // The page says what it cannot play, and a list then goes on.
+  std::string file = services.playable_video(path).value_or(path);
   KeptFile kept = keep_file(file);
   return {{}, 0, std::move(file), std::move(kept)};
 }
@@ -44,6 +45,7 @@ Result<> VideoSession::prepare(uint32_t start_index) {
   opening_.start(*context_, [cue = cue(), services = context_->services, wanted]() -> Result<Opened> {
     if (!cue->list) {
       TRY(check_media_file(cue->source));
+      TRY(services->playable_video(cue->source));
       return open_on_disk(*services, cue->source);
     }
     std::vector<std::string> entries = services->list_play_order(*cue);

@@ -1,0 +1,90 @@
+#include "media/media_probe.h"
+
+#include <algorithm>
+#include <array>
+#include <fstream>
+#include <string_view>
+
+#include "base/strings.h"
+#include "platform/linux/libav.h"
+
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
+namespace zuno {
+namespace {
+
+std::string foreign_container(const AVFormatContext& file, const std::filesystem::path& path) {
+  const std::string_view name = file.iformat->name;
+  if (name == "matroska,webm") {  // only the header's own word tells the two apart
+    std::string head(64, '\0');
+    std::ifstream(path, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+    return head.find("matroska") == std::string::npos ? "" : "MKV";
+  }
+  for (const char* known : {"mov,mp4,m4a,3gp,3g2,mj2", "mp3", "wav", "aac", "ogg", "flac"}) {
+    if (name == known) return "";
+  }
+  std::string shown(name.substr(0, name.find(',')));
+  std::ranges::transform(shown, shown.begin(), [](char letter) { return letter >= 'a' && letter <= 'z' ? letter - 32 : letter; });
+  return shown;
+}
+
+bool is_known_sound(AVCodecID codec) {
+  constexpr std::array known{AV_CODEC_ID_AAC,       AV_CODEC_ID_MP3,       AV_CODEC_ID_VORBIS,    AV_CODEC_ID_OPUS,
+                             AV_CODEC_ID_FLAC,      AV_CODEC_ID_PCM_U8,    AV_CODEC_ID_PCM_S16LE, AV_CODEC_ID_PCM_S16BE,
+                             AV_CODEC_ID_PCM_S24LE, AV_CODEC_ID_PCM_S24BE, AV_CODEC_ID_PCM_S32LE, AV_CODEC_ID_PCM_F32LE,
+                             AV_CODEC_ID_PCM_ALAW,  AV_CODEC_ID_PCM_MULAW};
+  return std::ranges::find(known, codec) != known.end();
+}
+
+// The pages' player gives up on sound from before the file's beginning that is not marked to be skipped: in every
+// Vorbis file in Ogg, and in films that were cut without encoding them anew.
+bool begins_too_early(AVFormatContext& file, const AVStream& sound) {
+  for (unsigned i = 0; i < file.nb_streams; ++i) {
+    if (file.streams[i] != &sound) file.streams[i]->discard = AVDISCARD_ALL;
+  }
+  const MediaPacket packet(av_packet_alloc());
+  for (int left = 50; left > 0 && av_read_frame(&file, packet.get()) >= 0; av_packet_unref(packet.get())) {
+    if (packet->stream_index != sound.index) continue;
+    --left;
+    if (packet->pts == AV_NOPTS_VALUE || packet->pts >= 0) return false;
+    size_t size = 0;
+    const uint8_t* skip = av_packet_get_side_data(packet.get(), AV_PKT_DATA_SKIP_SAMPLES, &size);
+    const double skipped = skip && size >= 4 ? AV_RL32(skip) / std::max(1.0, 1.0 * sound.codecpar->sample_rate) : 0;
+    if (static_cast<double>(packet->pts) * av_q2d(sound.time_base) + skipped < -0.0001) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Result<MediaProbe> probe_media(const std::filesystem::path& path) {
+  quiet_libav();
+  AVFormatContext* opened = nullptr;
+  const int code = avformat_open_input(&opened, ("file:" + path.string()).c_str(), nullptr, nullptr);
+  if (code < 0) return std::unexpected(libav_error(code));
+  const MediaInput file(opened);
+
+  MediaProbe probe;
+  if (file->duration > 0) probe.duration_secs = static_cast<double>(file->duration) / AV_TIME_BASE;
+  probe.foreign_container = foreign_container(*file, path);
+  const AVStream* sound = nullptr;  // the first that a page plays, else the first
+  for (unsigned i = 0; i < file->nb_streams; ++i) {
+    const AVStream* stream = file->streams[i];
+    const AVCodecParameters& format = *stream->codecpar;
+    if (format.codec_type == AVMEDIA_TYPE_VIDEO && probe.width == 0) {
+      probe.width = static_cast<uint32_t>(std::max(0, format.width));
+      probe.height = static_cast<uint32_t>(std::max(0, format.height));
+    }
+    if (format.codec_type != AVMEDIA_TYPE_AUDIO) continue;
+    if (!sound || (!is_known_sound(sound->codecpar->codec_id) && is_known_sound(format.codec_id))) sound = stream;
+  }
+  if (sound && probe.foreign_container.empty() &&
+      (!is_known_sound(sound->codecpar->codec_id) || begins_too_early(*file, *sound))) {
+    probe.silent_sound = avcodec_get_name(sound->codecpar->codec_id);
+  }
+  return probe;
+}
+
+}  // namespace zuno

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+#include "base/result.h"
+
+namespace zuno {
+
+// What a look at the beginning of a media file says about playing it in a page, apart from its pictures' codec.
+struct MediaProbe {
+  double duration_secs = 0;  // 0 when only reading on would tell
+  uint32_t width = 0, height = 0;
+  std::string foreign_container;  // its name, when the pages do not open such files, whatever is inside
+  std::string silent_sound;       // its codec, when the pages play the file without it, or not at all because of it
+};
+
+// Fails for a file that nobody can play. Any thread.
+Result<MediaProbe> probe_media(const std::filesystem::path& path);
+
+}  // namespace zuno
