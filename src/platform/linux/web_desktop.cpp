@@ -10,6 +10,8 @@
 #include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInfo>
+#include <QWebEngineUrlRequestInterceptor>
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
@@ -41,6 +43,20 @@ void open_loop(bool open) {
   loop_open = open;
 }
 
+// A page file may come from anyone, and whatever it reads it can send away: it reads only what lies in its own folder.
+// Pictures, scripts and styles may lie elsewhere.
+class PageFileLimits : public QWebEngineUrlRequestInterceptor {
+  void interceptRequest(QWebEngineUrlRequestInfo& request) override {
+    using Info = QWebEngineUrlRequestInfo;
+    const Info::ResourceType type = request.resourceType();
+    const bool readable = type == Info::ResourceTypeXhr || type == Info::ResourceTypeSubFrame ||
+                          type == Info::ResourceTypeObject;
+    if (!readable || !request.requestUrl().isLocalFile()) return;
+    const QUrl folder = request.firstPartyUrl().resolved(QUrl("."));
+    request.block(!folder.isParentOf(request.requestUrl()));
+  }
+};
+
 void make_profile(const std::filesystem::path& folder) {
   // A name makes the profile one that is kept on disk.
   browser_profile = new QWebEngineProfile("zuno");
@@ -50,12 +66,14 @@ void make_profile(const std::filesystem::path& folder) {
   auto* settings = browser_profile->settings();
   settings->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
   settings->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
-  settings->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
+  settings->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, true);
+  settings->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false);
   settings->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
   settings->setAttribute(QWebEngineSettings::ShowScrollBars, true);
   settings->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
   settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, false);
   web::install_page_scheme(*browser_profile);
+  browser_profile->setUrlRequestInterceptor(new PageFileLimits);
 }
 
 // File dialogs and questions look like the console that they open over.
@@ -80,10 +98,11 @@ void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& 
   fmt::print(stderr, "Qt: {}\n", text.toStdString());
 }
 
-// What the browser engine needs on this system, whatever the operator's settings: covered windows keep drawing
-// and keep their timers.
+// What the browser engine needs on this system, whatever the operator's settings: covered windows keep drawing and
+// keep their timers, and a web page in an overlay runs in a process of its own, so that it holds up only itself.
 constexpr const char* fixed_switches =
-    " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows";
+    " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows"
+    " --site-per-process";
 
 }  // namespace
 

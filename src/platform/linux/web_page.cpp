@@ -8,6 +8,7 @@
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
 #include <cstdio>
 #include <utility>
 
@@ -42,12 +43,15 @@ class Page : public QWebEnginePage {
     link.setSourceCode(QString::fromUtf8(page_link(window.label())));
     scripts().insert(link);
 
+    // A key that steps the page counts as its user's wish, and would let it start any program.
+    if (!of_operator_) settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
     connect(this, &QWebEnginePage::featurePermissionRequested, this, &Page::decide);
     connect(this, &QWebEnginePage::fullScreenRequested, this,
             [](QWebEngineFullScreenRequest request) { request.accept(); });
     connect(this, &QWebEnginePage::newWindowRequested, this, &Page::open_window);
     choose_background();
     connect(this, &QWebEnginePage::urlChanged, this, [this] {
+      newest_ = url();
       choose_background();
       note_page_address(window_);
     });
@@ -57,11 +61,17 @@ class Page : public QWebEnginePage {
               if (status == NormalTerminationStatus) return;
               log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
               crashed_ = true;
-              QTimer::singleShot(0, this, [this] { load(url()); });
+              QTimer::singleShot(0, this, [this, address = newest_] { load(address); });
             });
   }
 
  protected:
+  // No page from elsewhere leads to one of ours: the program would open it for real, the console on a screen. In frames
+  // there is never one of ours.
+  bool acceptNavigationRequest(const QUrl& address, NavigationType type, bool whole_page) override {
+    if (address.scheme() != page_scheme || type == NavigationTypeTyped) return true;
+    return url().scheme() == page_scheme && (whole_page || !is_own_page(address));
+  }
   void javaScriptAlert(const QUrl& origin, const QString& text) override {
     if (of_operator_) QWebEnginePage::javaScriptAlert(origin, text);
   }
@@ -70,6 +80,9 @@ class Page : public QWebEnginePage {
   }
   bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset, QString* answer) override {
     return of_operator_ && QWebEnginePage::javaScriptPrompt(origin, text, preset, answer);
+  }
+  QStringList chooseFiles(FileSelectionMode mode, const QStringList& chosen, const QStringList& kinds) override {
+    return of_operator_ ? QWebEnginePage::chooseFiles(mode, chosen, kinds) : QStringList();
   }
   void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString& text, int line,
                                 const QString& source) override {
@@ -128,7 +141,10 @@ class Page : public QWebEnginePage {
 
   // Sign-in pages open windows of their own; what a page of the show opens replaces it.
   void open_window(QWebEngineNewWindowRequest& request) {
-    if (!of_operator_) return load(request.requestedUrl());
+    if (!of_operator_) {
+      if (request.requestedUrl().scheme() != page_scheme) load(request.requestedUrl());
+      return;
+    }
     auto* popup = new QWebEngineView(&window_);
     popup->setWindowFlag(Qt::Window);
     popup->setAttribute(Qt::WA_DeleteOnClose);
@@ -147,11 +163,15 @@ class Page : public QWebEnginePage {
     using Status = QWebEngineLoadingInfo::LoadStatus;
     const QString address = info.url().toString(QUrl::FullyEncoded);
     if (crashed_) renew_background();
-    if (info.status() == Status::LoadStartedStatus) return;
+    if (info.status() == Status::LoadStartedStatus) {
+      newest_ = info.url();
+      return;
+    }
     note_page_address(window_);
-    const bool cancelled = info.status() == Status::LoadStoppedStatus;
     const bool ok = info.status() == Status::LoadSucceededStatus;
     if (ok && std::exchange(crashed_, false) && is_own_page(url())) renew_link();
+    const bool died = !ok && info.errorCode() == 0;  // and is loaded again
+    const bool cancelled = info.status() == Status::LoadStoppedStatus || died;
     if (!ok && !cancelled && !address.isEmpty() && !address.startsWith("about:") && !address.startsWith("data:")) {
       // Without what may be secret: a call's credential, a token, a password.
       const QString place = info.url().toString(QUrl::FullyEncoded | QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment);
@@ -173,6 +193,7 @@ class Page : public QWebEnginePage {
   }
 
   Window& window_;
+  QUrl newest_;  // of the page, or of the one that is to replace it
   const bool of_operator_;
   const bool transparent_;
   bool crashed_ = false;  // and has not loaded again yet

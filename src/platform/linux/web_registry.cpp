@@ -173,7 +173,10 @@ void set_web_window_focusable(std::string_view label, bool focusable) {
 }
 
 void navigate(std::string_view label, std::string_view address) {
-  with_window(label, [address = std::string(address)](web::Window& window) { window.load(web::page_url(address)); });
+  with_window(label, [address = std::string(address)](web::Window& window) {
+    window.end_hung_page();
+    window.load(web::page_url(address));
+  });
 }
 void load_html(std::string_view label, std::string_view html) {
   with_window(label, [html = web::to_qt(html)](web::Window& window) { window.setHtml(html); });
@@ -185,7 +188,10 @@ void go_forward(std::string_view label) {
   with_window(label, [](web::Window& window) { window.forward(); });
 }
 void reload_page(std::string_view label) {
-  with_window(label, [](web::Window& window) { window.reload(); });
+  with_window(label, [](web::Window& window) {
+    window.end_hung_page();
+    window.reload();
+  });
 }
 void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [muted](web::Window& window) { window.page()->setAudioMuted(muted); });

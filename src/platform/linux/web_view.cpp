@@ -3,18 +3,24 @@
 #include <QCloseEvent>
 #include <QMimeData>
 #include <QScreen>
+#include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
 #include <QWindow>
 
 #include "base/json.h"
+#include "base/log.h"
+#include "base/worker_pool.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/page_bridge.h"
+#include "platform/window_tools.h"
 
 namespace zuno::web {
 
 namespace {
+
+constexpr auto hang_limit = std::chrono::seconds(2);
 
 Qt::WindowFlags flags_of(const WebWindowOptions& options) {
   Qt::WindowFlags flags = Qt::Window;
@@ -63,6 +69,18 @@ void Window::show_page() {
 void Window::set_focusable(bool focusable) {
   setAttribute(Qt::WA_ShowWithoutActivating, !focusable);
   if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !focusable);
+}
+
+void Window::end_hung_page() {
+  const qint64 process = page()->renderProcessPid();
+  if (process == 0) return;
+  auto answered = std::make_shared<bool>(false);
+  page()->runJavaScript("0", [answered](const QVariant&) { *answered = true; });
+  QTimer::singleShot(hang_limit, this, [this, process, answered] {
+    if (*answered || page()->renderProcessPid() != process) return;
+    log_warn("zuno::cdp", "the page of window {} hangs: ending it", label_);
+    run_blocking([process] { (void)kill_process(int(process)); });
+  });
 }
 
 // With a graphics processor the toolkit replaces the native window when the page gets its first picture surface.

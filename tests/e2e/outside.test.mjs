@@ -1,0 +1,91 @@
+// Web pages from anyone, on air: what they must not reach, and what one that hangs must not hold up.
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import http from 'node:http';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, zuno, files, site;
+const said = new Set();  // paths that pages have asked the server for
+const pages = {
+  '/home': `<a id=link href="zunotest:program">x</a>`,
+  '/hangs': `<script>fetch('/hanging').then(() => { for (;;); });</script>`,
+  '/next': `<script>fetch('/here')</script>`,
+};
+const call = (command, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(command)}, ${JSON.stringify(args)})`);
+
+async function add(source) {
+  await call('add_canva', {url: source, name: source});
+  return (await call('get_state')).show.show.cues.at(-1).id;
+}
+const preview = async (source) => call('select_preview', {ch: 0, id: await add(source)});
+
+before(async () => {
+  files = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-outside-'));
+  fs.writeFileSync(path.join(files, 'xdg-open'), `#!/bin/sh\necho "$@" > ${files}/opened\n`, {mode: 0o755});
+  const server = http.createServer((request, answer) => {
+    said.add(request.url);
+    if (request.url === '/ours') answer.writeHead(302, {Location: 'zuno://app/index.html'});
+    else answer.setHeader('Content-Type', 'text/html');
+    answer.end(pages[request.url]);
+  }).listen(0, '127.0.0.1').unref();
+  await new Promise((go) => server.once('listening', go));
+  site = `http://127.0.0.1:${server.address().port}`;
+  desktop = await startDesktop();
+  zuno = await startZuno(desktop, {env: {PATH: `${files}:${process.env.PATH}`}});
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(files, {recursive: true, force: true});
+});
+
+test('a page brings neither our own pages to a screen nor other programs to the desktop', async () => {
+  await preview(`${site}/home`);
+  const page = await until(() => zuno.page(`${site}/home`), 'the page is there');
+  for (const attempt of ["open('zuno://app/index.html')", "location = 'zuno://app/index.html'", "location = '/ours'", 'link.click()']) {
+    // It is still there some time later, so nothing has taken its place.
+    const stayed = page.evaluate(`${attempt}; new Promise((go) => setTimeout(go, 700, true))`);
+    assert.equal(await stayed.catch((problem) => problem.message), true, attempt);
+  }
+  assert.ok(said.has('/ours'));
+  assert.ok(!fs.existsSync(path.join(files, 'opened')));
+});
+
+test('a page that hangs does not keep the next one of its site waiting', async () => {
+  await preview(`${site}/hangs`);
+  await until(() => said.has('/hanging'), 'the page hangs');
+  await preview(`${site}/next`);
+  await until(() => said.has('/here'), 'the next page loads', 20000);
+});
+
+test('a page file uses its folder and the network, and reads nothing else of this user', async () => {
+  const file = path.join(files, 'page.html');
+  fs.writeFileSync(file, `<script src="part.js"></script><img src="${site}/picture">`);
+  fs.writeFileSync(path.join(files, 'part.js'), 'window.part = 1');
+  await preview(file);
+  const page = await until(() => zuno.page(`file://${file}`), 'the page is there');
+  const read = (address) => page.evaluate(`new Promise((go) => {
+    const request = new XMLHttpRequest();
+    request.onload = () => go(request.responseText);
+    request.onerror = () => go('refused');
+    request.open('GET', ${JSON.stringify(address)});
+    request.send();
+  })`);
+  assert.equal(await page.waitFor('window.part'), 1);
+  assert.equal(await read('part.js'), 'window.part = 1');
+  assert.equal(await read('file:///etc/passwd'), 'refused');
+  await until(() => said.has('/picture'), 'the picture from the network');
+});
+
+test('a page that hangs in an overlay holds up no other overlay', async () => {
+  said.clear();
+  await zuno.waitFor('overlay-0', '1');
+  await call('overlay_toggle', {ch: 0, slot: 0, preview: false, cueId: await add(`${site}/hangs`)});
+  await until(() => said.has('/hanging'), 'the page hangs');
+  const answer = zuno.evaluate('overlay-0', 'new Promise((go) => setTimeout(go, 500, true))');
+  const limit = new Promise((go) => setTimeout(go, 15000, false).unref());
+  assert.ok(await Promise.race([answer, limit]));
+});
