@@ -5,7 +5,6 @@
 #include <fstream>
 #include <string_view>
 
-#include "base/strings.h"
 #include "platform/linux/libav.h"
 
 extern "C" {
@@ -39,8 +38,9 @@ bool is_known_sound(AVCodecID codec) {
 }
 
 // The pages' player gives up on sound from before the file's beginning that is not marked to be skipped: in every
-// Vorbis file in Ogg, and in films that were cut without encoding them anew.
+// Vorbis file in Ogg, and in films that were cut without encoding them anew. In WebM it counts from the first sound.
 bool begins_too_early(AVFormatContext& file, const AVStream& sound) {
+  if (file.iformat->name == std::string_view("matroska,webm")) return false;
   for (unsigned i = 0; i < file.nb_streams; ++i) {
     if (file.streams[i] != &sound) file.streams[i]->discard = AVDISCARD_ALL;
   }

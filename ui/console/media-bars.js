@@ -91,11 +91,12 @@ function stepMediaBars() {
   const player = previewPlayer();
   let moving = false;
   if (player) {
-    const length = player.duration || 1;
+    const end = player.duration < Infinity ? player.duration : 0;  // a browser's recording does not say how long it is
+    const length = end || 1;
     if ($('pvwSeek').max !== String(length)) $('pvwSeek').max = length;
     showSlider($('pvwSeek'), player.currentTime);
     setText($('pvwTime'), clockText(player.currentTime));
-    setText($('pvwLeft'), player.duration ? '-' + clockText(length - player.currentTime) : '');
+    setText($('pvwLeft'), end ? '-' + clockText(length - player.currentTime) : '');
     const name = player.paused ? 'play' : 'pause', button = $('pvwPlay');
     if (button.shows !== name) {
       button.shows = name;
