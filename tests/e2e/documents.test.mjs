@@ -103,6 +103,34 @@ test('videos that the pages cannot play get a copy that plays', async () => {
   }
 });
 
+test('films stand upright however the phone was held, on their tiles and with picture effects on Program', async () => {
+  // Red above blue, once it is turned as the file asks.
+  const clips = {'upright.mp4': ['transpose=cclock', 270], 'upside-down.mp4': ['hflip,vflip', 180]};
+  const colours = (picture) => `(() => {
+    const pen = new OffscreenCanvas(4, 4).getContext('2d');
+    pen.drawImage(${picture}, 0, 0, 4, 4);
+    const [top, bottom] = [5, 9].map((at) => pen.getImageData(0, 0, 4, 4).data.slice(at * 4, at * 4 + 3));
+    return top[0] > 150 && top[2] < 90 && bottom[0] < 90 && bottom[2] > 150;
+  })()`;
+  for (const [name, [filters, rotate]] of Object.entries(clips)) {
+    const file = path.join(folder, name);
+    const lying = path.join(folder, 'lying.mp4');
+    execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-y', '-f', 'lavfi', '-i', 'color=red:s=360x320:d=5', '-f', 'lavfi', '-i',
+                            'color=blue:s=360x320:d=5', '-filter_complex', `vstack,${filters}`, '-pix_fmt', 'yuv420p', lying]);
+    execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-i', lying, '-c', 'copy', '-metadata:s:v', `rotate=${rotate}`, file]);
+    await call('add_sources', {paths: [file]});
+    const {id} = await cueOf(file);
+    await zuno.waitFor('main', `tiles.get('${id}')?.querySelector('.picture img')?.naturalWidth > 0`, 30000);
+    assert.ok(await main(colours(`tiles.get('${id}').querySelector('.picture img')`)), `the tile of ${name}`);
+    await main(`updateCue('${id}', {layout: {zoom: 1, vignette: 0.1}})`);
+    await call('select_preview', {ch: 0, id, index: null});
+    await until(async () => (await bus('preview'))?.cue.id === id && (await bus('preview')).info.state === 'Ready', 'Preview');
+    await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+    await zuno.waitFor('program-0', `document.querySelector('video[src*="${name}"] ~ canvas')?.width > 0 &&
+      ${colours(`document.querySelector('video[src*="${name}"] ~ canvas')`)}`, 20000);
+  }
+});
+
 test('a conversion that the end of the program breaks off leaves nothing', async () => {
   const file = path.join(folder, 'long.mp4');
   execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=30:d=30', '-c:v', 'mpeg4', file]);

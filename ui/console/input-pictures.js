@@ -113,12 +113,9 @@ async function smallCopy(address) {
     request.send();
   });
   const picture = await createImageBitmap(bytes), scale = SMALL_WIDTH / Math.max(picture.width, picture.height);
-  const width = Math.round(picture.width * scale), height = Math.round(picture.height * scale);
-  const small =
-    scale > 0.5 ? null
-      : await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' });
+  const small = scale > 0.5 ? address : await drawSmall(picture, picture.width * scale, picture.height * scale);
   picture.close();
-  return small ? addressOf(small) : address;
+  return small;
 }
 
 // A film's picture half a second after its beginning. One player serves all: each would keep memory of its own.
@@ -133,17 +130,18 @@ async function smallFrame(address) {
       video.onerror = reject;
       setTimeout(reject, 5000);
     });
-    const height = Math.round(SMALL_WIDTH * video.videoHeight / video.videoWidth);
-    return await addressOf(await createImageBitmap(video, { resizeWidth: SMALL_WIDTH, resizeHeight: height }));
+    return await drawSmall(video, SMALL_WIDTH, SMALL_WIDTH * video.videoHeight / video.videoWidth);
   } finally {
     video.removeAttribute('src');
     video.load();
   }
 }
 
-async function addressOf(bitmap) {
-  const canvas = el('canvas', { width: bitmap.width, height: bitmap.height });
-  canvas.getContext('bitmaprenderer').transferFromImageBitmap(bitmap);
+// Not by way of createImageBitmap, which forgets how the camera was held when it changes the size.
+async function drawSmall(picture, width, height) {
+  const canvas = el('canvas', { width: Math.round(width), height: Math.round(height) }), pen = canvas.getContext('2d');
+  pen.imageSmoothingQuality = 'medium';
+  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
   return URL.createObjectURL(await new Promise(done => canvas.toBlob(done, 'image/webp', 0.85)));
 }
 

@@ -259,8 +259,12 @@ const ZunoKey = (() => {
       gl.activeTexture(gl.TEXTURE0);
     }
 
-    capture(video) {
-      return createImageBitmap(video);
+    async capture(video) {
+      const picture = await createImageBitmap(video);
+      const turned = picture.width !== video.videoWidth;
+      if (!turned) return picture;
+      picture.close();
+      return drawn(video, { width: video.videoWidth, height: video.videoHeight });
     }
 
     // Draws at once: no promise. Without a picture it draws the last one again.
@@ -281,6 +285,34 @@ const ZunoKey = (() => {
     }
   }
 
+  // The picture as it is seen. createImageBitmap forgets how the camera was held when it changes the size.
+  function drawn(picture, { width, height }) {
+    const pen = new OffscreenCanvas(width, height).getContext('2d');
+    pen.imageSmoothingQuality = 'medium';
+    pen.drawImage(picture, 0, 0, width, height);
+    return pen.canvas.transferToImageBitmap();
+  }
+
+  // Whether a frame's bytes lie upside down, as the camera was held: drawing turns them, and nothing else tells. Null when
+  // both ways up look the same, as in a black beginning.
+  function isUpsideDown(frame, { bytes, planes, across, down }) {
+    const pen = new OffscreenCanvas(16, 9).getContext('2d');
+    pen.drawImage(frame, 0, 0, 16, 9);
+    const seen = pen.getImageData(0, 0, 16, 9).data;
+    const brightness = (x, y) =>
+      bytes[planes[0].offset + Math.floor(((y + 0.5) * down) / 9) * planes[0].stride + Math.floor(((x + 0.5) * across) / 16)];
+    let upright = 0;
+    let turned = 0;
+    for (let y = 0, i = 0; y < 9; y++) {
+      for (let x = 0; x < 16; x++, i += 4) {
+        const there = seen[i] * 0.2 + seen[i + 1] * 0.7 + seen[i + 2] * 0.1;
+        upright += Math.abs(there - brightness(x, y));
+        turned += Math.abs(there - brightness(15 - x, 8 - y));
+      }
+    }
+    return Math.abs(upright - turned) < 300 ? null : turned < upright;
+  }
+
   // --- drawing without WebGL
 
   // Workers are used again: one that is ended in the middle of a picture leaves its memory behind.
@@ -292,6 +324,7 @@ const ZunoKey = (() => {
       this.context = canvas.getContext('bitmaprenderer');
       this.worker = idleWorkers.pop() ?? new Worker(WORKER_ADDRESS);
       this.answer = null; // the picture being computed
+      this.upsideDown = null; // whether the video's frames are; not known yet
       this.released = false;
     }
 
@@ -308,17 +341,23 @@ const ZunoKey = (() => {
       this.worker.postMessage({ lut });
     }
 
-    // A frame's own bytes. Drawn on a canvas instead, every frame would stay in a cache of half a gigabyte.
+    // A frame's own bytes. Drawn on a canvas instead, every frame would stay in a cache of half a gigabyte. There is no
+    // other way with films of phones held upright, of more than 8 bits a colour and of odd sizes.
     async capture(video) {
       const frame = new VideoFrame(video);
-      const { format, visibleRect, colorSpace } = frame;
+      const { format, visibleRect, colorSpace, displayWidth, displayHeight } = frame;
       try {
+        const turned = visibleRect.width < visibleRect.height !== displayWidth < displayHeight;
+        const size = this.pictureSize(video.videoWidth, video.videoHeight);
+        if (!format || turned || this.upsideDown || visibleRect.width % 2 || visibleRect.height % 2) return drawn(frame, size);
         const { worker } = this;
         const bytes = worker.spare?.length === frame.allocationSize() ? worker.spare : new Uint8Array(frame.allocationSize());
         worker.spare = null;
         const planes = await frame.copyTo(bytes);
-        return { bytes, planes, format, across: visibleRect.width, down: visibleRect.height,
-                 matrix: colorSpace.matrix, fullRange: colorSpace.fullRange };
+        const copy = { bytes, planes, format, across: visibleRect.width, down: visibleRect.height,
+                       matrix: colorSpace.matrix, fullRange: colorSpace.fullRange };
+        if (planes.length > 1) this.upsideDown ??= isUpsideDown(frame, copy);
+        return this.upsideDown ? drawn(frame, size) : copy;
       } finally {
         frame.close();
       }
@@ -327,13 +366,14 @@ const ZunoKey = (() => {
     async paint(picture, size) {
       const message = { ...size };
       const given = [];
-      if (picture instanceof HTMLImageElement) {
-        const { width, height } = size;
-        message.bitmap = await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: 'medium' });
-        given.push(message.bitmap);
+      if (picture instanceof HTMLImageElement) picture = drawn(picture, size);
+      if (picture instanceof HTMLVideoElement) picture = await this.capture(picture);
+      if (picture instanceof ImageBitmap) {
+        message.bitmap = picture;
+        given.push(picture);
       } else if (picture) {
-        message.frame = picture instanceof HTMLVideoElement ? await this.capture(picture) : picture;
-        given.push(message.frame.bytes.buffer);
+        message.frame = picture;
+        given.push(picture.bytes.buffer);
       }
       if (this.released) return;
       this.answer = new Promise((resolve, reject) => {
