@@ -8,6 +8,8 @@ namespace zuno {
 
 namespace {
 
+constexpr size_t longest_name = 240;  // bytes; file systems take 255, with a number and the extension
+
 std::string without_forbidden(std::string_view name) {
   std::string clean;
   for (size_t i = 0; i < name.size(); ++i) {
@@ -34,7 +36,13 @@ std::string expand_name_template(std::string_view pattern, uint32_t part, std::t
   replace_all(name, "{date}", fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday));
   replace_all(name, "{time}", fmt::format("{:02}-{:02}-{:02}", local.tm_hour, local.tm_min, local.tm_sec));
   replace_all(name, "{part}", fmt::format("{:03}", part));
-  name = trimmed(without_forbidden(name));
+  name = without_forbidden(name);
+  if (name.size() > longest_name) {
+    size_t end = longest_name;
+    while ((name[end] & 0xc0) == 0x80) --end;  // within a letter
+    name.resize(end);
+  }
+  name = trimmed(name);
   return name.empty() ? "Zuno" : name;
 }
 

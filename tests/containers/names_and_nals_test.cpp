@@ -9,16 +9,19 @@ namespace {
 TEST(FileNames, TemplatesBecomeSafeNames) {
   std::tm day{.tm_sec = 9, .tm_min = 5, .tm_hour = 18, .tm_mday = 7, .tm_mon = 2, .tm_year = 126, .tm_isdst = -1};
   std::time_t now = std::mktime(&day);
+  std::string long_name = "a", cut_name = "a";
+  for (int i = 0; i < 100; ++i) long_name += "ễ";
+  for (int i = 0; i < 79; ++i) cut_name += "ễ";
   struct Case {
-    const char* pattern;
-    const char* name;
+    std::string pattern, name;
   };
-  for (auto [pattern, name] : {
+  for (const auto& [pattern, name] : {
            Case{"", "Zuno_2026-03-07_18-05-09"},
            Case{"  Show_{part}  ", "Show_012"},
            Case{"../../etc/{date}", ".._.._etc_2026-03-07"},
            Case{"a\"b*c:d<e>f?g\\h|i\x01j\x7fk\xc2\x85l", "a_b_c_d_e_f_g_h_i_j_k_l"},
            Case{"Lễ khai mạc {part}{part}", "Lễ khai mạc 012012"},
+           Case{long_name, cut_name},  // no file system takes it whole
        }) {
     EXPECT_EQ(expand_name_template(pattern, 12, now), name);
   }

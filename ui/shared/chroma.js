@@ -109,6 +109,8 @@ const ZunoKey = (() => {
     return { size, pixels };
   }
 
+  const LARGEST_LUT = 100e6; // bytes; reading a file that is no table would keep the page busy for minutes
+
   function loadLut(path) {
     if (!luts.has(path)) {
       luts.set(path, new Promise((resolve) => {
@@ -116,7 +118,8 @@ const ZunoKey = (() => {
         request.open('GET', typeof fileAddress === 'function' ? fileAddress(path) : path);
         request.responseType = 'text';
         request.onload = () => resolve(request.status < 400 ? parseCube(request.responseText) : null);
-        request.onerror = () => resolve(null);
+        request.onerror = request.onabort = () => resolve(null);
+        request.onprogress = ({ loaded }) => loaded > LARGEST_LUT && request.abort();
         request.send();
       }));
     }
