@@ -130,12 +130,8 @@ Result<> copy_streams(const std::string& source, const std::string& destination)
     if (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO) continue;
     AVStream* to = avformat_new_stream(output.get(), nullptr);
     if (!to) return fail("out of memory");
-    code = avcodec_parameters_copy(to->codecpar, from->codecpar);
+    code = describe_copied_stream(*from, *to);
     if (code < 0) return std::unexpected(libav_error(code));
-    to->time_base = from->time_base;
-    to->avg_frame_rate = from->avg_frame_rate;
-    to->sample_aspect_ratio = from->sample_aspect_ratio;
-    to->disposition = from->disposition;
     places[i] = to->index;
   }
 

@@ -26,7 +26,8 @@ struct ConversionJob {
   std::string path;
   double seconds = 0;
   Size box;
-  bool proxy = false;  // the video plays as it is; the copy only spares the machine
+  bool proxy = false;       // the video plays as it is; the copy only spares the machine
+  bool only_sound = false;  // the pictures play as they are
 };
 
 // Videos that wait for a copy. Those that cannot play without one go first, and push a running proxy aside: it

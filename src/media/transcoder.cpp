@@ -20,14 +20,52 @@ const AVCodec* software_encoder() {
   return x264 ? x264 : avcodec_find_encoder_by_name("libopenh264");
 }
 
+// A film's coded pictures as they are.
+class CodedPictures {
+ public:
+  Result<> open(const std::filesystem::path& path) {
+    AVFormatContext* opened = nullptr;
+    int code = avformat_open_input(&opened, ("file:" + path.string()).c_str(), nullptr, nullptr);
+    if (code < 0) return av_failed("cannot open the video", code);
+    file_.reset(opened);
+    code = avformat_find_stream_info(opened, nullptr);
+    if (code < 0) return av_failed("cannot open the video", code);
+    const int found = av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+    if (found < 0 || opened->streams[found]->disposition & AV_DISPOSITION_ATTACHED_PIC) return fail("no video track");
+    for (unsigned i = 0; i < opened->nb_streams; ++i) {
+      if (i != static_cast<unsigned>(found)) opened->streams[i]->discard = AVDISCARD_ALL;
+    }
+    stream = opened->streams[found];
+    return {};
+  }
+
+  // None at the end. Fails where only decoding tells what is to be seen: at the beginning of a film that was cut.
+  Result<AVPacket*> next() {
+    do {
+      av_packet_unref(packet_.get());
+      if (av_read_frame(file_.get(), packet_.get()) < 0) return nullptr;
+    } while (packet_->stream_index != stream->index);
+    if (packet_->flags & AV_PKT_FLAG_DISCARD || packet_->dts == AV_NOPTS_VALUE) return fail("the film was cut");
+    return packet_.get();
+  }
+
+  const AVStream* stream = nullptr;
+
+ private:
+  MediaInput file_;
+  MediaPacket packet_{av_packet_alloc()};
+};
+
 class Writer {
  public:
-  Result<> open(const TranscodeJob& job, const VideoReader& reader) {
+  // `coded`: pictures that are to be copied; none when the reader has them.
+  Result<> open(const TranscodeJob& job, const VideoReader& reader, const AVStream* coded = nullptr) {
     const std::string address = "file:" + job.destination.string();
     AVFormatContext* made = nullptr;
     int code = avformat_alloc_output_context2(&made, nullptr, "mp4", address.c_str());
     if (code < 0) return av_failed("cannot write the copy", code);
     file_.reset(made);
+    if (coded) TRY(open_coded(*coded));
     if (reader.size().w > 0) TRY(open_video(reader, job.gpu_allowed));
     if (reader.has_sound()) TRY(open_sound());
     code = avio_open(&made->pb, address.c_str(), AVIO_FLAG_WRITE);
@@ -55,6 +93,15 @@ class Writer {
     return encode(video_, frame);
   }
 
+  Result<> add(AVPacket& picture, const AVStream& from) {
+    av_packet_rescale_ts(&picture, from.time_base, video_.stream->time_base);
+    picture.stream_index = video_.stream->index;
+    picture.pos = -1;
+    const int code = av_interleaved_write_frame(file_.get(), &picture);
+    if (code < 0) return av_failed("cannot write the copy", code);
+    return {};
+  }
+
   Result<> finish() {
     if (video_.codec && last_picture_ == INT64_MIN) return fail("the video has no picture that can be decoded");
     if (video_.codec) TRY(encode(video_, nullptr));
@@ -77,6 +124,15 @@ class Writer {
     if (!output.stream) return fail("out of memory");
     output.stream->time_base = output.codec->time_base;
     avcodec_parameters_from_context(output.stream->codecpar, output.codec.get());
+    return {};
+  }
+
+  Result<> open_coded(const AVStream& from) {
+    video_.stream = avformat_new_stream(file_.get(), nullptr);
+    if (!video_.stream) return fail("out of memory");
+    const int code = describe_copied_stream(from, *video_.stream);
+    if (code < 0) return av_failed("cannot write the copy", code);
+    video_.stream->codecpar->codec_tag = 0;  // another container may have another one
     return {};
   }
 
@@ -150,24 +206,72 @@ class Writer {
   int64_t sound_samples_ = 0;
 };
 
+// Tells how far a job is, and fails once it is cancelled.
+class Progress {
+ public:
+  Progress(const TranscodeJob& job, const VideoReader& reader)
+      : job_(job), seconds_(job.seconds > 0 ? job.seconds : reader.duration()) {}
+
+  Result<> reached(double seconds) {
+    if (job_.cancelled && *job_.cancelled) return fail("cancelled");
+    const double done = seconds_ > 0 ? std::clamp(seconds / seconds_, 0.0, 0.99) : 0;
+    if (job_.progress && done >= reported_ + 0.005) {
+      job_.progress(done);
+      reported_ = done;
+    }
+    return {};
+  }
+
+ private:
+  const TranscodeJob& job_;
+  double seconds_, reported_ = -1;
+};
+
+Result<> transcode_sound(const TranscodeJob& job) {
+  CodedPictures pictures;
+  TRY(pictures.open(job.source));
+  const AVStream& from = *pictures.stream;
+  VideoReader sound = TRY(VideoReader::open(
+      job.source, {.sound = true, .sound_block = kSoundBlock, .pictures = VideoReader::Options::None}));
+  Writer writer;
+  TRY(writer.open(job, sound, &from));
+  Progress progress(job, sound);
+  auto item = TRY(sound.next());
+  for (AVPacket* picture = TRY(pictures.next()); picture || item;) {
+    const double seconds = picture ? static_cast<double>(picture->dts) * av_q2d(from.time_base) : 0;
+    if (item && (!picture || item->seconds <= seconds)) {
+      TRY(progress.reached(item->seconds));
+      TRY(writer.add(*item));
+      item = TRY(sound.next());
+    } else {
+      TRY(progress.reached(seconds));
+      TRY(writer.add(*picture, from));
+      picture = TRY(pictures.next());
+    }
+  }
+  return writer.finish();
+}
+
+Result<> transcode_all(const TranscodeJob& job) {
+  VideoReader reader = TRY(VideoReader::open(job.source, {.box = job.box,
+                                                          .sound = true,
+                                                          .sound_block = kSoundBlock,
+                                                          .pictures = VideoReader::Options::IfAny}));
+  Writer writer;
+  TRY(writer.open(job, reader));
+  Progress progress(job, reader);
+  while (const auto item = TRY(reader.next())) {
+    TRY(progress.reached(item->seconds));
+    TRY(writer.add(*item));
+  }
+  return writer.finish();
+}
+
 }  // namespace
 
 Result<> transcode_to_mp4(const TranscodeJob& job) {
-  VideoReader reader = TRY(VideoReader::open(job.source, {.box = job.box, .sound = true, .sound_block = kSoundBlock, .needs_picture = false}));
-  Writer writer;
-  TRY(writer.open(job, reader));
-  const double seconds = job.seconds > 0 ? job.seconds : reader.duration();
-  double reported = -1;
-  while (const auto item = TRY(reader.next())) {
-    if (job.cancelled && *job.cancelled) return fail("cancelled");
-    TRY(writer.add(*item));
-    const double done = seconds > 0 ? std::clamp(item->seconds / seconds, 0.0, 0.99) : 0;
-    if (job.progress && done >= reported + 0.005) {
-      job.progress(done);
-      reported = done;
-    }
-  }
-  TRY(writer.finish());
+  const bool done = job.only_sound && transcode_sound(job);
+  if (!done) TRY(transcode_all(job));
   if (job.progress) job.progress(1);
   return {};
 }

@@ -14,6 +14,7 @@ struct TranscodeJob {
   double seconds = 0;  // length of the source; 0 = ask the file
   Size box;            // a larger picture is shrunk into it
   bool gpu_allowed = false;
+  bool only_sound = false;  // the pictures play as they are: they are copied, which takes a fraction of the time
   const std::atomic<bool>* cancelled = nullptr;
   std::function<void(double fraction)> progress;  // at most 0.99 until the end, then 1
 };

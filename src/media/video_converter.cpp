@@ -89,6 +89,7 @@ class Conversion {
     TranscodeJob task{job_.path, *copy, job_.seconds, job_.box};
     task.destination.replace_extension("part");
     task.gpu_allowed = !job_.proxy && has_gpu() && !std::getenv("ZUNO_TRANSCODE_SW");
+    task.only_sound = job_.only_sound;
     task.cancelled = &queue_.stop();
     task.progress = [&](double done) { report(done); };
     const auto made = make_copy(task, *copy);

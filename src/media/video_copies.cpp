@@ -147,8 +147,9 @@ VideoCheck check_video_conversion(const std::string& path) {
     check.copy = *copy;
     return check;
   }
-  if (is_larger(probe.info, kCopyBox)) check.scaled = kCopyBox;
-  const ConversionState state = conversion_queue().send({path, probe.info.duration_secs, kCopyBox});
+  const bool only_sound = probe.media.foreign_container.empty() && !check_video_playable(probe.info);
+  if (!only_sound && is_larger(probe.info, kCopyBox)) check.scaled = kCopyBox;
+  const ConversionState state = conversion_queue().send({path, probe.info.duration_secs, kCopyBox, false, only_sound});
   check.kind = state.kind == ConversionState::Failed ? VideoCheck::ConversionFailed : VideoCheck::Converting;
   check.progress = state.progress;
   check.error = state.error;

@@ -246,11 +246,11 @@ Result<VideoReader> VideoReader::open(const std::filesystem::path& path, const O
   code = avformat_find_stream_info(opened, nullptr);
   if (code < 0) return av_failed("cannot open the video", code);
 
-  int video = av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+  int video = options.pictures == Options::None ? -1 : av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
   if (video >= 0 && opened->streams[video]->disposition & AV_DISPOSITION_ATTACHED_PIC) video = -1;  // a record's cover
   if (video >= 0) {
     TRY(state->open_picture(opened->streams[video], options.box));
-  } else if (options.needs_picture) {
+  } else if (options.pictures == Options::Needed) {
     return fail("the file has no video track");
   }
   if (opened->duration > 0) state->duration = static_cast<double>(opened->duration) / AV_TIME_BASE;

@@ -20,7 +20,7 @@ class VideoReader {
     std::optional<Size> box;  // a larger picture is shrunk into it; none keeps the size
     bool sound = false;
     int sound_block = 1024;  // samples
-    bool needs_picture = true;  // else a file of sound alone will do, with a size of 0
+    enum Pictures { Needed, IfAny, None } pictures = Needed;  // the size is 0 without them
   };
   static Result<VideoReader> open(const std::filesystem::path& path, const Options& options);
 

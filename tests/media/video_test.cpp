@@ -5,6 +5,7 @@
 #include "media/video_copies.h"
 #include "media/video_reader.h"
 #include "media_fixture.h"
+#include "model/atomic_file.h"
 
 namespace zuno {
 namespace {
@@ -107,6 +108,19 @@ TEST_F(ConverterTest, AFilmCutWithoutEncodingGetsACopy) {
   ASSERT_EQ(std::system(("ffmpeg -nostdin -v error -ss 0.5 -i " + whole + " -c copy " + cut).c_str()), 0);
   EXPECT_EQ(check_video_conversion(whole).kind, VideoCheck::PlaysAsIs);
   EXPECT_EQ(check_video_conversion(cut).kind, VideoCheck::Converting);
+
+  // Pictures that play are copied, except where some of them are not to be seen.
+  const auto copied = [&](const std::string& path) {
+    const auto copy = folder / "copy.mp4";
+    EXPECT_TRUE(transcode_to_mp4({.source = path, .destination = copy, .box = kCopyBox, .only_sound = true}));
+    const auto facts = open_nv12_source_reader(copy);
+    EXPECT_TRUE(facts->has_audio);
+    return std::pair(facts->frames, read_file(copy)->find("rc=crf") != std::string::npos);
+  };
+  EXPECT_EQ(copied(whole), (std::pair<uint64_t, bool>(25, true)));
+  const auto [frames, same] = copied(cut);
+  EXPECT_NEAR(static_cast<double>(frames), 12.5, 1);
+  EXPECT_FALSE(same);
 }
 
 TEST_F(ConverterTest, AFailureLeavesNothingAndIsTriedAgainOnlyWhenAsked) {

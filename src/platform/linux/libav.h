@@ -9,6 +9,7 @@ extern "C" {
 #include <libavutil/opt.h>
 }
 
+#include <cstring>
 #include <memory>
 
 #include "base/result.h"
@@ -36,6 +37,23 @@ struct CloseOutput {
   }
 };
 using MediaOutput = std::unique_ptr<AVFormatContext, CloseOutput>;
+
+// Describes a stream of another file's coded pictures or sound, down to the way up that the camera was held.
+inline int describe_copied_stream(const AVStream& from, AVStream& to) {
+  const int code = avcodec_parameters_copy(to.codecpar, from.codecpar);
+  if (code < 0) return code;
+  to.time_base = from.time_base;
+  to.avg_frame_rate = from.avg_frame_rate;
+  to.sample_aspect_ratio = from.sample_aspect_ratio;
+  to.disposition = from.disposition;
+  size_t size = 0;
+  const uint8_t* matrix = av_stream_get_side_data(&from, AV_PKT_DATA_DISPLAYMATRIX, &size);
+  if (!matrix) return 0;
+  uint8_t* copy = av_stream_new_side_data(&to, AV_PKT_DATA_DISPLAYMATRIX, size);
+  if (!copy) return AVERROR(ENOMEM);
+  std::memcpy(copy, matrix, size);
+  return 0;
+}
 
 // The libraries chat on the standard error output; what matters comes back as an error.
 inline void quiet_libav() { av_log_set_level(AV_LOG_FATAL); }
