@@ -1,5 +1,6 @@
 #include <QMessageBox>
 #include <QPushButton>
+#include <QSet>
 #include <QTimer>
 #include <QWebEngineFullScreenRequest>
 #include <QWebEngineLoadingInfo>
@@ -121,7 +122,9 @@ class Page : public QWebEnginePage {
     ask_operator(origin, feature);
   }
 
+  // Beside the operator's work: the keys go on to the console, and a page that is refused cannot ask on and on.
   void ask_operator(const QUrl& origin, Feature feature) {
+    if (refused_.contains(origin)) return setFeaturePermission(origin, feature, PermissionDeniedByUser);
     const std::string site = origin.host().toStdString();
     auto* question = new QMessageBox(
         QMessageBox::Question, "Zuno",
@@ -129,11 +132,15 @@ class Page : public QWebEnginePage {
                   "Cho phép trang web {} dùng camera hoặc micro?", site)),
         QMessageBox::NoButton, window_named("main"));
     const QAbstractButton* allow = question->addButton(to_qt(zuno::tr("Allow", "Cho phép")), QMessageBox::AcceptRole);
-    question->setEscapeButton(question->addButton(to_qt(zuno::tr("Refuse", "Từ chối")), QMessageBox::RejectRole));
+    QPushButton* refuse = question->addButton(to_qt(zuno::tr("Refuse", "Từ chối")), QMessageBox::RejectRole);
+    question->setEscapeButton(refuse);
+    question->setDefaultButton(refuse);
     question->setAttribute(Qt::WA_DeleteOnClose);
+    question->setAttribute(Qt::WA_ShowWithoutActivating);
     question->setModal(false);
     connect(question, &QMessageBox::finished, this, [this, origin, feature, question, allow] {
       const bool allowed = question->clickedButton() == allow;
+      if (!allowed) refused_.insert(origin);
       setFeaturePermission(origin, feature, allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
     });
     question->show();
@@ -165,6 +172,7 @@ class Page : public QWebEnginePage {
     if (crashed_) renew_background();
     if (info.status() == Status::LoadStartedStatus) {
       newest_ = info.url();
+      refused_.clear();
       return;
     }
     note_page_address(window_);
@@ -193,7 +201,8 @@ class Page : public QWebEnginePage {
   }
 
   Window& window_;
-  QUrl newest_;  // of the page, or of the one that is to replace it
+  QUrl newest_;         // of the page, or of the one that is to replace it
+  QSet<QUrl> refused_;  // sites that get no camera until the page is loaded again
   const bool of_operator_;
   const bool transparent_;
   bool crashed_ = false;  // and has not loaded again yet
