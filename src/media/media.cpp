@@ -66,6 +66,7 @@ void add_media_services(App& app, EngineServices& services) {
     if (app.engine) app.engine->poll();
   });
   app.input_check = [&app](const std::vector<CuePtr>& cues) { run_input_check(app, cues); };
+  app.playable_video = resolve_playable_video;
   services.open_pdf = [](const std::string& path) { return pdf_renderer().open_view(path); };
   services.displayable_image = [](const std::string& path) -> Result<std::string> {
     TRY(read_image_size(path));

@@ -23,7 +23,7 @@ LiveInputStarter& live_input_starter() {
   return starter;
 }
 
-Result<OverlayItem> single_item(const Cue& cue) {
+Result<OverlayItem> single_item(App& app, const Cue& cue) {
   OverlayItem item{cue.id, cue.display_name, "", cue.source, cue.loop_video, cue.muted, cue.layout, cue.volume, {}};
   switch (cue.kind) {
     case SourceKind::Image: {
@@ -37,7 +37,7 @@ Result<OverlayItem> single_item(const Cue& cue) {
     }
     case SourceKind::Video:
       item.kind = "video";
-      item.src = path_for_pages(cue.source);
+      item.src = path_for_pages(app.playable_video(cue.source));
       item.loop = true;
       return item;
     case SourceKind::Canva:
@@ -97,8 +97,8 @@ Result<OverlayItem> build_overlay_item(App& app, const Cue& cue) {
     }
     return item;
   }
-  if (!has_input_layers(cue)) return single_item(cue);
-  item.subs.push_back(TRY(single_item(cue)));
+  if (!has_input_layers(cue)) return single_item(app, cue);
+  item.subs.push_back(TRY(single_item(app, cue)));
   append_layers(app, resolve_input_layers(app.shared->cues(), cue), item.subs);
   item.muted = cue.muted;
   item.volume = cue.volume;
