@@ -12,6 +12,7 @@ const said = new Set();  // paths that pages have asked the server for
 const pages = {
   '/home': `<a id=link href="zunotest:program">x</a>`,
   '/hangs': `<script>fetch('/hanging').then(() => { for (;;); });</script>`,
+  '/asks': `<script>alert('Well?'); fetch(confirm('Well?') ? '/agreed' : '/declined')</script>`,
   '/next': `<script>fetch('/here')</script>`,
 };
 const call = (command, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(command)}, ${JSON.stringify(args)})`);
@@ -52,6 +53,11 @@ test('a page brings neither our own pages to a screen nor other programs to the 
   }
   assert.ok(said.has('/ours'));
   assert.ok(!fs.existsSync(path.join(files, 'opened')));
+});
+
+test('a page in which the operator signs in does not lock the console with its questions', async () => {
+  await call('open_canva_preview', {url: `${site}/asks`});
+  await until(() => said.has('/agreed'), 'the page goes on');
 });
 
 test('a page that hangs does not keep the next one of its site waiting', async () => {

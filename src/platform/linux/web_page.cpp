@@ -28,11 +28,22 @@ constexpr auto black_page =
     "cursor:default}</style></head><body></body></html>";
 constexpr auto retry_after = std::chrono::milliseconds(1500);
 
+// Scripts open no dialogs: while one stands, the console takes no key and no click.
+class QuietPage : public QWebEnginePage {
+ public:
+  using QWebEnginePage::QWebEnginePage;
+
+ protected:
+  void javaScriptAlert(const QUrl&, const QString&) override {}
+  bool javaScriptConfirm(const QUrl&, const QString&) override { return true; }
+  bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override { return false; }
+};
+
 // A page in a window that belongs to the show must never put a dialog or another window over the screens.
-class Page : public QWebEnginePage {
+class Page : public QuietPage {
  public:
   Page(Window& window, const WebWindowOptions& options)
-      : QWebEnginePage(&web::profile(), &window),
+      : QuietPage(&web::profile(), &window),
         window_(window),
         of_operator_(options.frame),
         transparent_(options.transparent) {
@@ -72,15 +83,6 @@ class Page : public QWebEnginePage {
   bool acceptNavigationRequest(const QUrl& address, NavigationType type, bool whole_page) override {
     if (address.scheme() != page_scheme || type == NavigationTypeTyped) return true;
     return url().scheme() == page_scheme && (whole_page || !is_own_page(address));
-  }
-  void javaScriptAlert(const QUrl& origin, const QString& text) override {
-    if (of_operator_) QWebEnginePage::javaScriptAlert(origin, text);
-  }
-  bool javaScriptConfirm(const QUrl& origin, const QString& text) override {
-    return !of_operator_ || QWebEnginePage::javaScriptConfirm(origin, text);
-  }
-  bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& preset, QString* answer) override {
-    return of_operator_ && QWebEnginePage::javaScriptPrompt(origin, text, preset, answer);
   }
   QStringList chooseFiles(FileSelectionMode mode, const QStringList& chosen, const QStringList& kinds) override {
     return of_operator_ ? QWebEnginePage::chooseFiles(mode, chosen, kinds) : QStringList();
@@ -155,7 +157,7 @@ class Page : public QWebEnginePage {
     auto* popup = new QWebEngineView(&window_);
     popup->setWindowFlag(Qt::Window);
     popup->setAttribute(Qt::WA_DeleteOnClose);
-    popup->setPage(new QWebEnginePage(&web::profile(), popup));
+    popup->setPage(new QuietPage(&web::profile(), popup));
     popup->setWindowTitle("Zuno");
     popup->page()->setZoomFactor(text_scale());
     connect(popup->page(), &QWebEnginePage::windowCloseRequested, popup, &QWidget::close);
