@@ -109,12 +109,20 @@ test('a pulled cable takes its own screen only, and all comes back with it', asy
   assert.equal(zuno.log().filter((line) => line.includes('Output screen lost')).length, 1);
 });
 
-test('a page whose process dies comes back as it was', async () => {
-  for (let round = 0; round < 6; ++round) {
+test('a page whose process dies comes back as it was, and a half moved T-bar at 0', async () => {
+  const crash = async (label, times) => {
+    const page = await until(() => zuno.page(label), `${label} is there`);
+    page.send('Page.crash').catch(() => {});
+    await until(() => zuno.log().filter((line) => line.includes(`${label} crashed`)).length === times, `${label} crashes`);
+  };
+  await zuno.evaluate('main', `selectChannel(1); invoke('select_preview', {ch: 1, id: '${cues.red}'})`);
+  await zuno.waitFor('main', 'previewReady() && (onTbarSet({pos: 60}), tbar.active)');
+  await until(() => seen('right') !== 'half red over green', 'Preview is mixed in');
+  await crash('main', 1);
+  await shows('right', 'half red over green');
+  for (let round = 1; round <= 6; ++round) {
     for (const label of ['program-1', 'overlay-1']) {
-      const page = await until(() => zuno.page(label), `${label} is there`);
-      page.send('Page.crash').catch(() => {});
-      await until(() => zuno.log().filter((line) => line.includes(`${label} crashed`)).length > round, `${label} crashes`);
+      await crash(label, round);
       await zuno.waitFor(label, `document.querySelector('img')?.complete`);
       await shows('right', 'half red over green');
     }

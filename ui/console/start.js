@@ -69,6 +69,8 @@ async function start() {
   setLanguage(state.settings.language);
   buildEffects();
   applyOutputs(state.outputs);
+  // A mix that was half way when the console's page ended would stay on air with no bar to move it.
+  S.outputs.forEach((output, ch) => sendTbar('cancel', 0, ch));
   for (const entry of state.logs) addLog(entry);
   dropPreviewPicture();
   S.ready = true;
