@@ -20,7 +20,7 @@
 namespace zuno {
 namespace {
 
-constexpr uint64_t kMostMemory = uint64_t{512} << 20;
+constexpr uint64_t most_memory = uint64_t{512} << 20;
 
 using Header = std::array<uint8_t, 32>;
 
@@ -96,7 +96,7 @@ Result<Tiff> open_tiff(const std::filesystem::path& path, std::string& reason) {
   TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
   TIFFOpenOptionsSetErrorHandlerExtR(options, note_error, &reason);
   TIFFOpenOptionsSetWarningHandlerExtR(options, ignore_warning, nullptr);
-  TIFFOpenOptionsSetMaxSingleMemAlloc(options, kMostMemory);
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options, most_memory);
   Tiff file(TIFFOpenExt(path.c_str(), "r", options));
   TIFFOpenOptionsFree(options);
   if (!file) return fail(reason);
@@ -154,7 +154,7 @@ Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::
   ImageSize size = TRY(tiff_size(tiff.get(), reason));
   const uint64_t pixels = uint64_t{size.width} * size.height;
   if (pixels == 0) return fail("the picture is empty");
-  if (pixels > kMostMemory / 4) return fail("the picture needs more than 512 MiB");
+  if (pixels > most_memory / 4) return fail("the picture needs more than 512 MiB");
   std::vector<uint32_t> raster(pixels);
   if (!TIFFReadRGBAImageOriented(tiff.get(), size.width, size.height, raster.data(), ORIENTATION_TOPLEFT, 1)) {
     return fail(reason.empty() ? "the picture cannot be decoded" : reason);

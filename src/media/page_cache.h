@@ -16,9 +16,9 @@ namespace zuno {
 class PageCache {
  public:
   using Bytes = std::shared_ptr<const std::vector<uint8_t>>;
-  static constexpr uint64_t kLimit = uint64_t{192} << 20;
+  static constexpr uint64_t most_bytes = uint64_t{192} << 20;
 
-  explicit PageCache(uint64_t limit = kLimit) : limit_(limit) {}
+  explicit PageCache(uint64_t limit = most_bytes) : limit_(limit) {}
 
   void insert(const std::string& key, std::vector<uint8_t> bytes);
   bool contains(const std::string& key) const;

@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 // An operator who steps through pages gets the whole machine; work in the background goes on after this.
-constexpr std::chrono::milliseconds kQuietTime(1200);
+constexpr std::chrono::milliseconds quiet_time(1200);
 
 // The newest version met of each file.
 struct Versions {
@@ -44,7 +44,7 @@ std::filesystem::path PdfFile::page_file(uint32_t page, Size box) const {
   return folder / fmt::format("pp{}_{}x{}.jpg", page, box.w, box.h);
 }
 std::filesystem::path PdfFile::thumbnail_file(uint32_t page) const {
-  return folder / fmt::format("p{}_{}x{}.png", page, kThumbnailBox.w, kThumbnailBox.h);
+  return folder / fmt::format("p{}_{}x{}.png", page, thumbnail_box.w, thumbnail_box.h);
 }
 
 Result<PdfFilePtr> identify_pdf(const std::string& path) {
@@ -269,8 +269,8 @@ std::optional<PdfRenderQueue::Taken> PdfRenderQueue::take(bool urgent_only) {
       changed_.wait(held);
       continue;
     }
-    if (last_urgent_ && Clock::now() < *last_urgent_ + kQuietTime) {
-      changed_.wait_until(held, *last_urgent_ + kQuietTime);
+    if (last_urgent_ && Clock::now() < *last_urgent_ + quiet_time) {
+      changed_.wait_until(held, *last_urgent_ + quiet_time);
       continue;
     }
     for (const Place place : {Background, Prerender}) {

@@ -38,7 +38,7 @@ Result<PdfFilePtr> identify_pdf(const std::string& path);
 // No newer version of the file has been met since. Does not look at the disk: checks and tiles do often enough.
 bool is_latest(const PdfFile& file);
 
-inline constexpr Size kThumbnailBox{320, 180};
+inline constexpr Size thumbnail_box{320, 180};
 
 enum class PdfJobKind {
   Page,   // have the page in memory

@@ -19,8 +19,8 @@
 namespace zuno {
 namespace {
 
-constexpr const char* kTarget = "zuno::pdf_render";
-constexpr size_t kMostOpenDocuments = 4;
+constexpr const char* log_target = "zuno::pdf_render";
+constexpr size_t most_open_documents = 4;
 
 Result<BgraImage> load_page(const std::filesystem::path& path) { return decode_page_jpeg(TRY(read_page_jpeg(path))); }
 
@@ -54,7 +54,7 @@ class Worker {
 
   Result<const Document*> open(const PdfFilePtr& file) {
     if (const auto known = documents_.find(file->key); known != documents_.end()) return &known->second;
-    if (documents_.size() >= kMostOpenDocuments) documents_.clear();
+    if (documents_.size() >= most_open_documents) documents_.clear();
     Document document{TRY(open_pdf_document(file->path))};
     const auto key = hash_media_file(file->path);
     document.current = key && *key == file->key;
@@ -118,13 +118,13 @@ class Worker {
     if (const auto progress = queue_.progress_of(job.file->path)) {
       return prerender(document, {job.file, PdfJobKind::Pre, job.page, progress->size});
     }
-    return write_thumbnail(*job.file, job.page, TRY(render_pdf_page(document.pdf, job.page, kThumbnailBox)));
+    return write_thumbnail(*job.file, job.page, TRY(render_pdf_page(document.pdf, job.page, thumbnail_box)));
   }
 
   Result<> write_thumbnail(const PdfFile& file, uint32_t page, const BgraImage& picture) {
     const std::filesystem::path path = file.thumbnail_file(page);
     if (!is_file(path)) {
-      const Size size = fit_size(picture.width, picture.height, kThumbnailBox);
+      const Size size = fit_size(picture.width, picture.height, thumbnail_box);
       const PixelView page_picture{picture.bytes.data(), size_t{4} * picture.width, static_cast<int32_t>(picture.width),
                                    static_cast<int32_t>(picture.height)};
       const BgraImage small{scale_picture(page_picture, size), static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
@@ -201,7 +201,7 @@ class View final : public PdfView {
   void want_thumbnails() override {
     for (uint32_t page = 1; page <= pages_; ++page) {
       if (queue_.has_thumbnail(file_->key, page)) continue;
-      queue_.enqueue({file_, PdfJobKind::Thumb, page, kThumbnailBox}, PdfUrgency::Background, client_);
+      queue_.enqueue({file_, PdfJobKind::Thumb, page, thumbnail_box}, PdfUrgency::Background, client_);
     }
   }
 
@@ -244,7 +244,7 @@ void PdfRenderer::work(bool urgent_only) {
       const std::string path = valid_utf8(taken->job.file->path);
       if (told != path + text) {
         told = path + text;
-        log_message(LogLevel::Warn, kTarget,
+        log_message(LogLevel::Warn, log_target,
                     trf("Render PDF {} page {} failed: {}", "Render PDF {} trang {} lỗi: {}", path, taken->job.page, text));
       }
     }

@@ -16,7 +16,7 @@ namespace zuno {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::seconds kRemembered(5);
+constexpr std::chrono::seconds remembered_time(5);
 
 // The page's thumbnail, else any picture of it that was made for a screen.
 std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t page) {
@@ -62,7 +62,7 @@ std::optional<std::string> list_cue_thumbnails(const Cue& cue) {
   {
     std::lock_guard held(lock);
     const auto found = known.find(key);
-    if (found != known.end() && Clock::now() - found->second.searched < kRemembered) return found->second.picture;
+    if (found != known.end() && Clock::now() - found->second.searched < remembered_time) return found->second.picture;
   }
   auto picture = find_picture(cue);
   std::lock_guard held(lock);

@@ -11,9 +11,9 @@
 namespace zuno {
 namespace {
 
-constexpr int kSoundRate = 48000;
-constexpr int kSoundBlock = 1024;
-constexpr AVRational kVideoTime{1, 90000};
+constexpr int sound_rate = 48000;
+constexpr int sound_block = 1024;
+constexpr AVRational video_time{1, 90000};
 
 const AVCodec* software_encoder() {
   const AVCodec* x264 = avcodec_find_encoder_by_name("libx264");
@@ -87,7 +87,7 @@ class Writer {
       return encode(sound_, frame);
     }
     // Two pictures with one time: the earlier stays.
-    frame->pts = std::llround(item.seconds * kVideoTime.den);
+    frame->pts = std::llround(item.seconds * video_time.den);
     if (frame->pts <= last_picture_) return {};
     last_picture_ = frame->pts;
     return encode(video_, frame);
@@ -158,7 +158,7 @@ class Writer {
     codec.height = size.h;
     codec.pix_fmt = AV_PIX_FMT_NV12;
     codec.sample_aspect_ratio = {1, 1};
-    codec.time_base = kVideoTime;
+    codec.time_base = video_time;
     codec.framerate = av_d2q(rate, 1001000);
     codec.bit_rate = std::clamp<int64_t>(int64_t{size.w} * size.h * 420 / 100'000, 2'000, 20'000) * 1000;
     codec.gop_size = std::max(1, static_cast<int>(std::lround(rate * 2)));
@@ -174,11 +174,11 @@ class Writer {
     if (!aac) return fail("there is no AAC encoder");
     sound_.codec.reset(avcodec_alloc_context3(aac));
     AVCodecContext& codec = *sound_.codec;
-    codec.sample_rate = kSoundRate;
+    codec.sample_rate = sound_rate;
     codec.ch_layout = AV_CHANNEL_LAYOUT_STEREO;
     codec.sample_fmt = AV_SAMPLE_FMT_FLTP;
     codec.bit_rate = 160'000;
-    codec.time_base = {1, kSoundRate};
+    codec.time_base = {1, sound_rate};
     if (file_->oformat->flags & AVFMT_GLOBALHEADER) codec.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     const int code = avcodec_open2(&codec, aac, nullptr);
     if (code < 0) return av_failed("cannot open the AAC encoder", code);
@@ -232,7 +232,7 @@ Result<> transcode_sound(const TranscodeJob& job) {
   TRY(pictures.open(job.source));
   const AVStream& from = *pictures.stream;
   VideoReader sound = TRY(VideoReader::open(
-      job.source, {.sound = true, .sound_block = kSoundBlock, .pictures = VideoReader::Options::None}));
+      job.source, {.sound = true, .sound_block = sound_block, .pictures = VideoReader::Options::None}));
   Writer writer;
   TRY(writer.open(job, sound, &from));
   Progress progress(job, sound);
@@ -255,7 +255,7 @@ Result<> transcode_sound(const TranscodeJob& job) {
 Result<> transcode_all(const TranscodeJob& job) {
   VideoReader reader = TRY(VideoReader::open(job.source, {.box = job.box,
                                                           .sound = true,
-                                                          .sound_block = kSoundBlock,
+                                                          .sound_block = sound_block,
                                                           .pictures = VideoReader::Options::IfAny}));
   Writer writer;
   TRY(writer.open(job, reader));

@@ -19,8 +19,8 @@
 namespace zuno {
 namespace {
 
-constexpr const char* kTarget = "zuno::video_conv";
-constexpr const char* kTranscodeTarget = "zuno_cast::transcode";
+constexpr const char* log_target = "zuno::video_conv";
+constexpr const char* transcode_target = "zuno_cast::transcode";
 
 using Clock = std::chrono::steady_clock;
 using Path = std::filesystem::path;
@@ -42,7 +42,7 @@ Result<> transcode(TranscodeJob job) {
   }
   auto made = transcode_to_mp4(job);
   if (made || !job.gpu_allowed || made.error().full().find("encoder") == std::string::npos) return made;
-  log_warn(kTranscodeTarget, "transcode: GPU encoder failed ({}) - retrying with the software encoder",
+  log_warn(transcode_target, "transcode: GPU encoder failed ({}) - retrying with the software encoder",
            made.error().full());
   remove_file(job.destination);
   job.gpu_allowed = false;
@@ -58,7 +58,7 @@ Result<> make_copy(const TranscodeJob& job, const Path& copy) {
     TRY(transcode(job));
     const auto plain = defragment_mp4(job.destination, fast);
     if (!plain) {
-      log_warn(kTranscodeTarget, "faststart failed ({}) - keeping the fragmented file", plain.error().full());
+      log_warn(transcode_target, "faststart failed ({}) - keeping the fragmented file", plain.error().full());
     }
     std::filesystem::rename(plain ? fast : job.destination, copy, code);
     if (code) return fail("rename converted file", system_error(code.value()));
@@ -96,7 +96,7 @@ class Conversion {
     if (!made) {
       if (queue_.stop()) return queue_.put_back(job_);
       const std::string text = made.error().full();
-      log_message(LogLevel::Error, kTarget,
+      log_message(LogLevel::Error, log_target,
                   trf("Converting video '{}' failed: {}", "Chuyển mã video '{}' lỗi: {}", name_, text));
       return end(ConversionState{ConversionState::Failed, 0, text});
     }
@@ -114,7 +114,7 @@ class Conversion {
   }
 
  private:
-  static void info(const std::string& text) { log_message(LogLevel::Info, kTarget, text); }
+  static void info(const std::string& text) { log_message(LogLevel::Info, log_target, text); }
 
   void end(std::optional<ConversionState> state) {
     queue_.set_state(job_.path, std::move(state));

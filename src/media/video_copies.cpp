@@ -17,8 +17,8 @@ namespace {
 
 // The pages decode on the processor, whatever graphics card there is. These are the largest pictures that the
 // codecs still play smoothly at; HEVC they do not know at all.
-constexpr uint64_t kMostPixels = uint64_t{3840} * 2160;
-constexpr uint64_t kMostAv1Pixels = uint64_t{1920} * 1080;
+constexpr uint64_t most_pixels = uint64_t{3840} * 2160;
+constexpr uint64_t most_av1_pixels = uint64_t{1920} * 1080;
 
 enum class PlayerCodec { Plays, Hevc, Unsupported };
 
@@ -97,7 +97,7 @@ bool is_larger(const VideoInfo& info, Size box) {
 
 // Where the small copy of a larger video lies that plays as it is.
 std::optional<std::filesystem::path> small_copy_place(const std::string& path, const Probe& probe) {
-  if (!is_larger(probe.info, kCopyBox) || why_not_playable(probe)) return {};
+  if (!is_larger(probe.info, copy_box) || why_not_playable(probe)) return {};
   const auto copy = get_converted_video_path(path);
   if (!copy) return {};
   return *copy;
@@ -115,7 +115,7 @@ std::optional<std::string> check_video_playable(const VideoInfo& video) {
   }
   if (kind == PlayerCodec::Plays) {
     const uint64_t pixels = uint64_t{video.width} * video.height;
-    if (pixels <= (*video.codec == "av01" ? kMostAv1Pixels : kMostPixels)) return {};
+    if (pixels <= (*video.codec == "av01" ? most_av1_pixels : most_pixels)) return {};
   }
   return trf("{}×{} {}: the GPU ({}) cannot decode it (frozen / black picture)",
              "{}×{} {}: GPU ({}) không giải mã được (đứng / đen hình)", video.width, video.height, name, "software");
@@ -148,8 +148,8 @@ VideoCheck check_video_conversion(const std::string& path) {
     return check;
   }
   const bool only_sound = probe.media.foreign_container.empty() && !check_video_playable(probe.info);
-  if (!only_sound && is_larger(probe.info, kCopyBox)) check.scaled = kCopyBox;
-  const ConversionState state = conversion_queue().send({path, probe.info.duration_secs, kCopyBox, false, only_sound});
+  if (!only_sound && is_larger(probe.info, copy_box)) check.scaled = copy_box;
+  const ConversionState state = conversion_queue().send({path, probe.info.duration_secs, copy_box, false, only_sound});
   check.kind = state.kind == ConversionState::Failed ? VideoCheck::ConversionFailed : VideoCheck::Converting;
   check.progress = state.progress;
   check.error = state.error;
@@ -180,7 +180,7 @@ void queue_video_conversion(const std::string& path) {
               trf("Making a 1080p proxy of {} for small layers / Multi View (lighter decoding)",
                   "Tạo bản proxy 1080p của {} cho lớp nhỏ / Multi View (giải mã nhẹ hơn)",
                   valid_utf8(path_file_name(path))));
-  conversion_queue().send({path, probe.info.duration_secs, kCopyBox, true}, true);
+  conversion_queue().send({path, probe.info.duration_secs, copy_box, true}, true);
 }
 
 void forget_failed_conversions() { conversion_queue().forget_failed(); }

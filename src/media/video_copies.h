@@ -15,13 +15,13 @@ namespace zuno {
 // that. All of this reads files (remembering what it read while they stay the same), so it is nothing for the
 // engine's thread or for a page's; any other thread may call it.
 
-inline constexpr Size kCopyBox{1920, 1080};
+inline constexpr Size copy_box{1920, 1080};
 
 // Why the pages cannot play a video with this header; none when they can.
 std::optional<std::string> check_video_playable(const VideoInfo& video);
 
 // Where the video's copy lies, whether or not it exists. Fails for a file that cannot be read.
-Result<std::filesystem::path> get_converted_video_path(const std::string& path, Size box = kCopyBox);
+Result<std::filesystem::path> get_converted_video_path(const std::string& path, Size box = copy_box);
 
 struct VideoCheck {
   enum Kind { PlaysAsIs, Unreadable, Converting, ConversionFailed, Ready } kind = PlaysAsIs;

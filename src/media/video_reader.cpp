@@ -18,7 +18,7 @@ extern "C" {
 namespace zuno {
 namespace {
 
-constexpr int kSoundRate = 48000;
+constexpr int sound_rate = 48000;
 
 struct FreeGraph {
   void operator()(AVFilterGraph* graph) const { avfilter_graph_free(&graph); }
@@ -27,7 +27,7 @@ using FilterGraph = std::unique_ptr<AVFilterGraph, FreeGraph>;
 
 // Gaps are filled, and a late start is padded, so that sound and picture stay together.
 std::string sound_filters(bool from_start) {
-  return fmt::format("aresample={0}:async=1{1},aformat=sample_fmts=fltp:sample_rates={0}:channel_layouts=stereo", kSoundRate,
+  return fmt::format("aresample={0}:async=1{1},aformat=sample_fmts=fltp:sample_rates={0}:channel_layouts=stereo", sound_rate,
                      from_start ? ":first_pts=0" : "");
 }
 

@@ -47,12 +47,12 @@ TEST_F(PdfTest, SaysWhyADocumentDoesNotOpen) {
 }
 
 PdfFilePtr file(std::string key) { return std::make_shared<PdfFile>(PdfFile{"/" + key, key, "/tmp/" + key}); }
-constexpr Size kBox{1920, 1080};
+constexpr Size page_box{1920, 1080};
 
 TEST(PdfQueue, ServesTheUrgentAndTheLatestFirst) {
   PdfRenderQueue queue;
   const auto ask = [&, f = file("a")](uint32_t page, PdfUrgency urgency) {
-    queue.enqueue({f, PdfJobKind::Page, page, kBox}, urgency);
+    queue.enqueue({f, PdfJobKind::Page, page, page_box}, urgency);
   };
   ask(1, PdfUrgency::Preview);
   ask(2, PdfUrgency::Preview);
@@ -86,7 +86,7 @@ TEST(PdfQueue, OneJobAnswersAllWhoAsked) {
 TEST(PdfQueue, WhoLeavesTakesOnlyItsOwnWishesAlong) {
   PdfRenderQueue queue;
   const uint64_t left = queue.new_client(), other = queue.new_client();
-  const auto page = [f = file("a")](uint32_t number) { return PdfJob{f, PdfJobKind::Page, number, kBox}; };
+  const auto page = [f = file("a")](uint32_t number) { return PdfJob{f, PdfJobKind::Page, number, page_box}; };
   queue.enqueue(page(1), PdfUrgency::Preview, left);
   queue.enqueue(page(2), PdfUrgency::Preview, left);
   queue.enqueue(page(2), PdfUrgency::PreviewNext, other);
@@ -98,10 +98,10 @@ TEST(PdfQueue, WhoLeavesTakesOnlyItsOwnWishesAlong) {
 TEST(PdfQueue, ADocumentCanBePlannedAgainAtAnyMoment) {
   PdfRenderQueue queue;
   const PdfFilePtr document = file("a");
-  queue.plan(document, {kBox});
+  queue.plan(document, {page_box});
   const auto plan = queue.take(false);
   queue.expand_plan(*plan, 3);
-  queue.plan(document, {kBox});  // between the expansion and its end
+  queue.plan(document, {page_box});  // between the expansion and its end
   queue.finish(*plan, {});
   EXPECT_EQ(queue.progress_of("/a")->total, 0);
   const auto again = queue.take(false);
@@ -116,7 +116,7 @@ TEST(PdfQueue, ADocumentCanBePlannedAgainAtAnyMoment) {
     queue.finish(*page, fail("a failed page is done too"));
   }
   EXPECT_EQ(order, (std::vector<uint32_t>{3, 1, 2}));
-  EXPECT_EQ(queue.progress(), (std::vector<PrerenderProgress>{{"/a", "a", 3, 3, 3, kBox}}));
+  EXPECT_EQ(queue.progress(), (std::vector<PrerenderProgress>{{"/a", "a", 3, 3, 3, page_box}}));
 }
 
 // The real threads on real files.
@@ -133,9 +133,9 @@ class RendererTest : public MediaTest {
   }
   // The grey of a page as the output page would load it.
   int shown(PdfView& view, uint32_t page) {
-    view.want_page(page, kBox, PdfPriority::OnAir);
-    EXPECT_TRUE(wait_until([&] { return view.page_state(page, kBox) == PdfPageState::Ready; }));
-    const auto bytes = renderer.cache.read(view.page_address(page, kBox).substr(7));
+    view.want_page(page, page_box, PdfPriority::OnAir);
+    EXPECT_TRUE(wait_until([&] { return view.page_state(page, page_box) == PdfPageState::Ready; }));
+    const auto bytes = renderer.cache.read(view.page_address(page, page_box).substr(7));
     return bytes ? decode_page_jpeg(*bytes)->bytes[0] : -1;
   }
 
@@ -165,13 +165,13 @@ TEST_F(RendererTest, PrerendersTheWholeDocumentAgainWhenItsFolderIsGone) {
   const std::string path = make_pdf("a.pdf", 5);
   const PdfFilePtr document = *identify_pdf(path);
   for (int round = 0; round < 3; ++round) {
-    renderer.queue.plan(document, {{640, 360}, kBox});
+    renderer.queue.plan(document, {{640, 360}, page_box});
     ASSERT_TRUE(wait_until([&] {
       const auto progress = renderer.queue.progress_of(path);
       return progress->total == 10 && progress->done == 10;
     }));
     for (uint32_t page = 1; page <= 5; ++page) {
-      EXPECT_TRUE(std::filesystem::exists(document->page_file(page, kBox)));
+      EXPECT_TRUE(std::filesystem::exists(document->page_file(page, page_box)));
       EXPECT_TRUE(std::filesystem::exists(document->thumbnail_file(page)));
     }
     if (round == 1) std::filesystem::remove_all(document->folder);  // the round before found everything made
@@ -183,9 +183,9 @@ TEST_F(RendererTest, PrerendersTheWholeDocumentAgainWhenItsFolderIsGone) {
 TEST_F(RendererTest, ATornPageFileIsMadeAnew) {
   const std::string path = make_pdf("a.pdf", 1);
   const PdfFilePtr document = *identify_pdf(path);
-  std::ofstream(document->page_file(1, kBox)) << "\xff\xd8 torn";
+  std::ofstream(document->page_file(1, page_box)) << "\xff\xd8 torn";
   EXPECT_EQ(shown(**renderer.open_view(path), 1), 0);
-  ASSERT_TRUE(wait_until([&] { return read_page_jpeg(document->page_file(1, kBox)).has_value(); }));
+  ASSERT_TRUE(wait_until([&] { return read_page_jpeg(document->page_file(1, page_box)).has_value(); }));
 }
 
 TEST_F(RendererTest, ADocumentIsShownAlsoWhenNothingCanBeKeptOfIt) {
@@ -201,9 +201,9 @@ TEST_F(RendererTest, AFailureReachesTheSession) {
   std::ofstream((*identify_pdf(path))->folder / "doc.json") << R"({"pages":2})";
   auto view = renderer.open_view(path);  // knows the page count without opening the document
   std::filesystem::remove(path);
-  (*view)->want_page(2, kBox, PdfPriority::OnAir);
-  ASSERT_TRUE(wait_until([&] { return (*view)->page_state(2, kBox) == PdfPageState::Failed; }));
-  EXPECT_EQ((*view)->page_error(2, kBox), "open PDF: cannot open PDF file: No such file or directory");
+  (*view)->want_page(2, page_box, PdfPriority::OnAir);
+  ASSERT_TRUE(wait_until([&] { return (*view)->page_state(2, page_box) == PdfPageState::Failed; }));
+  EXPECT_EQ((*view)->page_error(2, page_box), "open PDF: cannot open PDF file: No such file or directory");
 }
 
 }  // namespace

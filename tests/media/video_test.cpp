@@ -70,7 +70,7 @@ TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
 
     std::vector<double> progress;
     ConversionQueue queue;
-    queue.send({path, 1, kCopyBox});
+    queue.send({path, 1, copy_box});
     EXPECT_EQ(convert(queue, path), std::nullopt) << name;
     const VideoCheck check = check_video_conversion(path);
     ASSERT_EQ(check.kind, VideoCheck::Ready) << name;
@@ -93,7 +93,7 @@ TEST_F(ConverterTest, MusicThatThePagesCannotPlayGetsACopy) {
   const std::string path = make_clip("a.ogg", "-vn -c:a libvorbis -page_duration 200000");
   EXPECT_EQ(check_video_conversion(path).reason, "The player cannot play its sound (vorbis)");
   ConversionQueue queue;
-  queue.send({path, 0, kCopyBox});
+  queue.send({path, 0, copy_box});
   EXPECT_EQ(convert(queue, path), std::nullopt);
   const VideoCheck check = check_video_conversion(path);
   ASSERT_EQ(check.kind, VideoCheck::Ready);
@@ -112,7 +112,7 @@ TEST_F(ConverterTest, AFilmCutWithoutEncodingGetsACopy) {
   // Pictures that play are copied, except where some of them are not to be seen.
   const auto copied = [&](const std::string& path) {
     const auto copy = folder / "copy.mp4";
-    EXPECT_TRUE(transcode_to_mp4({.source = path, .destination = copy, .box = kCopyBox, .only_sound = true}));
+    EXPECT_TRUE(transcode_to_mp4({.source = path, .destination = copy, .box = copy_box, .only_sound = true}));
     const auto facts = open_nv12_source_reader(copy);
     EXPECT_TRUE(facts->has_audio);
     return std::pair(facts->frames, read_file(copy)->find("rc=crf") != std::string::npos);
@@ -126,14 +126,14 @@ TEST_F(ConverterTest, AFilmCutWithoutEncodingGetsACopy) {
 TEST_F(ConverterTest, AFailureLeavesNothingAndIsTriedAgainOnlyWhenAsked) {
   const std::string path = write("a.mkv", "no video at all");
   ConversionQueue queue;
-  queue.send({path, 1, kCopyBox});
+  queue.send({path, 1, copy_box});
   const auto failed = convert(queue, path);
   ASSERT_TRUE(failed);
   EXPECT_TRUE(failed->error.starts_with("cannot open the video: ")) << failed->error;
   EXPECT_TRUE(made().empty());
-  EXPECT_EQ(queue.send({path, 1, kCopyBox}).kind, ConversionState::Failed);
+  EXPECT_EQ(queue.send({path, 1, copy_box}).kind, ConversionState::Failed);
   queue.forget_failed();
-  EXPECT_EQ(queue.send({path, 1, kCopyBox}).kind, ConversionState::Queued);
+  EXPECT_EQ(queue.send({path, 1, copy_box}).kind, ConversionState::Queued);
 }
 
 TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {
@@ -145,11 +145,11 @@ TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {
   std::vector<std::string> order;
   events.state_changed = [&](const std::string& path) {
     const auto state = queue.state(path);
-    if (path == large && state && order.empty()) queue.send({needed, 1, kCopyBox});
+    if (path == large && state && order.empty()) queue.send({needed, 1, copy_box});
     const std::string line = std::filesystem::path(path).stem().string() + (state ? "" : " ready");
     if (order.empty() || order.back() != line) order.push_back(line);  // a slow one says more often that it runs
   };
-  queue.send({large, 1, kCopyBox, true});
+  queue.send({large, 1, copy_box, true});
   casting = false;
   EXPECT_EQ(convert(queue, large), std::nullopt);
   EXPECT_EQ(order, (std::vector<std::string>{"large", "needed", "needed ready", "large", "large ready"}));
@@ -172,7 +172,7 @@ TEST_F(ConverterTest, PhoneClipsStandUpright) {
 TEST_F(ConverterTest, CancellingStopsAtOnce) {
   const std::string path = make_clip("a.mp4", "-c:v libx264 -c:a aac");
   std::atomic<bool> cancelled{false};
-  TranscodeJob job{path, folder / "copy.part", 1, kCopyBox};
+  TranscodeJob job{path, folder / "copy.part", 1, copy_box};
   job.cancelled = &cancelled;
   job.progress = [&](double done) { cancelled = done < 1; };
   EXPECT_EQ(transcode_to_mp4(job).error().text, "cancelled");
