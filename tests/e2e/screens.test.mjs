@@ -127,6 +127,12 @@ test('a page whose process dies comes back as it was, and a half moved T-bar at 
       await shows('right', 'half red over green');
     }
   }
+  for (let round = 0; round < 5; ++round) {
+    await call('add_output');
+    const {label} = (await call('get_state')).outputs[2];
+    await until(() => zuno.page(label), `${label}, made after the crashes, has its link`);
+    await call('remove_output', {ch: 2});
+  }
 });
 
 test('released outputs leave nothing on the screens', async () => {

@@ -11,7 +11,6 @@
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <cstdio>
-#include <utility>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -109,9 +108,9 @@ class Page : public QuietPage {
     choose_background();
   }
 
-  // After a crash the browser engine now and then forgets the scripts of a page, however often it is loaded. Then the
-  // page finds its link in its window's storage.
-  void renew_link() {
+  // Once some page has crashed, the browser engine now and then forgets the scripts of this or a later window, however
+  // often its page is loaded. Then the page finds its link in its window's storage.
+  void ensure_link() {
     runJavaScript("if (!window.zunoPage) {" + QString::fromUtf8(page_link(window_.label())) +
                   "sessionStorage.zunoPage = JSON.stringify(zunoPage); location.reload(); }");
   }
@@ -179,7 +178,8 @@ class Page : public QuietPage {
     }
     note_page_address(window_);
     const bool ok = info.status() == Status::LoadSucceededStatus;
-    if (ok && std::exchange(crashed_, false) && is_own_page(url())) renew_link();
+    if (ok) crashed_ = false;
+    if (ok && is_own_page(url())) ensure_link();
     const bool died = !ok && info.errorCode() == 0;  // and is loaded again
     const bool cancelled = info.status() == Status::LoadStoppedStatus || died;
     if (!ok && !cancelled && !address.isEmpty() && !address.startsWith("about:") && !address.startsWith("data:")) {
