@@ -13,14 +13,18 @@
 #include <string_view>
 #include <vector>
 
+#include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "media/media_cache.h"
+#include "platform/picture_files.h"
 
 namespace zuno {
 namespace {
 
 constexpr uint64_t most_memory = uint64_t{512} << 20;
+constexpr uint64_t most_shown_pixels = 64'000'000;
+constexpr double pixels_of_smaller_copy = 16e6;  // twice those of a 4K screen
 
 using Header = std::array<uint8_t, 32>;
 
@@ -185,6 +189,30 @@ Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::
   return put_in_place(temporary, copy);
 }
 
+// One at a time: a second caller for the same picture finds it made, and two never fill the memory.
+std::mutex converting;
+
+// `picture` is the file at `path` or its PNG copy. The pages hold every picture with 4 bytes a pixel, several times over
+// while it goes on air: one of 400 million pixels took 6 GB, and with them the Program page.
+std::filesystem::path path_or_smaller_copy(const std::filesystem::path& path, const std::filesystem::path& picture,
+                                           const char* format) {
+  const auto size = read_image_size(picture);
+  if (!size || uint64_t{size->width} * size->height <= most_shown_pixels) return picture;
+  const auto folder = get_media_cache_dir("img", path);
+  if (!folder) return picture;
+  const std::filesystem::path copy = *folder / fmt::format("smaller.{}", format);
+  std::lock_guard held(converting);
+  std::error_code ignored;
+  if (std::filesystem::exists(copy, ignored)) return copy;
+  const std::filesystem::path temporary = temporary_name(copy);
+  auto made = write_smaller_copy(picture, temporary, format, pixels_of_smaller_copy);
+  if (made) made = put_in_place(temporary, copy);
+  if (made) return copy;
+  std::filesystem::remove(temporary, ignored);
+  log_warn("zuno::media", "no smaller copy of {}: {}", valid_utf8(picture.native()), made.error().full());
+  return picture;
+}
+
 }  // namespace
 
 Result<ImageSize> read_image_size(const std::filesystem::path& path) {
@@ -199,17 +227,19 @@ Result<ImageSize> read_image_size(const std::filesystem::path& path) {
 Result<std::filesystem::path> get_displayable_image(const std::filesystem::path& path) {
   std::array<char, 4> head{};
   std::ifstream(path, std::ios::binary).read(head.data(), head.size());
-  if (!is_tiff({head.data(), head.size()})) return path;
+  const std::string_view beginning(head.data(), head.size());
+  if (!is_tiff(beginning)) return path_or_smaller_copy(path, path, beginning.starts_with("\xff\xd8") ? "jpg" : "png");
   const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / "image.png";
-  // One at a time: a second caller for the same picture finds it made, and two never fill the memory.
-  static std::mutex converting;
-  std::lock_guard held(converting);
-  std::error_code ignored;
-  if (std::filesystem::exists(copy, ignored)) return copy;
-  if (auto made = convert_tiff(path, copy); !made) {
-    return fail(trf("cannot read TIFF {}", "không đọc được TIFF {}", valid_utf8(path.native())), made.error());
+  {
+    std::lock_guard held(converting);
+    std::error_code ignored;
+    if (!std::filesystem::exists(copy, ignored)) {
+      if (auto made = convert_tiff(path, copy); !made) {
+        return fail(trf("cannot read TIFF {}", "không đọc được TIFF {}", valid_utf8(path.native())), made.error());
+      }
+    }
   }
-  return copy;
+  return path_or_smaller_copy(path, copy, "png");
 }
 
 }  // namespace zuno

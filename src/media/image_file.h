@@ -16,7 +16,8 @@ struct ImageSize {
 // The size of a picture, from its header alone. The format is known by the content, whatever the file's name.
 Result<ImageSize> read_image_size(const std::filesystem::path& path);
 
-// The file that a page can show: the file itself, or for a TIFF its PNG copy, made on first use.
+// The file that a page can show: the file itself, or a copy made on first use: a PNG for a TIFF, a smaller one for a
+// picture that would fill the memory.
 Result<std::filesystem::path> get_displayable_image(const std::filesystem::path& path);
 
 }  // namespace zuno

@@ -13,5 +13,9 @@ namespace zuno {
 Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality);
 // A 24-bit PNG; packed lightly, for speed. The file is either the old one or the whole new one.
 Result<> write_png(const std::filesystem::path& path, const BgraImage& image);
+// Writes a copy of a picture file with about that many pixels, upright, as "jpg" or "png". Takes little memory, however
+// large the picture is.
+Result<> write_smaller_copy(const std::filesystem::path& picture, const std::filesystem::path& copy, const char* format,
+                            double pixels);
 
 }  // namespace zuno

@@ -11,6 +11,7 @@
 #include "platform/picture_files.h"
 
 #include <tiffio.h>
+#include <turbojpeg.h>
 
 namespace zuno {
 namespace {
@@ -81,6 +82,23 @@ TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
   const auto broken = get_displayable_image(folder / "b.tif");
   ASSERT_FALSE(broken);
   EXPECT_TRUE(broken.error().text.starts_with("cannot read TIFF ")) << broken.error().full();
+}
+
+TEST_F(CacheTest, PicturesThatWouldFillTheMemoryGetASmallerCopyThatStandsUpright) {
+  const int width = 9000, height = 8000;
+  const std::vector<uint8_t> grey(size_t{width} * height, 77);
+  unsigned char* bytes = nullptr;
+  unsigned long size = 0;
+  const tjhandle encoder = tjInitCompress();
+  ASSERT_EQ(tjCompress2(encoder, grey.data(), width, 0, height, TJPF_GRAY, &bytes, &size, TJSAMP_GRAY, 50, 0), 0);
+  const std::string plain(reinterpret_cast<const char*>(bytes), size);
+  const std::string turned("\xff\xe1\0\x22" "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0", 36);
+  const std::string photo = write("wall.jpg", plain.substr(0, 2) + turned + plain.substr(2));
+  tjFree(bytes);
+  tjDestroy(encoder);
+  const auto shown = get_displayable_image(photo);
+  ASSERT_TRUE(shown) << shown.error().full();
+  EXPECT_EQ(read_image_size(*shown), (ImageSize{3771, 4243}));
 }
 
 TEST_F(CacheTest, PagesLoadAChangedFileAnewAndFindIt) {
