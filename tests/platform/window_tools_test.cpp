@@ -54,6 +54,9 @@ TEST_F(WindowTools, PlacesAndStacksWithoutTouchingTheRest) {
   hide_window(green.id());
   EXPECT_EQ(color_at(50, 50), 0xff0000u);
   EXPECT_FALSE(is_window_shown(green.id()));
+  EXPECT_TRUE(is_window_shown(blue.id()));
+  blue.mark_minimised();
+  EXPECT_FALSE(is_window_shown(blue.id()));
 }
 
 TEST_F(WindowTools, TheFirstWindowOverAnAreaDecidesWhetherItIsOurs) {

@@ -77,6 +77,12 @@ class TestWindow {
     xcb_unmap_window(connection_, window_);
     sync();
   }
+  // As window managers do that keep minimised windows mapped.
+  void mark_minimised() {
+    const uint32_t iconic[] = {3, XCB_WINDOW_NONE};
+    set(atom("WM_STATE"), atom("WM_STATE"), 32, 2, iconic);
+    sync();
+  }
 
  private:
   void set(xcb_atom_t property, xcb_atom_t type, uint8_t format, size_t count, const void* data) {

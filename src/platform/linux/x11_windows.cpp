@@ -184,6 +184,10 @@ bool is_window_shown(WindowId window) {
   if (!display || !window) return false;
   auto attributes = attributes_of(*display, window);
   if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE) return false;
+  // Some window managers keep minimised windows, and those of other workspaces, mapped for their previews.
+  constexpr uint32_t iconic = 3;
+  auto state = x11::property_numbers(*display, xid(window), display->atoms().wm_state);
+  if (!state.empty() && state.front() == iconic) return false;
   auto rect = get_window_rect(window);
   auto screen = get_window_rect(display->root());
   return rect && screen && rect->overlaps(*screen);
