@@ -99,6 +99,17 @@ test('every transition ends with the new picture alone and no traces', async () 
   assert.equal(await output.program("document.querySelectorAll('video').length"), 0);
 });
 
+test('a stinger brings up its picture, whatever transition still runs', async () => {
+  const settings = {fadeMs: 300, stinger: `${output.media}/magenta.mp4`, stingerCutMs: 500};
+  for (const before of ['Slide', 'Stinger']) {
+    await output.show(image('white'), {settings});
+    await output.show(image('red'), {settings: {...settings, transition: before}});
+    await output.show(image('blue'), {settings: {...settings, transition: 'Stinger'}});
+    await output.waitFor("current.layer.isConnected && stage.querySelectorAll('.layer').length === 1");
+  }
+  await output.show(image('white'));
+});
+
 test('Merge moves the shared picture from its old place', async () => {
   const layers = (behind, layout) => ({type: 'multi', items: [{render: image(behind), layout: {}}, {render: image('key'), layout}]});
   await output.show(layers('blue', {zoom: 0.5, x: -0.5, y: -0.5}));

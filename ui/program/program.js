@@ -56,7 +56,8 @@ function putOnTop(layer) {
 function discardBeneath(layer) {
   for (const other of layers()) {
     if (other === layer) return;
-    if (other !== coming?.layer) discard(other);
+    // What is on air by now may still lie beneath: a stinger brings it up later.
+    if (other !== coming?.layer && other !== current.layer) discard(other);
   }
 }
 
