@@ -106,6 +106,25 @@ static x11::ReplyPtr<xcb_get_window_attributes_reply_t> attributes_of(const Disp
   return x11::reply(display, xcb_get_window_attributes_reply, xcb_get_window_attributes(display.connection(), xid(window)));
 }
 
+// GNOME draws windows without a manager in the order in which they appeared, and looks at the real one only while one
+// of them lies beneath a managed window. So an empty one of ours does.
+static void make_stacking_seen(const std::shared_ptr<Display>& display) {
+  static std::mutex lock;
+  static std::shared_ptr<Display>& made_on = *new std::shared_ptr<Display>;
+  static xcb_window_t lowest;
+  std::lock_guard held(lock);
+  xcb_connection_t* connection = display->connection();
+  if (std::exchange(made_on, display) != display) {
+    lowest = xcb_generate_id(connection);
+    const uint32_t unmanaged = 1;
+    xcb_create_window(connection, XCB_COPY_FROM_PARENT, lowest, display->root(), -32000, -32000, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
+    xcb_map_window(connection, lowest);
+  }
+  const uint32_t below = XCB_STACK_MODE_BELOW;
+  xcb_configure_window(connection, lowest, XCB_CONFIG_WINDOW_STACK_MODE, &below);
+}
+
 void place_window(WindowId window, Rect rect, Placement placement, WindowId reference) {
   auto display = x11::shared_display();
   if (!display || !window) return;
@@ -127,7 +146,10 @@ void place_window(WindowId window, Rect rect, Placement placement, WindowId refe
     values.push_back(placement == Placement::BelowOther && sibling ? XCB_STACK_MODE_BELOW : XCB_STACK_MODE_ABOVE);
   }
   xcb_configure_window(connection, xid(window), mask, values.data());
-  if (placement != Placement::MoveOnly) xcb_map_window(connection, xid(window));
+  if (placement != Placement::MoveOnly) {
+    xcb_map_window(connection, xid(window));
+    make_stacking_seen(display);
+  }
   display->finish();
 }
 
