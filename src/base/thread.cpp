@@ -54,4 +54,13 @@ bool start_detached(std::string name, std::function<void()> body) {
   return true;
 }
 
+Result<> run_nicely(std::string name, int niceness, const std::function<void()>& body) {
+  std::thread thread = TRY(start_thread(std::move(name), [&] {
+    setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), niceness);
+    body();
+  }));
+  thread.join();
+  return {};
+}
+
 }  // namespace zuno

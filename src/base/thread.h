@@ -23,6 +23,11 @@ const std::string& current_thread_name();
 // time on a busy machine. Without the right to ask for that nothing changes.
 void prefer_this_thread();
 
+// Runs `body` on a thread of its own, which leaves the processor to others (`niceness` up to 19), and returns when it is
+// done. For work that can wait: a thread cannot take back a priority that it gave up. Threads that `body` starts inherit
+// it. An error when there is no thread to be had: then `body` did not run.
+Result<> run_nicely(std::string name, int niceness, const std::function<void()>& body);
+
 // Runs `body` and logs what it throws, naming `what`. For tasks and event handlers that are not threads.
 void guarded(std::string_view what, const std::function<void()>& body);
 

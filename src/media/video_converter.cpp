@@ -1,7 +1,5 @@
 #include "media/video_converter.h"
 
-#include <sys/resource.h>
-
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
@@ -142,16 +140,11 @@ class Conversion {
 
 void convert_videos(ConversionQueue& queue, const ConverterEvents& events) {
   while (const auto job = queue.take(events.casting)) {
-    // The show comes first. A thread cannot take back a priority it gave up, so each job has one of its own; the
-    // threads of the codecs start from it and inherit its priority.
-    auto thread = start_thread("zuno-video-copy", [&] {
-      setpriority(PRIO_PROCESS, 0, job->proxy ? 19 : 10);
-      Conversion(queue, events, *job).run();
-    });
-    if (thread) thread->join();
+    // The show comes first.
+    const auto ran = run_nicely("zuno-video-copy", job->proxy ? 19 : 10, [&] { Conversion(queue, events, *job).run(); });
     const auto state = queue.state(job->path);
-    if (!thread || (state && state->kind == ConversionState::Running)) {  // no thread, or it broke off
-      const std::string reason = thread ? "the conversion broke off" : thread.error().full();
+    if (!ran || (state && state->kind == ConversionState::Running)) {  // no thread, or it broke off
+      const std::string reason = ran ? "the conversion broke off" : ran.error().full();
       queue.set_state(job->path, ConversionState{ConversionState::Failed, 0, reason});
     }
   }
