@@ -62,6 +62,8 @@ function runStinger(slot, cut) {
     if (started) return;
     started = true;
     timers.push(setTimeout(cutOnce, cutMs));
+    // Sought while it plays, a video can get stuck: it would lie over the picture until the last limit.
+    if (Number.isFinite(video.duration)) timers.push(setTimeout(end, video.duration * 1000 + 1000));
   });
   on('ended', end);
   on('error', end);
