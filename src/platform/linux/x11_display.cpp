@@ -10,7 +10,7 @@ namespace zuno::x11 {
 static Atoms intern_atoms(const Display& display, int screen_number) {
   std::string compositor = "_NET_WM_CM_S" + std::to_string(screen_number);
   Atoms atoms{};
-  const std::array<std::pair<xcb_atom_t*, std::string_view>, 18> wanted{{
+  const std::array<std::pair<xcb_atom_t*, std::string_view>, 19> wanted{{
       {&atoms.net_wm_pid, "_NET_WM_PID"},
       {&atoms.net_wm_name, "_NET_WM_NAME"},
       {&atoms.utf8_string, "UTF8_STRING"},
@@ -29,6 +29,7 @@ static Atoms intern_atoms(const Display& display, int screen_number) {
       {&atoms.type_toolbar, "_NET_WM_WINDOW_TYPE_TOOLBAR"},
       {&atoms.bypass_compositor, "_NET_WM_BYPASS_COMPOSITOR"},
       {&atoms.compositor_selection, compositor},
+      {&atoms.window_manager, "_NET_SUPPORTING_WM_CHECK"},
   }};
   std::array<xcb_intern_atom_cookie_t, wanted.size()> cookies;
   for (size_t i = 0; i < wanted.size(); ++i) {

@@ -13,7 +13,7 @@ namespace zuno::x11 {
 struct Atoms {
   xcb_atom_t net_wm_pid, net_wm_name, utf8_string, wm_state, wm_protocols, net_wm_ping, net_wm_state,
       net_wm_state_hidden, net_wm_desktop, net_current_desktop, net_active_window, net_wm_window_type, type_desktop,
-      type_dock, type_utility, type_toolbar, bypass_compositor, compositor_selection;
+      type_dock, type_utility, type_toolbar, bypass_compositor, compositor_selection, window_manager;
 };
 
 // One connection to the X server of DISPLAY. Its calls are thread-safe; errors of single requests come back as

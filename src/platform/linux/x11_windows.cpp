@@ -201,15 +201,28 @@ bool window_exists(WindowId window) {
   return display && window && attributes_of(*display, window);
 }
 
+// Some window managers keep minimised windows, and those of other workspaces, mapped for their previews.
+static bool is_kept_for_previews(const Display& display, xcb_window_t window) {
+  const x11::Atoms& atoms = display.atoms();
+  auto number = [&](xcb_window_t of, xcb_atom_t property) {
+    auto values = x11::property_numbers(display, of, property);
+    return values.empty() ? std::nullopt : std::optional(values.front());
+  };
+  constexpr uint32_t iconic = 3, every_workspace = UINT32_MAX;
+  if (number(window, atoms.wm_state) == iconic) return true;
+  // KDE marks only minimised ones so. Elsewhere each monitor may show a workspace of its own, beside the current one.
+  const auto manager = number(display.root(), atoms.window_manager);
+  if (!manager || x11::title_of(display, *manager) != "KWin") return false;
+  const auto workspace = number(window, atoms.net_wm_desktop);
+  return workspace && workspace != every_workspace && workspace != number(display.root(), atoms.net_current_desktop);
+}
+
 bool is_window_shown(WindowId window) {
   auto display = x11::shared_display();
   if (!display || !window) return false;
   auto attributes = attributes_of(*display, window);
   if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE) return false;
-  // Some window managers keep minimised windows, and those of other workspaces, mapped for their previews.
-  constexpr uint32_t iconic = 3;
-  auto state = x11::property_numbers(*display, xid(window), display->atoms().wm_state);
-  if (!state.empty() && state.front() == iconic) return false;
+  if (is_kept_for_previews(*display, xid(window))) return false;
   auto rect = get_window_rect(window);
   auto screen = get_window_rect(display->root());
   return rect && screen && rect->overlaps(*screen);
