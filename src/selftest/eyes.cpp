@@ -151,7 +151,7 @@ bool photograph_console(Step& step, std::string_view file) {
 Json in_console(std::string_view script) { return evaluate_script("main", script, 5s).value_or(Json()); }
 
 bool wait_for_console(std::string_view script, std::chrono::milliseconds limit) {
-  return wait_until([&] { return in_console(script).bool_or(false); }, limit);
+  return wait_until([&] { return in_console(fmt::format("!!({})", script)).bool_or(false); }, limit);
 }
 
 }  // namespace zuno

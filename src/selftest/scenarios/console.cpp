@@ -237,7 +237,7 @@ Result<> new_monitor(Step& step) {
   const auto in_window = [&] { return get_output_settings(*channel).monitor.empty(); };
   step.check(in_window(), "dau ra: che do thu 1 man hinh {}", in_window());
   in_console("{ knownMons = ['FAKE-OLD']; void checkNewMonitor(); }");
-  const bool asked = wait_for_console("!!document.querySelector('dialog[open]')");
+  const bool asked = wait_for_console("document.querySelector('dialog[open]')");
   step.check(
       asked, "hop thoai man moi: {} {}", asked,
       in_console("(document.querySelector('dialog[open]')?.textContent || '').replace(/\\s+/g, ' ').slice(0, 160)")
