@@ -118,8 +118,15 @@ test('a page whose process dies comes back as it was, and a half moved T-bar at 
   await zuno.evaluate('main', `selectChannel(1); invoke('select_preview', {ch: 1, id: '${cues.red}'})`);
   await zuno.waitFor('main', 'previewReady() && (onTbarSet({pos: 60}), tbar.active)');
   await until(() => seen('right') !== 'half red over green', 'Preview is mixed in');
-  await crash('main', 1);
+  // When the memory ends, the system ends the processes with the highest number first: the console, never Program.
+  const children = (pid) => fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean)
+    .flatMap((child) => [child, ...children(child)]);
+  const danger = (pid) => +fs.readFileSync(`/proc/${pid}/oom_score_adj`, 'utf8');
+  const processes = children(zuno.child.pid), first = Math.max(...processes.map(danger));
+  for (const pid of processes.filter((pid) => danger(pid) === first)) process.kill(pid, 'SIGKILL');
+  await zuno.waitForLog('main crashed');
   await shows('right', 'half red over green');
+  assert.ok(!zuno.log().some((line) => /program-\d+ crashed/.test(line)), 'Program is not among the first');
   for (let round = 1; round <= 6; ++round) {
     for (const label of ['program-1', 'overlay-1']) {
       await crash(label, round);

@@ -11,6 +11,7 @@
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <cstdio>
+#include <fstream>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -115,6 +116,10 @@ class Page : public QuietPage {
                   "sessionStorage.zunoPage = JSON.stringify(zunoPage); location.reload(); }");
   }
 
+  // When the memory ends, the system ends processes with a high number first. The browser engine gives 300 to every
+  // page, and this process has 0. The console is back at once, and Program has not noticed.
+  void outlive_console() { std::ofstream(fmt::format("/proc/{}/oom_score_adj", renderProcessPid())) << 200; }
+
   void decide(const QUrl& origin, Feature feature) {
     const bool media =
         feature == MediaAudioCapture || feature == MediaVideoCapture || feature == MediaAudioVideoCapture;
@@ -180,6 +185,7 @@ class Page : public QuietPage {
     const bool ok = info.status() == Status::LoadSucceededStatus;
     if (ok) crashed_ = false;
     if (ok && is_own_page(url())) ensure_link();
+    if (ok && !of_operator_) outlive_console();
     const bool died = !ok && info.errorCode() == 0;  // and is loaded again
     const bool cancelled = info.status() == Status::LoadStoppedStatus || died;
     if (!ok && !cancelled && !address.isEmpty() && !address.startsWith("about:") && !address.startsWith("data:")) {
