@@ -1,6 +1,7 @@
 #include "platform/linux/web_view.h"
 
 #include <QCloseEvent>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QScreen>
 #include <QTimer>
@@ -46,7 +47,8 @@ double scale_of(const WebWindowOptions& options, const QScreen* screen) {
 }  // namespace
 
 Window::Window(const WebWindowOptions& options) : label_(options.label), maximized_(options.maximized) {
-  const double scale = scale_of(options, screen());
+  const QScreen* screen = QGuiApplication::primaryScreen();  // the operator's; a projector may lie left of it
+  const double scale = scale_of(options, screen);
   auto scaled = [scale](Size size) { return QSize(int(size.w * scale), int(size.h * scale)); };
   setWindowFlags(flags_of(options));
   setWindowTitle(to_qt(options.title));
@@ -56,7 +58,13 @@ Window::Window(const WebWindowOptions& options) : label_(options.label), maximiz
   if (options.transparent) setAttribute(Qt::WA_TranslucentBackground);
   if (options.minimum_size) setMinimumSize(scaled(*options.minimum_size));
   if (options.size) resize(scaled(*options.size));
-  if (options.rect) setGeometry(options.rect->x, options.rect->y, options.rect->w, options.rect->h);
+  if (options.rect) {
+    setGeometry(options.rect->x, options.rect->y, options.rect->w, options.rect->h);
+  } else if (screen) {
+    const QRect room = screen->availableGeometry();
+    const QPoint corner = room.center() - rect().center();
+    move(std::max(corner.x(), room.x()), std::max(corner.y(), room.y()));
+  }
   if (!options.resizable) setFixedSize(size());
   winId();  // makes the native window now
 }
