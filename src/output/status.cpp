@@ -52,21 +52,21 @@ const JsonShape& json_shape(const OutputStatus*) {
 }
 
 namespace {
-// The monitor that shows most of the console; empty when there is none.
-std::string console_monitor(const std::vector<MonitorInfo>& monitors) {
+// The place of the monitor that shows most of the console; empty when there is none.
+Rect console_monitor(const std::vector<MonitorInfo>& monitors) {
   auto console = get_window_rect(native_window("main"));
-  if (!console) return "";
-  std::string device;
+  if (!console) return {};
+  Rect place;
   int64_t most = 0;
   for (const MonitorInfo& monitor : monitors) {
     int64_t w = std::min(console->x + console->w, monitor.rect.x + monitor.rect.w) - std::max(console->x, monitor.rect.x);
     int64_t h = std::min(console->y + console->h, monitor.rect.y + monitor.rect.h) - std::max(console->y, monitor.rect.y);
     if (w > 0 && h > 0 && w * h > most) {
       most = w * h;
-      device = monitor.device;
+      place = monitor.rect;
     }
   }
-  return device;
+  return place;
 }
 
 std::optional<std::string> warning_for(const OutputStatus& status) {
@@ -89,7 +89,6 @@ std::optional<std::string> warning_for(const OutputStatus& status) {
 
 OutputStatus build_output_status(OutputChannel& channel) {
   std::vector<MonitorInfo> monitors = channel.state.lock()->monitors;
-  const std::string console = console_monitor(monitors);
   OutputStatus status;
   status.ch = channel.index;
   status.label = window_label("program", channel);
@@ -111,7 +110,7 @@ OutputStatus build_output_status(OutputChannel& channel) {
   status.name = settings.name;
   status.device = settings.monitor;
   status.mode = settings.monitor.empty() ? "window" : "monitor";
-  status.same_screen = !settings.monitor.empty() && settings.monitor == console;
+  status.same_screen = !settings.monitor.empty() && status.rect.overlaps(console_monitor(monitors));  // also a mirrored one
   status.hidden = settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0) && !channel.active;
   status.warning = warning_for(status);
   return status;

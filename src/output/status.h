@@ -18,7 +18,7 @@ struct OutputStatus {
   };
   using Slots = std::vector<std::optional<OverlayItem>>;  // always eight
 
-  bool same_screen = false;  // its monitor is the one that shows the console
+  bool same_screen = false;  // its monitor shows the console, or a part of the same picture
   uint64_t ch = 0;
   std::string name;
   std::string label;    // of its Program window

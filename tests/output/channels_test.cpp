@@ -68,6 +68,11 @@ TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
   EXPECT_EQ(sent["rect"].dump(), "[0,0,1600,900]");
   EXPECT_EQ(sent["overlays"].as_array()->size(), 8u);
   EXPECT_EQ(sent["monitors"].dump(), R"([{"device":")" + settings.monitor + R"(","h":900,"primary":true,"w":1600,"x":0,"y":0}])");
+
+  ASSERT_EQ(std::system("xrandr --setmonitor MIRROR 1024/300x768/200+0+0 none"), 0);
+  settings.monitor = "MIRROR";
+  apply_output_settings(*get_channel(app, 0), settings);
+  EXPECT_TRUE(build_output_status(*get_channel(app, 0)).same_screen);
 }
 
 TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {
