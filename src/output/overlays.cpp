@@ -32,7 +32,7 @@ Result<OverlayItem> single_item(App& app, const Cue& cue) {
         return fail(tr("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
       }
       item.kind = "image";
-      item.src = path_for_pages(cue.source);
+      item.src = path_for_pages(app.displayable_image(cue.source));
       return item;
     }
     case SourceKind::Video:

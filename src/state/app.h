@@ -39,6 +39,8 @@ struct App {
   std::function<void(std::vector<CuePtr>)> input_check;
   // The file that plays for a video: its copy, where it has one. May wait for the disk.
   std::function<std::string(const std::string& path)> playable_video = [](const std::string& path) { return path; };
+  // The same for a picture.
+  std::function<std::string(const std::string& path)> displayable_image = [](const std::string& path) { return path; };
 
   // The newest 200 images that reached a screen, oldest first.
   Guarded<std::deque<ShownFrame>> shown_frames;
