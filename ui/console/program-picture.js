@@ -3,8 +3,9 @@
 
 let TILE_HIDDEN = { x: -32000, y: -32000, w: 640, h: 360 };
 
+// Some desktops draw our windows above everything, so also above a file dialog.
 function overlayOpen() {
-  return openDialogs().length > 0 || !$('fsMenu').hidden || Boolean(document.querySelector('.ctxmenu'));
+  return openDialogs().length > 0 || !$('fsMenu').hidden || Boolean(document.querySelector('.ctxmenu, [picking]'));
 }
 
 // An output window shows itself over the tile: no pictures are needed.
@@ -114,7 +115,7 @@ function startTiles() {
   new MutationObserver(reportTiles).observe(document.body, {
     subtree: true,
     attributes: true,
-    attributeFilter: ['open'],
+    attributeFilter: ['open', 'picking'],
   });
   reportTiles();
 }

@@ -104,7 +104,13 @@ Object.assign(window, (() => {
     return connect().then(() => socket.send(message));
   }
 
-  const pick = (kind, options) => ask('pick', kind, (head) => head + JSON.stringify(options || {}));
+  // While a file dialog is open, the body has the attribute "picking".
+  const pick = (kind, options) => {
+    document.body.setAttribute('picking', '');
+    return ask('pick', kind, (head) => head + JSON.stringify(options || {})).finally(() => {
+      document.body.removeAttribute('picking');
+    });
+  };
   if (link) connect();
   return {
     invoke, listen, emitTo,
