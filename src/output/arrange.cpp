@@ -209,11 +209,25 @@ bool check_window_stacking(OutputChannel& channel) {
   return !order.preview_page.window || is_rising(list_top_windows({order.console, order.preview_page.window}));
 }
 
+// GNOME may miss what a window draws while it gets its place, and shows a part of the picture until it draws again.
+static void repaint_shown_windows(App& app) {
+  for (const ChannelPtr& channel : list_channels(app)) {
+    auto arranged = channel->state.lock()->arranged;
+    if (!arranged) continue;
+    for (const auto& each : arranged->shown) repaint_window(each.window);
+  }
+}
+
 void zorder_guard_loop(App& app) {
-  bool compositing = has_compositing_manager();
+  bool compositing = has_compositing_manager(), settled = true;
   while (!app.exiting) {
     // One change rarely comes alone, and what we place ourselves is seen here, too.
-    if (wait_for_window_change(std::chrono::seconds(1))) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    if (wait_for_window_change(std::chrono::seconds(1))) {
+      settled = false;
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    } else if (!std::exchange(settled, true)) {
+      repaint_shown_windows(app);
+    }
     if (bool now = has_compositing_manager(); std::exchange(compositing, now) != now) {
       log_message(now ? LogLevel::Info : LogLevel::Error, "zuno::output",
                   now ? tr("A compositing manager runs: overlays can be shown", "Đã có trình tổng hợp màn hình: hiện được lớp phủ")

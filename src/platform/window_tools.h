@@ -30,6 +30,8 @@ void hide_window(WindowId window);
 void bring_to_front(WindowId window);
 // Lets the window paint, and be captured, also where no monitor shows it.
 void keep_window_painting(WindowId window);
+// Has the window draw all that it shows once more.
+void repaint_window(WindowId window);
 
 bool window_exists(WindowId window);
 bool is_window_shown(WindowId window);  // mapped, and on the screen: output windows at rest lie far outside it

@@ -196,6 +196,19 @@ void keep_window_painting(WindowId window) {
   display->flush();
 }
 
+void repaint_window(WindowId window) {
+  auto display = x11::shared_display();
+  const auto rect = get_window_rect(window);
+  if (!display || !rect) return;
+  xcb_expose_event_t event{};
+  event.response_type = XCB_EXPOSE;
+  event.window = xid(window);
+  event.width = static_cast<uint16_t>(rect->w);
+  event.height = static_cast<uint16_t>(rect->h);
+  xcb_send_event(display->connection(), 0, xid(window), XCB_EVENT_MASK_EXPOSURE, reinterpret_cast<const char*>(&event));
+  display->flush();
+}
+
 bool window_exists(WindowId window) {
   auto display = x11::shared_display();
   return display && window && attributes_of(*display, window);
