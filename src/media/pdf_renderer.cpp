@@ -238,10 +238,7 @@ void PdfRenderer::work(bool urgent_only) {
   while (const auto taken = queue.take(urgent_only)) {
     std::function<void()> afterwards;
     Result<> outcome = fail("the job was given up");
-    const auto run = [&] { guarded("PDF page", [&] { outcome = worker.run(*taken, afterwards); }); };
-    // Hundreds of pages made ahead must not take the processor from a film on air.
-    const bool ahead = taken->job.kind == PdfJobKind::Pre || taken->job.kind == PdfJobKind::Thumb;
-    if (!ahead || !run_nicely("zuno-pdf-ahead", 10, run)) run();
+    guarded("PDF page", [&] { outcome = worker.run(*taken, afterwards); });
     if (!outcome) {
       const std::string text = outcome.error().full();
       const std::string path = valid_utf8(taken->job.file->path);
