@@ -63,17 +63,16 @@ void set_up_cast(App& app) {
 }
 
 void add_cast_commands(App& app) {
-  auto add = [&app](std::string name, Route route, Result<CommandAnswer> (*body)(App&, const CommandArgs&)) {
-    app.commands.add(std::move(name), route, [&app, body](const CommandArgs& args) { return body(app, args); });
-  };
-  add("cast_get", Route::Worker, [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_cast_get(app); });
-  add("cast_set", Route::Worker, cast_set);
-  add("cast_name_preview", Route::Worker, cast_name_preview);
-  add("cast_open_folder", Route::Blocking, cast_open_folder);
-  add("cast_record", Route::Blocking, [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+  const auto add = command_adder(app);
+  add("cast_get", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_cast_get(app); });
+  add("cast_set", cast_set);
+  add("cast_name_preview", cast_name_preview);
+  add("cast_open_folder", cast_open_folder, Route::Blocking);
+  const auto record = [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     bool on = TRY(args.get<bool>("on"));
     return TRY(run_cast_record(app, on));
-  });
+  };
+  add("cast_record", record, Route::Blocking);
 }
 
 }  // namespace zuno

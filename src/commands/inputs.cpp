@@ -175,9 +175,7 @@ Result<> add_generated_cue(App& app, const std::string& kind, const std::string&
 }
 
 void add_input_commands(App& app) {
-  auto add = [&app](std::string name, auto body) {
-    app.commands.add(std::move(name), Route::Worker, [&app, body](const CommandArgs& args) { return body(app, args); });
-  };
+  const auto add = command_adder(app);
   add("add_canva", add_web_page);
   add("add_camera", add_camera);
   add("allow_lut", allow_lut);

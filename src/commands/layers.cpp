@@ -225,18 +225,17 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
 }
 
 void add_layer_commands(App& app) {
-  auto add = [&app](std::string name, Route route, auto body) {
-    app.commands.add(std::move(name), route, [&app, body](const CommandArgs& args) { return body(app, args); });
-  };
-  add("multi_save", Route::Worker, save_multi_view);
-  add("cue_layers_save", Route::Worker, save_input_layers);
-  add("cue_virtual", Route::Worker, make_virtual_input);
-  add("list_save", Route::Worker, save_list);
-  add("cue_source_info", Route::Blocking, [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+  const auto add = command_adder(app);
+  add("multi_save", save_multi_view);
+  add("cue_layers_save", save_input_layers);
+  add("cue_virtual", make_virtual_input);
+  add("list_save", save_list);
+  const auto info = [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     CuePtr cue = app.shared->find_cue(TRY(args.get<Uuid>("id")));
     if (!cue) return std::unexpected(no_such_input());
     return source_info(*cue);
-  });
+  };
+  add("cue_source_info", info, Route::Blocking);
 }
 
 }  // namespace zuno

@@ -50,14 +50,15 @@ Result<CommandAnswer> take_overlays(App& app, const CommandArgs& args) {
 }  // namespace
 
 void add_overlay_commands(App& app) {
-  app.commands.add("overlay_toggle", Route::Worker, [&app](const CommandArgs& args) { return toggle_overlay(app, args); });
-  app.commands.add("overlay_take", Route::Worker, [&app](const CommandArgs& args) { return take_overlays(app, args); });
-  app.commands.add("overlay_clear", Route::Worker, [&app](const CommandArgs& args) -> Result<CommandAnswer> {
+  const auto add = command_adder(app);
+  add("overlay_toggle", toggle_overlay);
+  add("overlay_take", take_overlays);
+  add("overlay_clear", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     auto channel = get_channel(app, TRY(args.get<uint64_t>("ch")));
     for (size_t slot = 0; slot < OverlaySlots().size(); ++slot) set_overlay_slot(*channel, slot, false, {});
     return Json();
   });
-  app.commands.add("overlay_fx_set", Route::Worker, [&app](const CommandArgs& args) -> Result<CommandAnswer> {
+  add("overlay_fx_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     set_overlay_fx(app, TRY(args.get<std::vector<OverlayFx>>("fx")));
     return Json();
   });

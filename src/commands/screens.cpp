@@ -237,9 +237,7 @@ Result<CommandAnswer> open_canva_preview(const CommandArgs& args) {
 }  // namespace
 
 void add_screen_commands(App& app) {
-  auto add = [&app](std::string name, auto body) {
-    app.commands.add(std::move(name), Route::Worker, [&app, body](const CommandArgs& args) { return body(app, args); });
-  };
+  const auto add = command_adder(app);
   add("set_screen_source", set_screen_source);
   add("program_frame", program_frame);
   add("set_preview_anchor", set_preview_anchor);

@@ -139,9 +139,7 @@ Result<CommandAnswer> recover(App& app, const CommandArgs& args) {
 }  // namespace
 
 void add_show_file_commands(App& app) {
-  auto add = [&app](std::string name, auto body) {
-    app.commands.add(std::move(name), Route::Worker, [&app, body](const CommandArgs& args) { return body(app, args); });
-  };
+  const auto add = command_adder(app);
   add("new_show", new_show);
   add("open_show", open_show);
   add("save_show", save_show);

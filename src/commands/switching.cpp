@@ -100,9 +100,7 @@ Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
 }  // namespace
 
 void add_switching_commands(App& app) {
-  auto add = [&app](std::string name, auto body) {
-    app.commands.add(std::move(name), Route::Worker, [&app, body](const CommandArgs& args) { return body(app, args); });
-  };
+  const auto add = command_adder(app);
   add("command", run_command);
   add("tbar", move_tbar);
   add("video_ctl", control_video);

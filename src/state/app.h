@@ -51,4 +51,13 @@ struct App {
   std::atomic<bool> exiting{false};
 };
 
+// For a feature's commands whose handlers work on the App:
+//   const auto add = command_adder(app);
+//   add("move_cue", move_cue);
+inline auto command_adder(App& app) {
+  return [&app](std::string name, auto body, Route route = Route::Worker) {
+    app.commands.add(std::move(name), route, [&app, body](const CommandArgs& args) { return body(app, args); });
+  };
+}
+
 }  // namespace zuno
