@@ -174,7 +174,7 @@ Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
     show->outputs.push_back(std::move(added));
     outputs = show->outputs;
   }
-  TRY(add_output_channel(app, outputs));
+  TRY(match_output_channels(app, outputs));
   app.shared->autosave_and_emit_show();
   return statuses(app);
 }
@@ -254,7 +254,7 @@ void add_screen_commands(App& app) {
     return statuses(app);
   });
   add("set_active_channel", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    refresh_all_outputs(app, TRY(args.get<uint64_t>("ch")));
+    set_active_channel(app, TRY(args.get<uint64_t>("ch")));
     return Json();
   });
   add("set_swap", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {

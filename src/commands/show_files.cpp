@@ -83,7 +83,7 @@ Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
   remember_show_path(app, path);
   // The new show is announced and saved also when a screen cannot be made: console and disk must not keep the
   // old one while this one plays.
-  const auto screens = add_output_channel(app, outputs);
+  const auto screens = match_output_channels(app, outputs);
   app.shared->autosave_and_emit_show();
   TRY(screens);
   spawn_input_check(app, cues);

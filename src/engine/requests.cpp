@@ -51,7 +51,7 @@ std::optional<ChannelSnapshot> EngineHandle::query(uint64_t ch) {
   return received ? std::move(*received) : std::nullopt;
 }
 
-void EngineHandle::barrier() {
+void EngineHandle::stop() {
   auto deadline = steady_clock::now() + stop_limit;
   auto [slot, answer] = make_channel<Done>();
   send(request::Stop{std::move(slot)});

@@ -12,8 +12,8 @@
 
 #include "base/channel.h"
 #include "base/guarded.h"
+#include "engine/engine_watch.h"
 #include "engine/news_bell.h"
-#include "engine/ppt_watch.h"
 #include "engine/session.h"
 #include "model/settings.h"
 
@@ -108,7 +108,7 @@ struct EngineBoard {
   std::atomic<int64_t> pending{0};
   std::atomic<bool> poll_queued{false};
   Guarded<std::shared_ptr<const EngineSnapshot>> latest{std::make_shared<const EngineSnapshot>()};
-  PptWatch watch;
+  EngineWatch watch;
   NewsBell bell;
 };
 
@@ -128,12 +128,12 @@ class EngineHandle {
   std::optional<ChannelSnapshot> query(uint64_t ch);
   // Ends the engine for good: it handles what is queued, clears every channel and stops. Waits up to 10 s.
   // Only the exit calls this; to wait for earlier requests, use query.
-  void barrier();
+  void stop();
 
   // The state after the last change, for those who only report. Never null, never waits.
   std::shared_ptr<const EngineSnapshot> latest() { return board_->latest.copy(); }
   int64_t pending() const { return board_->pending.load(); }
-  PptWatch& watch() { return board_->watch; }
+  EngineWatch& watch() { return board_->watch; }
 
  private:
   SendResult post(EngineRequest request);

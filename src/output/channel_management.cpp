@@ -59,7 +59,7 @@ Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
 }
 }  // namespace
 
-Result<> add_output_channel(App& app, std::vector<OutputSettings> settings) {
+Result<> match_output_channels(App& app, std::vector<OutputSettings> settings) {
   if (settings.empty()) settings.emplace_back();
   {
     std::lock_guard one_at_a_time(count_lock());
@@ -68,7 +68,7 @@ Result<> add_output_channel(App& app, std::vector<OutputSettings> settings) {
   }
   std::vector<ChannelPtr> channels = list_channels(app);
   for (size_t i = 0; i < std::min(channels.size(), settings.size()); ++i) apply_output_settings(*channels[i], settings[i]);
-  refresh_all_outputs(app, app.active_channel);
+  set_active_channel(app, app.active_channel);
   emit_outputs(app);
   outputs_changed(app);
   return {};
@@ -90,14 +90,14 @@ Result<> remove_output_channel(App& app, uint64_t ch) {
     show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
   }
   uint64_t active = app.active_channel;
-  refresh_all_outputs(app, ch < active ? active - 1 : active);
+  set_active_channel(app, ch < active ? active - 1 : active);
   app.shared->autosave_and_emit_show();
   emit_outputs(app);
   outputs_changed(app);
   return {};
 }
 
-void refresh_all_outputs(App& app, uint64_t active_channel) {
+void set_active_channel(App& app, uint64_t active_channel) {
   std::vector<ChannelPtr> channels = list_channels(app);
   if (channels.empty()) return;
   active_channel = std::min<uint64_t>(active_channel, channels.size() - 1);

@@ -9,11 +9,11 @@ namespace zuno {
 
 // Brings the channels in line with a list of settings: removes from the end, adds, applies. An empty list is one
 // screen with the default settings. Waits for windows: not on the UI thread.
-Result<> add_output_channel(App& app, std::vector<OutputSettings> settings);
+Result<> match_output_channels(App& app, std::vector<OutputSettings> settings);
 // The operator removes a screen from the show.
 Result<> remove_output_channel(App& app, uint64_t ch);
 // Makes a channel (at most the last) the active one; re-arranges and reports those whose mark changed.
-void refresh_all_outputs(App& app, uint64_t active_channel);
+void set_active_channel(App& app, uint64_t active_channel);
 
 // Called on a worker after screens were added, removed or changed; given during set-up.
 void on_outputs_changed(std::function<void(App& app)> listener);

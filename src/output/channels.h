@@ -101,7 +101,7 @@ class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
 };
 using ChannelPtr = std::shared_ptr<OutputChannel>;
 
-// The screens of the show in their order, and the virtual channels. Only add_output_channel and
+// The screens of the show in their order, and the virtual channels. Only match_output_channels and
 // remove_output_channel (channel_management.h) change the first list.
 class OutputChannels {
  public:

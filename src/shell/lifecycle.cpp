@@ -65,7 +65,7 @@ void exit_app(App& app, int code) {
   hide_web_window("main");
   // Recordings need the time to finish their files.
   if (app.cast) run_within(std::chrono::seconds(30), "zuno-stop-cast", [&app] { app.cast->stop_all(); });
-  if (app.engine) app.engine->barrier();
+  if (app.engine) app.engine->stop();
   stop_media();
   // Where the multiview windows stand is kept in memory until something else is saved.
   app.shared->save_settings();

@@ -213,7 +213,7 @@ int main() {
   fmt::print("8 idle channels, a 500-page PDF  {:.2f} % of one core (limit 3 %)\n", share * 100);
 
   app.exiting = true;
-  app.engine->barrier();
+  app.engine->stop();
   std::error_code ignored;
   std::filesystem::remove_all(folder, ignored);
 }

@@ -158,7 +158,7 @@ TEST_F(Engine, ends_for_good_and_leaves_what_was_on_air_on_record) {
   start(1);
   CuePtr a = picture("a.png");
   put_on_air(a);
-  app.engine->barrier();
+  app.engine->stop();
   EXPECT_THAT(screens[0]->files(), ElementsAre("a.png", "black"));
   EXPECT_TRUE(eventually([&] {
     auto kept = load_program_state();

@@ -141,7 +141,7 @@ class House : public testing::Test {
   }
   ~House() override {
     world.app.exiting = true;
-    if (app.engine) app.engine->barrier();
+    if (app.engine) app.engine->stop();
     wait_until_saved();
     std::error_code ignored;
     std::filesystem::remove_all(folder, ignored);

@@ -97,7 +97,7 @@ TEST_F(RecoveryLoop, takes_a_failed_slide_show_again_where_it_was) {
   engine.watch().recover_requested = true;
   EXPECT_TRUE(eventually([&] { return taken() == std::vector<uint32_t>{1, 7}; }));
   EXPECT_TRUE(eventually([&] { return recorder().logged("Slide show 'talk.pptx' is running again at slide 7"); }));
-  engine.barrier();
+  engine.stop();
   thread.join();
 }
 

@@ -23,9 +23,9 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
   std::vector<OutputSettings> outputs(3);
   for (size_t i = 0; i < outputs.size(); ++i) outputs[i].name = "Screen " + std::to_string(i + 1);
   app.shared->show.lock()->outputs = outputs;
-  ASSERT_TRUE(add_output_channel(app, outputs));
+  ASSERT_TRUE(match_output_channels(app, outputs));
   EXPECT_THAT(windows(), testing::ElementsAre(0, 1, 2));
-  refresh_all_outputs(app, 2);
+  set_active_channel(app, 2);
   EXPECT_TRUE(get_channel(app, 2)->active);
   EXPECT_FALSE(get_channel(app, 0)->active);
 
@@ -43,15 +43,15 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
   EXPECT_EQ(remove_output_channel(app, 2).error().text, "no such screen");
   ASSERT_TRUE(remove_output_channel(app, 1));
   EXPECT_EQ(remove_output_channel(app, 0).error().text, "At least 1 screen is required");
-  ASSERT_TRUE(add_output_channel(app, outputs));
+  ASSERT_TRUE(match_output_channels(app, outputs));
   EXPECT_THAT(windows(), testing::ElementsAre(0, 3, 4));
-  ASSERT_TRUE(add_output_channel(app, {}));
+  ASSERT_TRUE(match_output_channels(app, {}));
   EXPECT_THAT(windows(), testing::ElementsAre(0));
   EXPECT_EQ(get_output_settings(*get_channel(app, 0)), OutputSettings());
 }
 
 TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
-  ASSERT_TRUE(add_output_channel(app, std::vector<OutputSettings>(2)));
+  ASSERT_TRUE(match_output_channels(app, std::vector<OutputSettings>(2)));
   OutputStatus active = build_output_status(*get_channel(app, 0)), other = build_output_status(*get_channel(app, 1));
   EXPECT_FALSE(active.hidden);
   EXPECT_TRUE(other.hidden);

@@ -344,7 +344,7 @@ Result<> next_key(Step& step) {
   std::vector<OutputSettings> outputs(size_t(std::max(screens, 1)));
   for (size_t i = 0; i < outputs.size(); ++i) outputs[i].name = fmt::format("Screen {}", i + 1);
   step.app.shared->show.lock()->outputs = outputs;
-  TRY(add_output_channel(step.app, outputs));
+  TRY(match_output_channels(step.app, outputs));
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
   wait_until(
       [&] {
