@@ -7,6 +7,7 @@
 #include "cast/recording_control.h"
 #include "cast/recording_plan.h"
 #include "containers/file_names.h"
+#include "engine/requests.h"
 #include "platform/open_folder.h"
 
 namespace zuno {
@@ -55,6 +56,14 @@ Result<CommandAnswer> cast_open_folder(App& app, const CommandArgs& args) {
   return Json();
 }
 
+// Moves an input that is recorded or sent by itself, on no screen, to its next or previous item.
+Result<CommandAnswer> cast_input_step(App& app, const CommandArgs& args) {
+  const auto key = TRY(args.get<std::string>("key"));
+  const auto forward = TRY(args.get<bool>("forward"));
+  app.engine->send(request::VirtualOutputStep{.key = key, .forward = forward});
+  return Json();
+}
+
 }  // namespace
 
 void set_up_cast(App& app) {
@@ -67,12 +76,13 @@ void add_cast_commands(App& app) {
   add("cast_get", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_cast_get(app); });
   add("cast_set", cast_set);
   add("cast_name_preview", cast_name_preview);
+  add("cast_input_step", cast_input_step);
   add("cast_open_folder", cast_open_folder, Route::Blocking);
-  const auto record = [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    bool on = TRY(args.get<bool>("on"));
-    return TRY(run_cast_record(app, on));
-  };
-  add("cast_record", record, Route::Blocking);
+  // A stop must not overtake its start, nor anyone wait for them.
+  add("cast_record", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const bool on = TRY(args.get<bool>("on"));
+    return Rest{[&app, on]() -> Result<CommandAnswer> { return TRY(run_cast_record(app, on)); }, "recording"};
+  });
 }
 
 }  // namespace zuno

@@ -178,19 +178,26 @@ void add_input_commands(App& app) {
   const auto add = command_adder(app);
   add("add_canva", add_web_page);
   add("add_camera", add_camera);
-  add("allow_lut", allow_lut);
+  add("allow_lut", allow_lut, Route::Blocking);
   add("remove_cue", remove_cue);
   add("move_cue", move_cue);
-  add("recheck", recheck);
-  add("add_sources", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    return Json(add_source_files(app, TRY(args.get<std::vector<std::string>>("paths"))));
+  add("recheck", recheck, Route::Blocking);
+  // One after the other, as they shall stand in the list; nobody waits for a slow drive or a picture being drawn.
+  const std::string queue = "new inputs";
+  add("add_sources", [queue](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto paths = TRY(args.get<std::vector<std::string>>("paths"));
+    return Rest{[&app, paths]() -> Result<CommandAnswer> { return Json(add_source_files(app, paths)); }, queue};
   });
-  add("add_generated", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+  add("add_generated", [queue](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     const auto kind = TRY(args.get<std::string>("kind"));
     const auto colour = TRY(args.get<std::string>("color"));
     const auto colour2 = TRY(args.get<std::string>("color2"));
-    TRY(add_generated_cue(app, kind, colour, colour2, TRY(args.get<std::string>("name"))));
-    return Json();
+    const auto name = TRY(args.get<std::string>("name"));
+    const auto add_it = [=, &app]() -> Result<CommandAnswer> {
+      TRY(add_generated_cue(app, kind, colour, colour2, name));
+      return Json();
+    };
+    return Rest{add_it, queue};
   });
 }
 

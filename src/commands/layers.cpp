@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "containers/probe_mp4.h"
@@ -210,8 +211,8 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
     return fail(tr("Add at least one layer (image, PDF, video, camera or network input)",
                    "Hãy thêm ít nhất một lớp (ảnh, PDF, video, camera hoặc input mạng)"));
   }
-  if (proxy) {
-    for (const std::string& video : small_videos) queue_video_conversion(video);
+  if (proxy && !small_videos.empty()) {
+    run_blocking([small_videos] { std::ranges::for_each(small_videos, queue_video_conversion); });  // looks at the files
   }
   if (added) {
     log_message(LogLevel::Info, "zuno::multi",

@@ -1,3 +1,7 @@
+#include <map>
+#include <tuple>
+
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "commands/commands.h"
@@ -11,6 +15,24 @@ namespace zuno {
 
 namespace {
 
+// Counts what was chosen for each slot. An overlay's file may lie on a drive that has gone away; when it is found at
+// last, the operator may have chosen otherwise.
+class SlotChoice {
+ public:
+  SlotChoice(const OutputChannel& channel, bool preview, uint64_t slot)
+      : slot_(channel.window_number, preview, slot), number_(++(*counts().lock())[slot_]) {}
+  bool stands() const { return (*counts().lock())[slot_] == number_; }
+
+ private:
+  using Slot = std::tuple<uint64_t, bool, uint64_t>;
+  static Guarded<std::map<Slot, uint64_t>>& counts() {
+    static auto& all = *new Guarded<std::map<Slot, uint64_t>>;
+    return all;
+  }
+  Slot slot_;
+  uint64_t number_;
+};
+
 Result<CommandAnswer> toggle_overlay(App& app, const CommandArgs& args) {
   const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto slot = TRY(args.get<uint64_t>("slot"));
@@ -22,12 +44,14 @@ Result<CommandAnswer> toggle_overlay(App& app, const CommandArgs& args) {
   const bool occupied = slot < slots.size() && slots[slot];
   const std::string_view list = preview ? "Preview" : "Program";
 
+  const SlotChoice choice(*channel, preview, slot);
   // A second press on the button of a shown overlay takes it off.
   std::optional<OverlayItem> content;
   if (id && !(occupied && slots[slot]->cue_id == *id)) {
     CuePtr cue = app.shared->find_cue(*id);
     if (!cue) return std::unexpected(cue_not_found());
     content = TRY(build_overlay_item(app, *cue));
+    if (!choice.stands()) return Json();
     log_info("zuno", "Overlay {} ({}): {}", slot + 1, list, content->name);
   } else if (occupied) {
     log_message(LogLevel::Info, "zuno", trf("Overlay {} ({}) off", "Tắt overlay {} ({})", slot + 1, list));
@@ -42,22 +66,38 @@ Result<CommandAnswer> take_overlays(App& app, const CommandArgs& args) {
   auto channel = get_channel(app, ch);
   const OverlaySlots slots = get_overlay_slots(*channel, true);
   for (uint64_t slot = 0; slot < slots.size(); ++slot) {
-    if (slots[slot] && (!only || *only == slot)) set_overlay_slot(*channel, slot, false, slots[slot]);
+    if (!slots[slot] || (only && *only != slot)) continue;
+    SlotChoice(*channel, false, slot);
+    set_overlay_slot(*channel, slot, false, slots[slot]);
   }
   return Json();
+}
+
+Result<CommandAnswer> clear_overlays(App& app, const CommandArgs& args) {
+  auto channel = get_channel(app, TRY(args.get<uint64_t>("ch")));
+  for (size_t slot = 0; slot < OverlaySlots().size(); ++slot) {
+    SlotChoice(*channel, false, slot);
+    set_overlay_slot(*channel, slot, false, {});
+  }
+  return Json();
+}
+
+// A screen's overlays are switched one after the other, beside all other commands.
+template <class Body>
+auto in_turn(Body body) {
+  return [body](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto ch = TRY(args.get<uint64_t>("ch"));
+    return Rest{[&app, args, body] { return body(app, args); }, fmt::format("overlays {}", ch)};
+  };
 }
 
 }  // namespace
 
 void add_overlay_commands(App& app) {
   const auto add = command_adder(app);
-  add("overlay_toggle", toggle_overlay);
-  add("overlay_take", take_overlays);
-  add("overlay_clear", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    auto channel = get_channel(app, TRY(args.get<uint64_t>("ch")));
-    for (size_t slot = 0; slot < OverlaySlots().size(); ++slot) set_overlay_slot(*channel, slot, false, {});
-    return Json();
-  });
+  add("overlay_toggle", in_turn(toggle_overlay));
+  add("overlay_take", in_turn(take_overlays));
+  add("overlay_clear", in_turn(clear_overlays));
   add("overlay_fx_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     set_overlay_fx(app, TRY(args.get<std::vector<OverlayFx>>("fx")));
     return Json();

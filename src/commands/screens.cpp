@@ -73,6 +73,16 @@ bool lies_in_console_tile(OutputChannel& channel) {
   return settings.monitor.empty() && (settings.window_w < 1 || settings.window_h < 1);
 }
 
+// These screens have pictures of another size now. Looks at the documents' files, which may lie on a slow drive.
+Rest draw_pages_again(App& app, std::vector<uint64_t> resized, CommandAnswer answer) {
+  const auto draw = [&app, resized = std::move(resized), answer = std::move(answer)]() -> Result<CommandAnswer> {
+    replan_pdf_prerender(app);
+    for (uint64_t ch : resized) app.engine->send(request::RefreshProgram{ch});
+    return answer;
+  };
+  return {draw, "documents"};
+}
+
 Result<CommandAnswer> set_preview_anchor(App& app, const CommandArgs& args) {
   const Rect tile = TRY(rect_argument(args));
   for (const auto& channel : list_channels(app)) {
@@ -81,21 +91,12 @@ Result<CommandAnswer> set_preview_anchor(App& app, const CommandArgs& args) {
   return Json();
 }
 
-// The console sends its tile's place at every move; calls may overtake each other on the worker pool, so an
-// older one that arrives late changes nothing.
-std::atomic<uint64_t> latest_anchor{0};
-
-bool is_latest_anchor(uint64_t sequence) {
-  uint64_t latest = latest_anchor.load();
-  while (latest < sequence && !latest_anchor.compare_exchange_weak(latest, sequence)) {
-  }
-  return sequence >= latest;
-}
-
 Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
   const Rect tile = TRY(rect_argument(args));
   const auto sequence = TRY(args.get<std::optional<uint64_t>>("seq"));
-  if (sequence && !is_latest_anchor(*sequence)) return Json();
+  static std::atomic<uint64_t> latest{0};
+  if (sequence && *sequence < latest) return Json();  // measured earlier than the place that the tile has now
+  if (sequence) latest = *sequence;
 
   const auto channels = list_channels(app);
   std::vector<Size> before;
@@ -112,9 +113,8 @@ Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
   for (uint64_t ch = 0; ch < channels.size(); ++ch) {
     if (compute_output_size(*channels[ch]) != before[ch]) resized.push_back(ch);
   }
-  if (!resized.empty()) replan_pdf_prerender(app);
-  for (uint64_t ch : resized) app.engine->send(request::RefreshProgram{ch});
-  return Json();
+  if (resized.empty()) return Json();
+  return draw_pages_again(app, std::move(resized), Json());
 }
 
 Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
@@ -157,12 +157,9 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
   }
   apply_output_settings(*channel, settings);
   app.shared->autosave_and_emit_show();
-  if (compute_output_size(*channel) != before) {
-    replan_pdf_prerender(app);
-    app.engine->send(request::RefreshProgram{ch});
-  }
   outputs_changed(app);
-  return statuses(app);
+  if (compute_output_size(*channel) == before) return statuses(app);
+  return draw_pages_again(app, {ch}, statuses(app));
 }
 
 Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
@@ -239,16 +236,17 @@ Result<CommandAnswer> open_canva_preview(const CommandArgs& args) {
 void add_screen_commands(App& app) {
   const auto add = command_adder(app);
   add("set_screen_source", set_screen_source);
-  add("program_frame", program_frame);
+  add("program_frame", program_frame, Route::Blocking);
   add("set_preview_anchor", set_preview_anchor);
   add("set_program_anchor", set_program_anchor);
   add("set_web_url", set_web_url);
   add("set_output", set_output);
   add("add_output", add_output);
   add("set_outputs_released", release_outputs);
-  add("screen_sources", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return list_screen_sources(app); });
+  add("screen_sources", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return list_screen_sources(app); },
+      Route::Blocking);
   add("open_canva_preview",
-      [](App&, const CommandArgs& args) -> Result<CommandAnswer> { return open_canva_preview(args); });
+      [](App&, const CommandArgs& args) -> Result<CommandAnswer> { return open_canva_preview(args); }, Route::Blocking);
   add("remove_output", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     TRY(remove_output_channel(app, TRY(args.get<uint64_t>("ch"))));
     return statuses(app);

@@ -1,4 +1,7 @@
+#include <atomic>
 #include <filesystem>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <utility>
 
@@ -41,8 +44,17 @@ Result<ShowFile> load_show_or_backup(const std::string& path) {
   return backup;
 }
 
-void remember_show_path(App& app, const std::string& path) {
-  *app.shared->show_path.lock() = std::filesystem::path(path);
+// The shows that were asked for are numbered: by the time a slow drive has read or written one, the operator may work
+// on another.
+std::atomic<uint64_t> last_show{0};
+std::atomic<uint64_t> current_show{0};  // changes under the lock of the show
+
+void remember_show_path(App& app, uint64_t show, const std::string& path) {
+  {
+    auto current = app.shared->show_path.lock();
+    if (show != current_show) return;
+    *current = std::filesystem::path(path);
+  }
   app.shared->settings.lock()->last_show = valid_utf8(path);
   app.shared->save_settings();
 }
@@ -58,6 +70,7 @@ Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
   ShowFile old = new_empty_show();
   {
     auto show = app.shared->show.lock();
+    current_show = ++last_show;
     old.outputs = show->outputs;
     std::swap(*show, old);
   }
@@ -67,20 +80,25 @@ Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
   return Json();
 }
 
-Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
-  const auto path = TRY(args.get<std::string>("path"));
-  if (!is_show_name(path)) {
-    if (auto cue = new_cue_from_path(path); cue && *cue && (*cue)->kind != SourceKind::Canva) {
-      add_source_files(app, {path});
-      return Json("added");
-    }
-  }
+Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::string& path) {
   ShowFile loaded = TRY(load_show_or_backup(path));
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
-  const ShowFile old = std::exchange(*app.shared->show.lock(), std::move(loaded));
-  leave_documents(old);
-  remember_show_path(app, path);
+  bool is_wanted = false;
+  {
+    auto show = app.shared->show.lock();
+    is_wanted = number > current_show;
+    if (is_wanted) {
+      current_show = number;
+      std::swap(*show, loaded);
+    }
+  }
+  if (!is_wanted) {
+    return fail(trf("{} took too long: another show has been opened since",
+                    "{} mở quá lâu: đã có show khác được mở", path));
+  }
+  leave_documents(loaded);
+  remember_show_path(app, number, path);
   // The new show is announced and saved also when a screen cannot be made: console and disk must not keep the
   // old one while this one plays.
   const auto screens = match_output_channels(app, outputs);
@@ -92,6 +110,30 @@ Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
   return Json("opened");
 }
 
+Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
+  const auto path = TRY(args.get<std::string>("path"));
+  if (!is_show_name(path)) {
+    if (auto cue = new_cue_from_path(path); cue && *cue && (*cue)->kind != SourceKind::Canva) {
+      add_source_files(app, {path});
+      return Json("added");
+    }
+  }
+  return Rest{[&app, path, number = ++last_show] { return open_show_file(app, number, path); }};
+}
+
+// A file that shows are saved to: one write at a time, and an older show never lands after a newer one.
+struct SavedFile {
+  std::mutex writing;
+  uint64_t newest = 0;
+};
+std::shared_ptr<SavedFile> saved_file(const std::string& path) {
+  static auto& files = *new Guarded<std::map<std::string, std::shared_ptr<SavedFile>>>;
+  auto held = files.lock();
+  auto& file = (*held)[path];
+  if (!file) file = std::make_shared<SavedFile>();
+  return file;
+}
+
 Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
   auto path = TRY(args.get<std::optional<std::string>>("path"));
   if (!path) {
@@ -100,23 +142,31 @@ Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
   if (!path) return fail(tr("no file path yet", "chưa có đường dẫn"));
   if (path_extension(*path).empty()) path->append(path->ends_with('.') ? "zushow" : ".zushow");
 
+  // What is saved is the show of this moment, however long the drive takes.
+  ShowFile copy;
+  uint64_t number = 0, shown = 0;
   {
-    // One save at a time, so that an older show never lands after a newer one; written from a copy, so that an edit
-    // or a TAKE never waits for the disk.
-    static std::mutex saving;
-    std::lock_guard in_turn(saving);
-    ShowFile copy;
-    {
-      auto show = app.shared->show.lock();
-      show->name = valid_utf8(path_stem(*path));
-      copy = *show;
-    }
-    if (auto written = write_show_file(copy, *path); !written) return fail(written.error().full());
+    static uint64_t last_save = 0;
+    auto show = app.shared->show.lock();
+    show->name = valid_utf8(path_stem(*path));
+    copy = *show;
+    number = ++last_save;
+    shown = current_show;
   }
-  remember_show_path(app, *path);
-  app.shared->autosave_and_emit_show();
-  log_message(LogLevel::Info, "zuno", trf("Saved show {}", "Lưu show {}", *path));
-  return Json(valid_utf8(*path));
+  return Rest{[&app, path = *path, copy = std::move(copy), number, shown]() -> Result<CommandAnswer> {
+    {
+      const auto file = saved_file(path);
+      std::lock_guard in_turn(file->writing);
+      if (number > file->newest) {
+        if (auto written = write_show_file(copy, path); !written) return fail(written.error().full());
+        file->newest = number;
+      }
+    }
+    remember_show_path(app, shown, path);
+    app.shared->autosave_and_emit_show();
+    log_message(LogLevel::Info, "zuno", trf("Saved show {}", "Lưu show {}", path));
+    return Json(valid_utf8(path));
+  }};
 }
 
 Result<CommandAnswer> recover(App& app, const CommandArgs& args) {

@@ -212,9 +212,9 @@ std::optional<VideoStatsEntry> get_video_stats(const std::string& label) {
 }
 
 void add_video_stats_command(App& app, std::shared_ptr<const EngineServices> services) {
-  app.commands.add("video_stats", Route::UiThread, [&app, services](const CommandArgs& args) -> Result<CommandAnswer> {
+  app.commands.add("video_stats", Route::Worker, [&app, services](const CommandArgs& args) -> Result<CommandAnswer> {
     auto stats = TRY(args.get<VideoStats>("stats"));
-    take_video_stats(*app.engine, *services, args.window(), std::move(stats));
+    take_video_stats(*app.engine, *services, args.sender(), std::move(stats));
     return Json();
   });
 }

@@ -81,8 +81,8 @@ void add_media_services(App& app, EngineServices& services) {
 }
 
 void add_media_commands(App& app) {
-  app.commands.add("cue_thumbs", Route::Worker, [&app](const CommandArgs&) { return cue_thumbs(app); });
-  app.commands.add("list_folder", Route::Worker, [](const CommandArgs& args) -> Result<CommandAnswer> {
+  app.commands.add("cue_thumbs", Route::Blocking, [&app](const CommandArgs&) { return cue_thumbs(app); });
+  app.commands.add("list_folder", Route::Blocking, [](const CommandArgs& args) -> Result<CommandAnswer> {
     const auto folder = TRY(args.get<std::string>("dir"));
     const auto kind = TRY(args.get<std::string>("kind"));
     return Json(TRY(list_folder(folder, kind != "photos")));

@@ -3,6 +3,8 @@
 #include "output/curtain.h"
 #include "output/overlays.h"
 #include "output/program.h"
+#include "platform/web_window.h"
+#include "platform/window_tools.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -11,10 +13,25 @@ namespace zuno {
 static ChannelPtr calling_channel(App& app, std::string_view kind, const CommandArgs& args) {
   for (const auto& channels : {list_channels(app), list_virtual_channels(app)}) {
     for (const ChannelPtr& channel : channels) {
-      if (window_label(kind, *channel) == args.window()) return channel;
+      if (window_label(kind, *channel) == args.sender()) return channel;
     }
   }
   return nullptr;
+}
+
+// Lets the operator type and click in the web page that is in Preview, or gives the keyboard back to the console.
+static Result<CommandAnswer> web_interact(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto on = TRY(args.get<bool>("on"));
+  const ChannelPtr channel = get_channel(app, ch);
+  if (!channel) return Json();
+  run_on_ui([label = web_window_label(*channel, true), on] {
+    const WindowId window = native_window(label);
+    if (window == 0) return;
+    set_web_window_focusable(label, on);
+    bring_to_front(on ? window : native_window("main"));
+  });
+  return Json();
 }
 
 void add_output_page_commands(App& app) {
@@ -27,6 +44,8 @@ void add_output_page_commands(App& app) {
   add("program_ready", "program", resend_program_state);
   add("overlay_ready", "overlay", push_overlays);
   add("curtain_ready", "curtain", resend_curtain);
+
+  command_adder(app)("web_interact", web_interact);
 
   auto add_shown = [&app](std::string name, std::string_view kind, void (*body)(OutputChannel&, uint64_t)) {
     app.commands.add(std::move(name), Route::Worker, [&app, kind, body](const CommandArgs& args) -> Result<CommandAnswer> {

@@ -2,10 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "engine/requests.h"
-#include "output/channels.h"
 #include "platform/open_folder.h"
-#include "platform/web_window.h"
 #include "shell/gpu.h"
 #include "shell/language.h"
 #include "shell/lifecycle.h"
@@ -25,34 +22,13 @@ Answer ui_log(const CommandArgs& args) {
   return Json();
 }
 
-// Lets the operator type and click in the web page that is in Preview, or gives the keyboard back to the console.
-Answer web_interact(App& app, const CommandArgs& args) {
-  const auto ch = TRY(args.get<uint64_t>("ch"));
-  const auto on = TRY(args.get<bool>("on"));
-  const ChannelPtr channel = get_channel(app, ch);
-  if (!channel) return Json();
-  const std::string label = web_window_label(*channel, true);
-  const WindowId window = native_window(label);
-  if (window == 0) return Json();
-  set_web_window_focusable(label, on);
-  bring_to_front(on ? window : native_window("main"));
-  return Json();
-}
-
 // A Program page shows a new image: the console measures with it how long a step takes to reach the screen.
 Answer frame_shown(App& app, const CommandArgs& args) {
   const auto key = TRY(args.get<std::string>("key"));
-  emit_event("main", "frame-shown", Json(Json::Object{{"key", key}, {"label", args.window()}}).dump());
+  emit_event("main", "frame-shown", Json(Json::Object{{"key", key}, {"label", args.sender()}}).dump());
   auto frames = app.shown_frames.lock();
-  frames->push_back({args.window(), key, std::chrono::steady_clock::now()});
+  frames->push_back({args.sender(), key, std::chrono::steady_clock::now()});
   if (frames->size() > 200) frames->pop_front();
-  return Json();
-}
-
-Answer cast_input_step(App& app, const CommandArgs& args) {
-  const auto key = TRY(args.get<std::string>("key"));
-  const auto forward = TRY(args.get<bool>("forward"));
-  if (app.engine) app.engine->send(request::VirtualOutputStep{.key = key, .forward = forward});
   return Json();
 }
 
@@ -70,7 +46,7 @@ Answer set_gpu(App& app, const CommandArgs& args) {
            trf("GPU settings saved: mode {}, hardware video decoding {} (applies after restart)",
                "Đã lưu cài đặt GPU: chế độ {}, giải mã video phần cứng {} (áp dụng sau khi khởi động lại)", mode,
                decode ? "on" : "off"));
-  return build_gpu_info(*app.shared);
+  return Rest{[&app]() -> Answer { return build_gpu_info(*app.shared); }};
 }
 
 Answer done(Result<> result) {
@@ -82,14 +58,11 @@ Answer done(Result<> result) {
 
 void add_shell_commands(App& app) {
   CommandTable& commands = app.commands;
-  commands.add("ui_log", Route::UiThread, ui_log);
-  commands.add("web_interact", Route::UiThread, [&app](const CommandArgs& args) { return web_interact(app, args); });
-  commands.add("frame_shown", Route::UiThread, [&app](const CommandArgs& args) { return frame_shown(app, args); });
-  commands.add("cast_input_step", Route::UiThread,
-               [&app](const CommandArgs& args) { return cast_input_step(app, args); });
-  commands.add("get_language", Route::UiThread,
+  commands.add("ui_log", Route::Worker, ui_log);
+  commands.add("frame_shown", Route::Worker, [&app](const CommandArgs& args) { return frame_shown(app, args); });
+  commands.add("get_language", Route::Worker,
                [](const CommandArgs&) -> Answer { return Json(language_code(ui_language())); });
-  commands.add("open_logs", Route::UiThread, [](const CommandArgs&) -> Answer {
+  commands.add("open_logs", Route::Blocking, [](const CommandArgs&) -> Answer {
     open_folder(data_subdir("logs"));
     return Json();
   });
@@ -97,7 +70,8 @@ void add_shell_commands(App& app) {
     const auto code = TRY(args.get<std::string>("lang"));
     return Json(apply_language(app, code));
   });
-  commands.add("get_gpu", Route::Worker, [&app](const CommandArgs&) -> Answer { return build_gpu_info(*app.shared); });
+  // Asks the graphics drivers, which may look for monitors first.
+  commands.add("get_gpu", Route::Blocking, [&app](const CommandArgs&) -> Answer { return build_gpu_info(*app.shared); });
   commands.add("set_gpu", Route::Worker, [&app](const CommandArgs& args) { return set_gpu(app, args); });
   commands.add("quit_app", Route::Worker, [&app](const CommandArgs&) { return done(quit_app(app)); });
   commands.add("restart_app", Route::Worker, [&app](const CommandArgs&) { return done(restart_app(app)); });

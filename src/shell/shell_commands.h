@@ -4,8 +4,7 @@
 
 namespace zuno {
 
-// The commands of the program itself: its log, language, graphics, exit, and the few by which pages report or
-// take the keyboard.
+// The commands of the program itself: its log, language, graphics and exit.
 void add_shell_commands(App& app);
 
 }  // namespace zuno

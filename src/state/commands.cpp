@@ -2,11 +2,66 @@
 
 #include <fmt/format.h>
 
+#include "base/ordered_tasks.h"
+#include "base/worker_pool.h"
+
 namespace zuno {
 
 namespace {
+
 const Json null_value;
+
+OrderedTasks& senders() {
+  static auto& queues = *new OrderedTasks(run_task);
+  return queues;
 }
+OrderedTasks& queues_of_rests() {
+  static auto& queues = *new OrderedTasks(run_blocking);
+  return queues;
+}
+
+Result<CommandPayload> payload_of(CommandCall& call) {
+  CommandPayload payload;
+  payload.headers = std::move(call.headers);
+  if (const JsonText* text = std::get_if<JsonText>(&call.payload)) {
+    payload.data = TRY(parse_json(text->text));
+  } else if (Json* json = std::get_if<Json>(&call.payload)) {
+    payload.data = std::move(*json);
+  } else {
+    payload.data = std::move(std::get<Bytes>(call.payload));
+  }
+  return payload;
+}
+
+Result<CommandAnswer> to_the_end(Result<CommandAnswer> answer) {
+  while (answer && std::holds_alternative<Rest>(*answer)) answer = std::get<Rest>(*answer).run();
+  return answer;
+}
+
+// In the sender's turn: does what must keep its order, and hands on what may wait.
+void carry_out(const CommandTable::Entry& entry, CommandCall call) {
+  auto payload = payload_of(call);
+  if (!payload) return call.answer(std::unexpected(std::move(payload.error())));
+  CommandArgs args(call.command, std::move(*payload), call.sender);
+  Result<CommandAnswer> answer;
+  if (entry.route == Route::Blocking) {
+    answer = Rest{[&entry, args = std::move(args)] { return entry.body(args); }};
+  } else {
+    answer = entry.body(args);
+  }
+  if (!answer || !std::holds_alternative<Rest>(*answer)) return call.answer(std::move(answer));
+  const std::string queue = std::get<Rest>(*answer).queue;
+  auto rest = [answer = std::move(answer), reply = std::move(call.answer)]() mutable { reply(to_the_end(std::move(answer))); };
+  if (queue.empty()) {
+    run_blocking(std::move(rest));
+  } else {
+    queues_of_rests().run(queue, std::move(rest));
+  }
+}
+
+}  // namespace
+
+void run_for_sender(std::string_view sender, std::function<void()> task) { senders().run(sender, std::move(task)); }
 
 const Json& CommandArgs::raw(std::string_view key) const {
   const Json* object = std::get_if<Json>(&payload_.data);
@@ -29,7 +84,13 @@ Error CommandArgs::invalid(std::string_view key, std::string_view reason) const 
 }
 
 void CommandTable::add(std::string name, Route route, CommandBody body) {
-  entries_.insert_or_assign(std::move(name), Entry{route, std::move(body)});
+  auto [entry, is_new] = entries_.try_emplace(std::move(name), Entry{route, std::move(body)});
+  if (!is_new) entered_twice_ = entry->first;
+}
+
+Result<> CommandTable::check() const {
+  if (entered_twice_.empty()) return {};
+  return fail(fmt::format("the command {} is entered twice", entered_twice_));
 }
 
 const CommandTable::Entry* CommandTable::find(std::string_view name) const {
@@ -37,10 +98,19 @@ const CommandTable::Entry* CommandTable::find(std::string_view name) const {
   return found == entries_.end() ? nullptr : &found->second;
 }
 
+void CommandTable::send(CommandCall call) const {
+  if (!call.answer) call.answer = [](const Result<CommandAnswer>&) {};
+  const Entry* entry = find(call.command);
+  if (!entry) return call.answer(fail(fmt::format("Command {} not found", call.command)));
+  // Entries are never removed, so the task may keep a reference.
+  const std::string sender = call.sender;
+  run_for_sender(sender, [entry, call = std::move(call)]() mutable { carry_out(*entry, std::move(call)); });
+}
+
 Result<CommandAnswer> CommandTable::run(std::string_view name, Json arguments) const {
   const Entry* entry = find(name);
   if (!entry) return fail(fmt::format("Command {} not found", name));
-  return entry->body(CommandArgs(std::string(name), CommandPayload{std::move(arguments), {}}));
+  return to_the_end(entry->body(CommandArgs(std::string(name), CommandPayload{std::move(arguments), {}})));
 }
 
 }  // namespace zuno

@@ -77,7 +77,7 @@ int main() {
   App& app = *new App;
   app.commands.add("echo", Route::Worker,
                    [](const CommandArgs& args) -> Result<CommandAnswer> { return args.raw("n"); });
-  app.commands.add("busy", Route::Worker, [](const CommandArgs&) -> Result<CommandAnswer> {
+  app.commands.add("busy", Route::Blocking, [](const CommandArgs&) -> Result<CommandAnswer> {
     for (const auto end = Clock::now() + std::chrono::seconds(10); Clock::now() < end;) {}
     return Json();
   });

@@ -1,0 +1,72 @@
+#include "state/commands.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+#include <set>
+
+#include "base/channel.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Commands : public testing::Test {
+ protected:
+  void send(std::string command, std::string text = "") {
+    table_.send({.sender = "console",
+                 .command = std::move(command),
+                 .payload = JsonText{R"({"text":")" + text + R"("})"},
+                 .answer = [answers = answers_.sender](Result<CommandAnswer> answer) {
+                   answers.send(answer ? std::get<Json>(*answer).dump() : answer.error().text);
+                 }});
+  }
+  std::string next_answer() {
+    auto answer = answers_.receiver.receive_for(20s);
+    return answer ? *answer : "none";
+  }
+
+  CommandTable table_;
+  Channel<std::string> answers_ = make_channel<std::string>();
+};
+
+TEST_F(Commands, OfOneSenderKeepTheirOrderAndWaitForNoDrive) {
+  std::latch drive(1);
+  std::string value;
+  table_.add("set", Route::Worker, [&](const CommandArgs& args) -> Result<CommandAnswer> {
+    value = TRY(args.get<std::string>("text"));
+    return Json(args.sender() + " sets " + value);
+  });
+  table_.add("read", Route::Blocking, [&](const CommandArgs&) -> Result<CommandAnswer> {
+    drive.wait();
+    return Json("read");
+  });
+  table_.add("save", Route::Worker, [&](const CommandArgs&) -> Result<CommandAnswer> {
+    return Rest{[&drive, saved = value]() -> Result<CommandAnswer> {
+      drive.wait();
+      return Json("saved " + saved);
+    }};
+  });
+  send("set", "one");
+  send("read");
+  send("save");
+  send("set", "two");
+  send("missing");
+  std::set<std::string> answers{next_answer(), next_answer(), next_answer()};
+  EXPECT_EQ(answers, (std::set<std::string>{R"("console sets one")", R"("console sets two")", "Command missing not found"}));
+  drive.count_down();
+  answers = {next_answer(), next_answer()};
+  EXPECT_EQ(answers, (std::set<std::string>{R"("read")", R"("saved one")"}));
+}
+
+TEST_F(Commands, OfOneNameAreRefused) {
+  const auto nothing = [](const CommandArgs&) -> Result<CommandAnswer> { return Json(); };
+  table_.add("take", Route::Worker, nothing);
+  EXPECT_TRUE(table_.check());
+  table_.add("take", Route::Worker, nothing);
+  EXPECT_EQ(table_.check().error().text, "the command take is entered twice");
+}
+
+}  // namespace
+}  // namespace zuno
