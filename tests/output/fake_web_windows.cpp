@@ -53,6 +53,11 @@ void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [&](FakeWebWindow& window) { window.muted = muted; });
 }
 void set_page_zoom(std::string_view, double) {}
+void set_web_window_focusable(std::string_view, bool) {}
+bool run_on_ui(std::function<void()> task) {
+  task();
+  return true;
+}
 void go_back(std::string_view) {}
 void go_forward(std::string_view) {}
 void reload_page(std::string_view) {}
