@@ -1,5 +1,16 @@
 // The ways to add an input. Each choice closes the chooser and opens what builds that kind.
 
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, el, fillSelect, findCue, setDisabled, setHidden } from './core.js';
+import { openDialog } from './dialogs.js';
+import { call } from './commands.js';
+import { clearPicture, emptyNote } from './buses.js';
+import { openListDialog } from './file-list.js';
+import { updateCue } from './input-actions.js';
+import { openMultiDialog } from './layers.js';
+import { showActions } from './show-file.js';
+
 let ADD_CHOICES = [
   ['addFiles', 'files', 'film', () => showActions.addFiles()],
   ['addFolder', 'folder', 'folder', () => showActions.addFolder()],
@@ -11,7 +22,7 @@ let ADD_CHOICES = [
   ['addColour', 'colour', 'colour', () => openColourDialog()],
 ];
 
-function openAddInput() {
+export function openAddInput() {
   $('addChoices').replaceChildren(...ADD_CHOICES.map(([value, text, picture, open]) => el('button', {
     'data-add': value,
     onclick: () => {
@@ -24,7 +35,7 @@ function openAddInput() {
 
 // --- Web page ---
 
-async function openWebDialog() {
+export async function openWebDialog() {
   for (const id of ['canvaUrl', 'canvaName', 'canvaFallback']) $(id).value = '';
   if (await openDialog('dlgCanva') !== 'ok') return;
   await call('add_canva', {
@@ -88,7 +99,7 @@ function showCamera() {
 }
 
 // A new camera, or the settings of an existing one.
-async function openCameraDialog(cue = null) {
+export async function openCameraDialog(cue = null) {
   $('camTitle').textContent = t(cue ? 'cam.edit' : 'cam.title');
   $('camOk').textContent = t(cue ? 'common.save' : 'canva.add');
   $('camSize').value = (cue?.camera?.width || 1920) + '×' + (cue?.camera?.height || 1080);
@@ -123,7 +134,7 @@ async function openCameraDialog(cue = null) {
 
 function nameCamera() { $('camName').value = cameraChoice()?.label ?? ''; }
 
-function startAddInput() {
+export function startAddInput() {
   $('canvaBrowse').onclick = async () => {
     const files = await pickFiles({
       filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }],

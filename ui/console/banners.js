@@ -1,10 +1,18 @@
 // What needs the operator's attention stays on a banner until it is settled.
 
+import { I18N, t } from '../shared/i18n.js';
+import { $, chName, el, S } from './core.js';
+import { confirmBox } from './dialogs.js';
+import { call } from './commands.js';
+import { recordings } from './recording.js';
+import { anyReleased, toggleFullscreenMenu } from './screens.js';
+import { selectChannel } from './state.js';
+
 function banner(kind, text, buttons) {
   return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);
 }
 
-function drawBanners() {
+export function drawBanners() {
   const list = [];
   if (anyReleased()) list.push(['bad', t('release.banner')]);
 
@@ -49,7 +57,7 @@ function recoveryText(items) {
 }
 
 // The window was asked to close.
-async function confirmExit() {
+export async function confirmExit() {
   const many = S.outputs.length > 1;
   const live = S.chans
     .filter(channel => channel.program)

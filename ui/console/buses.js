@@ -1,6 +1,16 @@
 // The Preview and Program buses: names, states, messages, and the Preview picture.
 
-function positionText(bus) {
+import { I18N, t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import {
+  $, chName, clampInt, el, findCue, S, setClass, setDisabled, setHidden, setText, setTitle, shownSource,
+} from './core.js';
+import { confirmBox } from './dialogs.js';
+import { call, cmd } from './commands.js';
+import { animateMediaBars, drawMediaBars } from './media-bars.js';
+import { reportTiles } from './program-picture.js';
+
+export function positionText(bus) {
   const { info, cue, render } = bus;
   if (info.state === 'Error') return t('pos.error');
   if (info.state !== 'Ready') return t('pos.loading');
@@ -43,7 +53,7 @@ function drawBus(side, bus) {
   setClass(message, 'err', bus?.info.error || lastError);
 }
 
-function drawBuses() {
+export function drawBuses() {
   const preview = S.engine?.preview, program = S.engine?.program;
   drawBus('pvw', preview);
   drawBus('pgm', program);
@@ -95,7 +105,7 @@ function drawBuses() {
 // The layout as it stands in the show: the bus holds the copy made when the cue was loaded.
 function currentLayout(cue) { return (findCue(cue.id) ?? cue).layout ?? null; }
 
-function clearPicture(root) {
+export function clearPicture(root) {
   ZunoCam.detachAll(root);
   ZunoKey.release(root);
   for (const video of root.querySelectorAll('video')) {
@@ -106,7 +116,7 @@ function clearPicture(root) {
   root.replaceChildren();
 }
 
-function emptyNote(title, text = '', error = false) {
+export function emptyNote(title, text = '', error = false) {
   return el('div', { class: error ? 'empty err' : 'empty' }, el('b', {}, title), text && el('span', {}, text));
 }
 
@@ -140,13 +150,13 @@ function renderElement(render, muted = true) {
 
 let previewKey = '';
 let previewRestart = 0;
-function dropPreviewPicture() { previewKey = ''; }
+export function dropPreviewPicture() { previewKey = ''; }
 
-function previewPlayer() {
+export function previewPlayer() {
   return S.engine?.preview?.render?.type === 'video' ? $('pvwScreen').querySelector(':scope > video') : null;
 }
 
-function drawPreview() {
+export function drawPreview() {
   const root = $('pvwScreen'), bus = S.engine?.preview;
   const render = bus?.render ?? { type: 'none' };
   const key = !bus
@@ -218,7 +228,7 @@ function buildPreview(root, bus, render) {
 
 // --- Step buttons of Preview ---
 
-function startBuses() {
+export function startBuses() {
   const jump = program => {
     const index = clampInt($('jumpInput').value, 1, 100000, 0);
     if (!index || (program && !S.engine?.program)) return;
@@ -249,7 +259,7 @@ function startBuses() {
   })).observe(stage);
 }
 
-async function endProgram() {
+export async function endProgram() {
   const program = S.engine?.program;
   if (!program) return;
   const where = S.outputs.length > 1 ? t('end.where', { screen: chName(S.active) }) : '';

@@ -1,9 +1,16 @@
 // Lists of files that play as one input: photos one after another, or videos and sound.
 
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, clampInt, el, fileName, redraw, setDisabled, setHidden } from './core.js';
+import { openDialog, toast } from './dialogs.js';
+import { call } from './commands.js';
+import { MEDIA } from './show-file.js';
+
 let fileList = null;  // {kind, files} while the dialog is open
 
 // An existing list, or a new one of kind "photos" or "videos".
-async function openListDialog(cue = null, kind = cue?.kind === 'Image' ? 'photos' : 'videos') {
+export async function openListDialog(cue = null, kind = cue?.kind === 'Image' ? 'photos' : 'videos') {
   fileList = { kind, files: [...cue?.list?.files ?? []] };
   const photos = kind === 'photos';
   $('listTitle').textContent = t(photos ? 'ai2.photos' : 'ai2.list');
@@ -67,7 +74,7 @@ function addListFiles(paths) {
   drawListFiles();
 }
 
-function startFileList() {
+export function startFileList() {
   $('listAddFiles').onclick = async () => {
     addListFiles(
       await pickFiles({

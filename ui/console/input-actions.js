@@ -1,8 +1,19 @@
 // What the operator does with an input: click, keys, buttons of its tile, dragging.
 
+import { t } from '../shared/i18n.js';
+import { $, debounce, findCue, LS, onProgramAnywhere, S, setTitle } from './core.js';
+import { confirmBox, toast } from './dialogs.js';
+import { call, cmd } from './commands.js';
+import { editCue } from './input-editor.js';
+import { openCueMenu } from './input-menu.js';
+import { automaticSize, renderCues } from './inputs.js';
+import { togglePreviewPlayer } from './media-bars.js';
+import { overlayTip, toggleOverlay } from './overlays.js';
+import { applyView } from './slides.js';
+
 let previewWish = 0;  // grows with every request for another Preview
 
-function selectPreview(id) {
+export function selectPreview(id) {
   previewWish++;
   return call('select_preview', { ch: S.active, id, index: null });
 }
@@ -10,7 +21,7 @@ function selectPreview(id) {
 // Loads the input into Preview and takes it as soon as it is ready. Gives up when the operator asks for another
 // Preview, when it fails, or after 8 seconds.
 let lastQuickCut = {};
-async function quickCut(id, transition) {
+export async function quickCut(id, transition) {
   // A double click means one take: the second would load the input behind itself and start it anew.
   const now = performance.now(), ch = S.active;
   const again = lastQuickCut.id === id && lastQuickCut.ch === ch && now - lastQuickCut.at < 600;
@@ -43,7 +54,7 @@ function clickCue(cue) {
   else selectPreview(cue.id);
 }
 
-async function removeCue(cue) {
+export async function removeCue(cue) {
   if (onProgramAnywhere(cue.id)) return toast(t('cue.liveNoRemove'));
   if (await confirmBox(t('ctx.remove'), t('ctx.removeConfirm', { name: cue.displayName }), t('ctx.remove'))) {
     await call('remove_cue', { id: cue.id });
@@ -53,7 +64,7 @@ async function removeCue(cue) {
 // The newest copy of a cue with some fields changed, so that an edit never undoes another. One at a time: the answer
 // comes after the show that holds the edit.
 let lastCueEdit = Promise.resolve();
-function updateCue(id, fields) {
+export function updateCue(id, fields) {
   const edit = lastCueEdit.then(() => call('update_cue', { cue: { ...findCue(id), ...fields } }));
   lastCueEdit = edit.catch(() => {});
   return edit;
@@ -83,7 +94,7 @@ function menuPlace(node) {
   return [box.left, box.bottom];
 }
 
-function startInputs() {
+export function startInputs() {
   const root = $('cueList');
   const cueAt = event => {
     const tile = event.target.closest?.('.tile[data-id]');

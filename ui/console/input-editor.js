@@ -1,8 +1,21 @@
 // The editor of an input. Everything is changed in a working copy and sent in one command on Save, put into the
 // newest copy of the cue, so that what changed elsewhere meanwhile is kept.
 
-let TRANSITIONS = [['Cut', 'CUT'], ['Fade', 'FADE'], ...EFFECTS];
-let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
+import { t } from '../shared/i18n.js';
+import {
+  $, clampInt, clockText, el, fileName, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource,
+} from './core.js';
+import { openDialog, toast } from './dialogs.js';
+import { call } from './commands.js';
+import { clearPicture, previewPlayer } from './buses.js';
+import { openListDialog } from './file-list.js';
+import { removeCue, updateCue } from './input-actions.js';
+import { CATEGORY_COLOURS, cuePicture } from './input-pictures.js';
+import { openMultiDialog } from './layers.js';
+import { defaultLayout, layoutControls, storedLayout } from './layout-fields.js';
+import { TRANSITIONS } from './transitions.js';
+
+export let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
 
 let LAYOUT_TABS = {
   place: ['zoom', 'x', 'y', 'rotate', 'flipH', 'flipV'],
@@ -16,7 +29,7 @@ let GRADING = ['lift', 'gamma', 'gain', 'temp', 'tint', 'sharpen', 'delay', 'lut
 let edited = null;  // {id, layout, opts} while the editor is open
 let layoutTab = 'place';
 
-async function editCue(cue) {
+export async function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
   const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
   edited = { id, layout: { ...defaultLayout(), ...cue.layout }, opts: { ...cue.opts } };
@@ -276,7 +289,7 @@ function drawScope() {
   }
 }
 
-function startInputEditor() {
+export function startInputEditor() {
   $('cueListEdit').onclick = () => {
     const cue = findCue(edited.id);
     $('dlgCue').close('cancel');

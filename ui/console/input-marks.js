@@ -1,10 +1,15 @@
 // Marks on the inputs: what is in Preview, on Program and on the overlays, the page a document stands on, and the
 // pictures that arrive in the background.
 
+import { t } from '../shared/i18n.js';
+import { chName, el, findCue, S, setClass, setText, setTitle, shownSource } from './core.js';
+import { positionText, previewPlayer } from './buses.js';
+import { renderCues, tiles, tileSize } from './inputs.js';
+
 let markedCues = new Set(), overlayMarks = '';
 
 // Only what was or is marked is touched, and the tiles just built.
-function markCues(built = []) {
+export function markCues(built = []) {
   const preview = S.engine?.preview, program = S.engine?.program;
   const onAir = {};
   S.chans.forEach(channel => { if (channel.program) (onAir[channel.program.cue.id] ??= []).push(channel.ch); });
@@ -79,7 +84,7 @@ function showCurrentPage(tile, bus) {
   if (picture.src !== wanted) picture.src = wanted;
 }
 
-function onPrerender(entries) {
+export function onPrerender(entries) {
   S.prerender = Array.isArray(entries) ? entries : entries?.items ?? [];
   for (const cue of S.show.cues) {
     if (cue.kind !== 'Pdf') continue;
@@ -92,7 +97,7 @@ function onPrerender(entries) {
 // --- Pictures arrive in the background ---
 
 let thumbRun = 0;
-async function pollThumbs() {
+export async function pollThumbs() {
   const run = ++thumbRun;
   for (let tries = 0; tries < 60 && run === thumbRun; tries++) {
     const answer = await invoke('cue_thumbs', {}).catch(() => null);

@@ -1,10 +1,23 @@
 // Floating menus: an input's own, and any other list of choices. A menu stays inside the window, opens submenus
 // on hover, and can be used with the keyboard.
 
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { clamp, el, onProgramAnywhere, S } from './core.js';
+import { tabbed } from './dialogs.js';
+import { call } from './commands.js';
+import { openCameraDialog } from './add-input.js';
+import { openListDialog } from './file-list.js';
+import { quickCut, removeCue, selectPreview, updateCue } from './input-actions.js';
+import { editCue } from './input-editor.js';
+import { openMultiDialog } from './layers.js';
+import { toggleOverlay } from './overlays.js';
+import { reportTiles } from './program-picture.js';
+
 // entries: {text, key, ticked, off, red, action, sub: [entries]} or null for a line.
 let menuOpener = null;  // gets the keyboard back: without a focus, Enter would be the show's key for a take
 
-function openMenu(x, y, entries, head = '') {
+export function openMenu(x, y, entries, head = '') {
   closeCueMenu();
   menuOpener = tabbed ? document.activeElement : null;
   buildMenu(entries, head, x, y, null);
@@ -68,7 +81,7 @@ function closeBelow(menu) {
   menu.sub = null;
 }
 
-function closeCueMenu() {
+export function closeCueMenu() {
   const menus = document.querySelectorAll('.ctxmenu');
   if (!menus.length) return;
   for (const menu of menus) menu.remove();
@@ -77,7 +90,7 @@ function closeCueMenu() {
   reportTiles();
 }
 
-function menuKey(event) {
+export function menuKey(event) {
   const menu = [...document.querySelectorAll('.ctxmenu')].pop();
   if (!menu) return false;
   const items = [...menu.querySelectorAll('.ctx-item:not(:disabled)')], at = items.indexOf(document.activeElement);
@@ -96,7 +109,7 @@ function menuKey(event) {
   return true;
 }
 
-function openCueMenu(cue, index, x, y) {
+export function openCueMenu(cue, index, x, y) {
   const last = S.show.cues.length - 1, live = onProgramAnywhere(cue.id);
   const overlays = preview => Array.from({ length: 8 }, (_, slot) => {
     const held = S.output?.[preview ? 'overlaysPvw' : 'overlays']?.[slot];
@@ -133,7 +146,7 @@ function openCueMenu(cue, index, x, y) {
   openMenu(x, y, entries, index + 1 + '. ' + cue.displayName);
 }
 
-function startMenus() {
+export function startMenus() {
   document.addEventListener('pointerdown', event => { if (!event.target.closest?.('.ctxmenu')) closeCueMenu(); }, true);
   addEventListener('blur', closeCueMenu);
   addEventListener('resize', closeCueMenu);

@@ -1,11 +1,16 @@
 // What kind an input is, and what it looks like when it is not playing: in its tile, in layers, in dialogs.
 
-let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { el, findCue, S } from './core.js';
+import { clearPicture } from './buses.js';
+
+export let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
 let AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|oga|opus|flac)$/i;
 
 function isAudioFile(cue) { return cue.kind === 'Video' && !cue.list && AUDIO_FILE.test(cue.source); }
 
-function kindTag(cue) {
+export function kindTag(cue) {
   let tag = t('kind.' + cue.kind);
   if (cue.layers) tag = 'MULTI ' + cue.layers.length;
   else if (cue.list) tag = (cue.kind === 'Image' ? 'PHOTOS ' : 'LIST ') + cue.list.files.length;
@@ -29,7 +34,7 @@ function kindIcon(cue) {
 }
 
 // What an input looks like when it is not playing. `live` opens cameras; without it they show an icon.
-function cuePicture(cue, live) {
+export function cuePicture(cue, live) {
   if (cue.kind === 'Camera' && live) {
     const video = el('video', {});
     ZunoCam.attach(video, {
@@ -68,7 +73,7 @@ let smallCopies = new Map();  // address of the file -> address of its small cop
 let waitingPictures = [];     // {image, address}
 let makingSmall = false;
 
-function showSmall(image, address = image.src) {
+export function showSmall(image, address = image.src) {
   const known = smallCopies.get(address);
   if (known) image.src = known;
   else {
@@ -159,7 +164,7 @@ function tilePicture(cue, live) {
 }
 
 // Layers of a multi view, or of an input with others laid over it, composed into `root`.
-function composeLayers(root, layers, live) {
+export function composeLayers(root, layers, live) {
   for (const { cue: id, layout } of layers) {
     const cue = findCue(id);
     if (!cue) continue;
@@ -172,7 +177,7 @@ function composeLayers(root, layers, live) {
   }
 }
 
-function fillPicture(root, cue) {
+export function fillPicture(root, cue) {
   clearPicture(root);
   if (cue.layers) return composeLayers(root, cue.layers, false);
   if (cue.inputLayers?.length)

@@ -1,8 +1,17 @@
 // The list of inputs, as tiles with pictures and buttons or as a compact list. A show can hold hundreds: only the
 // tiles that changed are built anew, and those out of sight are laid out once there is time.
 
-function automaticSize() { return innerHeight < 900 || innerWidth < 1500 ? 's' : 'm'; }
-function tileSize() {
+import { I18N, t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, el, LS, S, setClass, setHidden, setText } from './core.js';
+import { openAddInput } from './add-input.js';
+import { clearPicture } from './buses.js';
+import { markCues } from './input-marks.js';
+import { CATEGORY_COLOURS, fillPicture, kindTag } from './input-pictures.js';
+import { showActions } from './show-file.js';
+
+export function automaticSize() { return innerHeight < 900 || innerWidth < 1500 ? 's' : 'm'; }
+export function tileSize() {
   const wanted = LS.get('tileSize', 'auto');
   return wanted === 'auto' ? automaticSize() : wanted;
 }
@@ -116,9 +125,9 @@ function buildTile(cue, index, list) {
   return tile;
 }
 
-let tiles = new Map();  // cue id -> its element, which keeps the key it was drawn for
+export let tiles = new Map();  // cue id -> its element, which keeps the key it was drawn for
 
-function renderCues() {
+export function renderCues() {
   const root = $('cueList'), size = tileSize(), list = size === 'list', cues = S.show.cues;
   const name = 'cuelist ' + (list ? 'list' : 'tiles size-' + size);
   if (root.className !== name) root.className = name;
@@ -175,7 +184,7 @@ function renderCues() {
 }
 
 // Tiles that are laid out and painted beforehand scroll smoothly. A few at a time: the operator comes first.
-let settling = 0;
+export let settling = 0;
 function settleTiles(idle) {
   const waiting = $('cueList').querySelectorAll('.tile:not(.settled)');
   let done = 0;

@@ -2,7 +2,18 @@
 // the tabulator keep their keys. Other parts of the program send key presses to the document itself, so the
 // target need not be an element.
 
+import { t } from '../shared/i18n.js';
+import { $, S, setTitle } from './core.js';
+import { openDialogs, setTabbed, tabbed, takesText, toast } from './dialogs.js';
+import { call, cmd } from './commands.js';
+import { menuKey } from './input-menu.js';
+import { toggleFullscreen, toggleFullscreenMenu } from './screens.js';
+import { ENGINE_COMMANDS, keyText } from './settings.js';
+import { showActions } from './show-file.js';
+import { selectChannel } from './state.js';
+
 let keyCapture = null;  // takes the next key combination while one is being learned
+export function learnKey(use) { keyCapture = use; }
 
 let MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta', 'AltGraph'];
 let CONTROL_KEYS = ['Enter', ' ', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End', 'Delete', 'F2'];
@@ -11,17 +22,6 @@ function combinationOf(event) {
   return (event.ctrlKey ? 'Ctrl+' : '') + (event.altKey ? 'Alt+' : '') + (event.shiftKey ? 'Shift+' : '') + event.code;
 }
 
-function takesText(node) {
-  return (
-    node instanceof HTMLElement &&
-    (node.matches(
-      'textarea, select, input:not([type=range]):not([type=checkbox]):not([type=radio]):not([type=color])',
-    ) ||
-      node.isContentEditable)
-  );
-}
-
-let tabbed = false;  // the focus was last moved with the tabulator
 let escapes = [];
 
 function onKey(event) {
@@ -30,7 +30,7 @@ function onKey(event) {
     event.preventDefault();
     event.stopPropagation();
   };
-  if (event.key === 'Tab') tabbed = true;
+  if (event.key === 'Tab') setTabbed(true);
 
   if (keyCapture) {
     used();
@@ -95,21 +95,21 @@ function onKey(event) {
 }
 
 // Buttons say which keys do the same.
-function keyHint(command) {
+export function keyHint(command) {
   const keys = S.settings.hotkeys?.[command] ?? [];
   return keys.length ? '\n' + keys.map(keyText).join(', ') : '';
 }
 
-function drawKeyHints() {
+export function drawKeyHints() {
   for (const button of document.querySelectorAll('[data-cmd]')) {
     setTitle(button, t(button.dataset.i18nTitle ?? 'cmd.' + button.dataset.cmd) + keyHint(button.dataset.cmd));
   }
   setTitle($('jumpInput'), t('ctl.jump.title') + keyHint('Jump'));
 }
 
-function startKeys() {
+export function startKeys() {
   document.addEventListener('keydown', onKey, true);
-  document.addEventListener('pointerdown', () => { tabbed = false; }, true);
+  document.addEventListener('pointerdown', () => setTabbed(false), true);
   // A button or slider that was used with the mouse gives the keyboard back to the show.
   document.addEventListener('click', event => {
     const control = event.target.closest?.('.page button, .page input');

@@ -1,5 +1,15 @@
 // Several inputs in one picture: a multi view of its own, or layers laid over another input.
 
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, clamp, el, fillSelect, redraw, S, setDisabled, setHidden } from './core.js';
+import { openDialog, toast } from './dialogs.js';
+import { call } from './commands.js';
+import { clearPicture } from './buses.js';
+import { LAYOUT_KINDS } from './input-editor.js';
+import { composeLayers } from './input-pictures.js';
+import { defaultLayout, layoutControls } from './layout-fields.js';
+
 let MULTI_TEMPLATES = {
   side: [[0.5, -0.5, 0], [0.5, 0.5, 0]],
   pip: [[1, 0, 0], [0.33, 0.61, 0.61]],
@@ -16,7 +26,7 @@ function canBeLayer(cue) {
 }
 
 // A new multi view without arguments; an existing one with `cue`; the layers over an input with `base`.
-async function openMultiDialog(cue = null, base = null) {
+export async function openMultiDialog(cue = null, base = null) {
   const pool = S.show.cues.filter(other => canBeLayer(other) && other.id !== (base ?? cue)?.id);
   if (!pool.length) return toast(t('ml.noInputs'), true);
   const stored = base ? base.inputLayers ?? [] : cue?.layers ?? [];
@@ -137,7 +147,7 @@ function unusedLayerCue() {
   return (pool.find(cue => !layers.some(layer => layer.cue === cue.id)) ?? pool[0]).id;
 }
 
-function startLayers() {
+export function startLayers() {
   $('multiAdd').onclick = () => {
     multi.layers.push(newLayer(unusedLayerCue(), [0.33, 0.61, 0.61]));
     multi.selected = multi.layers.length - 1;

@@ -1,5 +1,8 @@
 // How a picture is laid out, keyed and coloured: the fields, their limits, and the sliders that edit them.
 
+import { t } from '../shared/i18n.js';
+import { clamp, el, paintRange } from './core.js';
+
 let LAYOUT = {
   zoom: [1, 0.1, 3, 0.01],
   x: [0, -1.5, 1.5, 0.01],
@@ -77,18 +80,18 @@ let LAYOUT_TEXT = {
 // Settings that do nothing by themselves.
 let LAYOUT_IDLE = ['key', 'similarity', 'smoothness', 'lutMix', 'lumaThreshold', 'lumaSoft', 'lumaInvert'];
 
-function defaultLayout() {
+export function defaultLayout() {
   return Object.fromEntries(Object.entries(LAYOUT).map(([name, [value]]) => [name, value]));
 }
 
 // A layout that changes nothing is stored as none.
-function storedLayout(layout) {
+export function storedLayout(layout) {
   const changed = Object.keys(LAYOUT).some(name => !LAYOUT_IDLE.includes(name) && layout[name] !== LAYOUT[name][0]);
   return changed ? layout : null;
 }
 
 // Controls for some fields of `layout`; `changed` runs after every edit.
-function layoutControls(layout, names, changed) {
+export function layoutControls(layout, names, changed) {
   return names.map(name => {
     const [standard, low, high, step] = LAYOUT[name], text = t(LAYOUT_TEXT[name] ?? 'cc.' + name);
     if (typeof standard === 'boolean') {

@@ -1,8 +1,12 @@
 // The log drawer: what the program said lately. Warnings that come while it is closed are counted on its button.
 
+import { $, el, S, setClass, setHidden, setText } from './core.js';
+import { toast } from './dialogs.js';
+import { errorText } from './commands.js';
+
 let LOG_LINES = 400;
 
-function addLog({ time, level, msg }) {
+export function addLog({ time, level, msg }) {
   const list = $('logList'), atEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 20;
   list.append(el('li', { class: level }, el('time', {}, String(time).slice(11, 19)), el('span', {}, msg)));
   while (list.children.length > LOG_LINES) list.firstChild.remove();
@@ -24,7 +28,7 @@ function drawLogCount() {
   setClass($('btnLog'), 'bad', S.logBad);
 }
 
-function toggleLog(open = $('logDrawer').hidden) {
+export function toggleLog(open = $('logDrawer').hidden) {
   setHidden($('logDrawer'), !open);
   setClass($('btnLog'), 'on', open);
   if (!open) return;
@@ -34,7 +38,7 @@ function toggleLog(open = $('logDrawer').hidden) {
   $('logList').scrollTop = $('logList').scrollHeight;
 }
 
-function startLog() {
+export function startLog() {
   $('btnLog').onclick = () => toggleLog();
   $('logClose').onclick = () => toggleLog(false);
   listen('log', onLog);

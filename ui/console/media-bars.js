@@ -1,9 +1,15 @@
 // The bars below the two pictures: position, loop and sound of a video, and the address of a web page.
 
+import { icon } from '../icons/icons.js';
+import { $, clockText, paintRange, S, setClass, setHidden, setText, shownSource } from './core.js';
+import { call } from './commands.js';
+import { previewPlayer } from './buses.js';
+import { drawStripTimes } from './screens.js';
+
 // Where a channel's Program video is now. Reports come a few times a second; in between the time runs on, and it
 // never steps back for the small difference of the next report.
 let shownTimes = {};
-function videoPosition(label) {
+export function videoPosition(label) {
   const report = S.vpos[label];
   if (!report) return null;
   let time = report.t;
@@ -14,7 +20,7 @@ function videoPosition(label) {
   return { t: time, d: report.d || 0, playing: report.playing, ended: report.ended };
 }
 
-function onVideoPosition(report) {
+export function onVideoPosition(report) {
   if (report.none) {
     delete S.vpos[report.label];
     delete shownTimes[report.label];
@@ -56,7 +62,7 @@ function seekSender(send) {
   };
 }
 
-function drawMediaBars() {
+export function drawMediaBars() {
   const preview = S.engine?.preview, program = S.engine?.program;
   const programVideo = program?.render?.type === 'video', player = previewPlayer();
   setHidden($('pgmVideo'), !programVideo);
@@ -82,7 +88,7 @@ function drawMediaBars() {
 
 // Ten steps a second look alike to the eye and cost half of what every frame costs.
 let barsTimer = 0;
-function animateMediaBars(delay = 0) {
+export function animateMediaBars(delay = 0) {
   clearTimeout(barsTimer);
   barsTimer = setTimeout(stepMediaBars, delay);
 }
@@ -118,7 +124,7 @@ function stepMediaBars() {
   if (moving && !document.hidden) animateMediaBars(100);
 }
 
-function startMediaBars() {
+export function startMediaBars() {
   const control = (program, op, cue = null) => call('video_ctl', { ch: S.active, program, op, cue });
   const onProgram = op => control(true, op, S.engine?.program?.cue.id ?? null);
 
@@ -158,7 +164,7 @@ function startMediaBars() {
   startWebBar();
 }
 
-function togglePreviewPlayer() {
+export function togglePreviewPlayer() {
   const player = previewPlayer();
   if (!player) return;
   if (player.paused) player.play().catch(() => {});

@@ -1,10 +1,17 @@
 // The eight overlay channels: their buttons, their pictures over Preview, and how they come and go.
 
-function toggleOverlay(slot, preview, cueId) {
+import { t } from '../shared/i18n.js';
+import { $, clampInt, el, fillSelect, S, setClass, setDisabled, setTitle } from './core.js';
+import { openDialog, toast } from './dialogs.js';
+import { call } from './commands.js';
+import { clearPicture } from './buses.js';
+import { markCues } from './input-marks.js';
+
+export function toggleOverlay(slot, preview, cueId) {
   return call('overlay_toggle', { ch: S.active, slot, preview, cueId });
 }
 
-function overlayTip(slot) {
+export function overlayTip(slot) {
   let tip = t('ovl.btn.title', { n: slot + 1 });
   const program = S.output?.overlays?.[slot], preview = S.output?.overlaysPvw?.[slot];
   if (program) tip += '\nPGM: ' + program.name;
@@ -12,7 +19,7 @@ function overlayTip(slot) {
   return tip;
 }
 
-function drawOverlayGrid() {
+export function drawOverlayGrid() {
   [...$('ovlGrid').children].forEach((button, slot) => {
     setClass(button, 'pgm', S.output?.overlays?.[slot]);
     setClass(button, 'pvw', S.output?.overlaysPvw?.[slot]);
@@ -22,7 +29,7 @@ function drawOverlayGrid() {
   markCues();
 }
 
-function startOverlays() {
+export function startOverlays() {
   const press = (event, slot, preview) => {
     event.preventDefault();
     const used = S.output?.[preview ? 'overlaysPvw' : 'overlays']?.[slot];
@@ -41,7 +48,7 @@ function startOverlays() {
 // --- Overlays over the Preview picture ---
 
 let previewOverlayKey = '[]';
-function drawPreviewOverlays() {
+export function drawPreviewOverlays() {
   const slots = S.output?.overlaysPvw ?? [];
   const key = JSON.stringify(slots.map(item => item && [item.kind, item.src, item.layout, item.subs]));
   if (key === previewOverlayKey) return;
@@ -90,7 +97,7 @@ function overlayPicture(item, root) {
 
 let OVERLAY_KINDS = ['fade', 'cut', 'slide', 'slideup', 'zoom', 'wipe'];
 
-async function openOverlayFx() {
+export async function openOverlayFx() {
   const stored = S.show.overlayFx ?? [];
   $('ovlFxRows').replaceChildren(...Array.from({ length: 8 }, (_, slot) => {
     const { kind, ms } = stored[slot] ?? { kind: 'fade', ms: 300 };

@@ -1,6 +1,9 @@
 // The picture in the Program tile, and where the two tiles lie on the screen: the program lays its own windows
 // (a test output, a web page in Preview) exactly over them.
 
+import { $, S, setHidden } from './core.js';
+import { openDialogs } from './dialogs.js';
+
 let TILE_HIDDEN = { x: -32000, y: -32000, w: 640, h: 360 };
 
 // Some desktops draw our windows above everything, so also above a file dialog.
@@ -20,12 +23,12 @@ function windowOverTile() {
 
 let wakePicture = null;
 let wakeTimer = 0;
-function wakeProgramPicture() {
+export function wakeProgramPicture() {
   clearTimeout(wakeTimer);
   wakeTimer = setTimeout(() => wakePicture?.(), 30);
 }
 
-async function programPictureLoop() {
+export async function programPictureLoop() {
   const canvas = $('pgmFrame'), painter = canvas.getContext('bitmaprenderer');
   for (;;) {
     const begun = performance.now();
@@ -64,7 +67,7 @@ let tileSequence = 0;
 let lastPreviewTile = '';
 let tileTimer = 0;
 
-async function reportTiles() {
+export async function reportTiles() {
   const sequence = ++tileSequence;
   if (overlayOpen()) wakeProgramPicture();
   const origin = overlayOpen() ? null : await windowRect().catch(() => null);
@@ -110,7 +113,7 @@ function reportProgramTile(tile, sequence) {
   tileTimer = setTimeout(send, 800);
 }
 
-function startTiles() {
+export function startTiles() {
   addEventListener('resize', reportTiles);
   new MutationObserver(reportTiles).observe(document.body, {
     subtree: true,

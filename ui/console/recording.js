@@ -1,5 +1,11 @@
 // REC: the button, what the status bar says of running recordings, and the recorders' settings.
 
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, setTitle } from './core.js';
+import { confirmBox, openDialog, toast } from './dialogs.js';
+import { call } from './commands.js';
+
 let castInfo = null;    // the last answer of cast_get; its `config` is what the open dialog edits
 let castStatus = null;
 let openRecorder = 0;
@@ -37,7 +43,7 @@ function presetLabel([, width, height, fps, video, audio]) {
 
 // --- Status bar ---
 
-function recordings() { return (castStatus?.outputs ?? []).filter(output => output.id.startsWith('record:')); }
+export function recordings() { return (castStatus?.outputs ?? []).filter(output => output.id.startsWith('record:')); }
 
 function longClock(seconds) {
   const two = value => String(Math.floor(value)).padStart(2, '0');
@@ -144,7 +150,7 @@ async function loadCastInfo() {
   return castInfo;
 }
 
-async function openCast() {
+export async function openCast() {
   await loadCastInfo();
   openRecorder = 0;
   fillRecorder();
@@ -357,7 +363,7 @@ let previewFileName = debounce(120, async () => {
   $('recNamePreview').textContent = name && '→ ' + name;
 });
 
-function startRecording() {
+export function startRecording() {
   $('btnRec').onclick = toggleRecording;
   $('btnRecSet').onclick = () => openCast('rec');
   $('recPreset').onchange = choosePreset;

@@ -1,9 +1,21 @@
 // The output channels: the strip with their pictures, which monitor each uses and what it shows, and the
 // FULLSCREEN switch that takes them all off their monitors.
 
-function monitorName(device) { return device.replace(/^\\\\\.\\/, ''); }
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import {
+  $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle,
+} from './core.js';
+import { confirmBox, toast } from './dialogs.js';
+import { call } from './commands.js';
+import { positionText } from './buses.js';
+import { videoPosition } from './media-bars.js';
+import { reportTiles } from './program-picture.js';
+import { onOutputs, selectChannel } from './state.js';
 
-function monitorLabel(monitor) {
+export function monitorName(device) { return device.replace(/^\\\\\.\\/, ''); }
+
+export function monitorLabel(monitor) {
   return (
     monitorName(monitor.device) + ' — ' + monitor.w + '×' + monitor.h + (monitor.primary ? t('settings.primary') : '')
   );
@@ -11,7 +23,7 @@ function monitorLabel(monitor) {
 
 // --- Output chip ---
 
-function drawChip() {
+export function drawChip() {
   const chip = $('chipOutput'), output = S.output, lost = S.outputs.filter(entry => entry.lost);
   let text = '', kind = 'ok';
   if (lost.length) {
@@ -34,7 +46,7 @@ function drawChip() {
 
 let stripPicture = {};  // channel -> object address of its last picture
 
-function renderMultiview() {
+export function renderMultiview() {
   const strip = $('multiview'), many = S.outputs.length > 1, collapsed = LS.get('mvCollapsed') === '1';
   setHidden(strip, !many);
   setClass(strip, 'collapsed', collapsed);
@@ -110,7 +122,7 @@ function stripTile(ch) {
 }
 
 // Remaining time of every playing channel; true while one runs.
-function drawStripTimes() {
+export function drawStripTimes() {
   if (S.outputs.length < 2) return false;
   let moving = false;
   S.outputs.forEach((output, ch) => {
@@ -124,7 +136,7 @@ function drawStripTimes() {
 }
 
 let stripNext = 0;
-async function stripLoop() {
+export async function stripLoop() {
   for (;;) {
     await new Promise(done => setTimeout(done, document.hidden ? 1500 : 250));
     if (S.outputs.length < 2 || LS.get('mvCollapsed') === '1') continue;
@@ -149,14 +161,14 @@ async function stripLoop() {
 
 // --- Adding and removing screens ---
 
-async function addOutput() {
+export async function addOutput() {
   const outputs = await call('add_output');
   onOutputs(outputs);
   toast(t('out.added', { screen: chName(outputs.length - 1) }), true);
 }
 
 // True when the screen is gone.
-async function removeOutput(ch) {
+export async function removeOutput(ch) {
   const count = S.outputs.length;
   if (count < 2) return false;
   const screen = chName(ch), program = S.chans[ch]?.program;
@@ -175,9 +187,9 @@ async function removeOutput(ch) {
 
 // --- FULLSCREEN ---
 
-function anyReleased() { return S.outputs.some(output => output.released); }
+export function anyReleased() { return S.outputs.some(output => output.released); }
 
-function drawFullscreen() {
+export function drawFullscreen() {
   const released = anyReleased();
   setClass($('btnRelease'), 'off', released);
   setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window' && !output.lost));
@@ -195,7 +207,7 @@ function drawFullscreen() {
   if (!$('fsMenu').hidden) drawFullscreenMenu();
 }
 
-async function toggleFullscreen() {
+export async function toggleFullscreen() {
   const on = !anyReleased();
   if (!on && S.outputs.some(output => output.sameScreen) &&
       !await confirmBox(t('release.sameTitle'), t('release.sameText'), t('release.sameOk'))) return;
@@ -224,7 +236,7 @@ function drawFullscreenMenu() {
   setDisabled($('fsNext'), source !== 'input');
 }
 
-function toggleFullscreenMenu(open = $('fsMenu').hidden) {
+export function toggleFullscreenMenu(open = $('fsMenu').hidden) {
   const menu = $('fsMenu');
   if (open === !menu.hidden) return;
   menu.hidden = !open;
@@ -268,10 +280,11 @@ async function chooseMonitor(device) {
 
 // --- Newly connected monitors ---
 
-let knownMons = null;
+export let knownMons = null;
+export function setKnownMons(devices) { knownMons = devices; }
 let askingMonitor = false;
 
-async function checkNewMonitor() {
+export async function checkNewMonitor() {
   const monitors = S.outputs[0]?.monitors ?? [];
   const devices = monitors.map(monitor => monitor.device);
   // Noted before any question, so that it is asked only once.
@@ -302,7 +315,7 @@ async function checkNewMonitor() {
   }
 }
 
-function startScreens() {
+export function startScreens() {
   $('mvToggle').onclick = () => {
     LS.set('mvCollapsed', LS.get('mvCollapsed') === '1' ? '0' : '1');
     renderMultiview();

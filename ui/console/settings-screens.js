@@ -1,18 +1,29 @@
 // The table of screens in the settings dialog. It edits working copies; Apply sends them.
 
-let outDraft = [];  // one entry a screen: {settings, source, open}, and in `before` what both were
+import { t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, clampInt, el, fillSelect, redraw, S } from './core.js';
+import { monitorLabel, monitorName, removeOutput } from './screens.js';
+import { TRANSITIONS } from './transitions.js';
+
+export let outDraft = [];  // one entry a screen: {settings, source, open}, and in `before` what both were
 
 function screenSource(ch) {
   const channel = S.chans[ch];
   return channel?.source === 'input' ? 'input:' + (channel.aux?.cue.id ?? '') : channel?.source ?? 'program';
 }
 
-function draftOf({ ch, settings }) {
+export function draftOf({ ch, settings }) {
   const source = screenSource(ch);
   return { settings: structuredClone(settings), source, before: { settings: structuredClone(settings), source } };
 }
 
-function renderOutRows() {
+export function draftScreens() {
+  outDraft = S.outputs.map(draftOf);
+  renderOutRows();
+}
+
+export function renderOutRows() {
   const head = el(
     'tr',
     {},

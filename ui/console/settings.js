@@ -1,9 +1,22 @@
 // The settings dialog. The language is applied at once and the graphics choice is saved at once; everything else
 // is edited in working copies and sent on Apply.
 
+import { I18N, setLanguage, t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
+import { $, el, LS, redraw, S, setClass, setHidden } from './core.js';
+import { confirmBox, openDialog } from './dialogs.js';
+import { call } from './commands.js';
+import { dropPreviewPicture, previewPlayer } from './buses.js';
+import { drawKeyHints, learnKey } from './keys.js';
+import { openCast } from './recording.js';
+import { addOutput } from './screens.js';
+import { draftOf, draftScreens, outDraft, renderOutRows } from './settings-screens.js';
+import { drawAll } from './state.js';
+import { buildEffects, drawTransitions } from './transitions.js';
+
 let keyDraft = {};
 
-let ENGINE_COMMANDS = [
+export let ENGINE_COMMANDS = [
   'Take',
   'NextStep',
   'PrevStep',
@@ -20,27 +33,26 @@ let ENGINE_COMMANDS = [
   'Fallback',
 ];
 
-function openSettings() {
-  outDraft = S.outputs.map(draftOf);
+export function openSettings() {
   keyDraft = structuredClone(S.settings.hotkeys ?? {});
   $('selLang').value = I18N.lang;
   $('setSwap').checked = S.settings.swapOnTake ?? true;
-  renderOutRows();
+  draftScreens();
   renderKeyRows();
   setTab(LS.get('setTab', 'general'));
   loadGpu();
   const closed = openDialog('dlgSettings');
   closed.then(answer => {
-    keyCapture = null;
+    learnKey(null);
     if (answer === 'ok') return applySettings();
   });
   return closed;
 }
 
-function setTab(name) {
+export function setTab(name) {
   if (!$('dlgSettings').querySelector(`[data-spane=${name}]`)) name = 'general';
   LS.set('setTab', name);
-  keyCapture = null;
+  learnKey(null);
   for (const button of $('setTabs').children) {
     setClass(button, 'on', button.dataset.stab === name);
     button.autofocus = button.dataset.stab === name;
@@ -50,7 +62,7 @@ function setTab(name) {
 
 // --- Hotkeys ---
 
-function keyText(combination) {
+export function keyText(combination) {
   const names = {
     ArrowLeft: '←',
     ArrowRight: '→',
@@ -79,14 +91,14 @@ function renderKeyRows() {
         const button = $('keyRows').querySelector(`[data-learn=${command}]`);
         button.textContent = t('key.press');
         button.classList.add('learning');
-        keyCapture = combination => {
+        learnKey(combination => {
           // One key does one thing.
           for (const other of Object.keys(keyDraft))
             keyDraft[other] = keyDraft[other].filter(key => key !== combination);
           (keyDraft[command] ??= []).push(combination);
           renderKeyRows();
           $('keyRows').querySelector(`[data-learn=${command}]`).focus();
-        };
+        });
       },
       'data-learn': command,
     }, icon('plus'));
@@ -202,7 +214,7 @@ function applyLanguage(lang) {
   }
 }
 
-function startSettings() {
+export function startSettings() {
   for (const button of $('setTabs').children) button.onclick = () => setTab(button.dataset.stab);
   $('selLang').onchange = event => switchLanguage(event.target.value);
   $('setRec').onclick = () => {

@@ -1,6 +1,15 @@
 // New, open, save, and adding files to the show.
 
-let MEDIA = {
+import { t } from '../shared/i18n.js';
+import { $, fileName, S, setClass, setText, setTitle } from './core.js';
+import { confirmBox, toast } from './dialogs.js';
+import { call, cmd } from './commands.js';
+import { openAddInput } from './add-input.js';
+import { endProgram } from './buses.js';
+import { addOutput } from './screens.js';
+import { openSettings } from './settings.js';
+
+export let MEDIA = {
   photos: ['jpg', 'jpeg', 'png', 'webp', 'gif', 'bmp', 'tif', 'tiff'],
   videos: ['mp4', 'm4v', 'mov', 'webm', 'mp3', 'wav', 'm4a', 'aac', 'ogg', 'oga', 'opus', 'flac'],
 };
@@ -8,7 +17,7 @@ function mediaFilter() {
   return { name: t('filter.media'), extensions: ['pdf', ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
 }
 
-function drawShowName() {
+export function drawShowName() {
   setText($('showName'), S.showPath ? fileName(S.showPath) : t('show.untitled'));
   setTitle($('showName'), S.showPath ?? '');
 }
@@ -21,7 +30,7 @@ function showContent() {
 let savedContent = '';
 function hasUnsaved() { return S.show.cues.length > 0 && showContent() !== savedContent; }
 
-let showActions = {
+export let showActions = {
   async new() {
     const text = (hasUnsaved() ? t('confirm.unsaved') + ' ' : '') + t('confirm.newShow');
     if (await confirmBox(t('show.new'), text)) await call('new_show');
@@ -74,7 +83,7 @@ let showActions = {
   openLogs: () => call('open_logs'),
 };
 
-function startShowFile() {
+export function startShowFile() {
   for (const button of document.querySelectorAll('[data-act]'))
     button.onclick = () => showActions[button.dataset.act]();
   for (const button of document.querySelectorAll('[data-cmd]'))

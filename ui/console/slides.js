@@ -1,6 +1,14 @@
 // The pages of the document in Preview or on Program, and which of the two views the panel shows.
 
-function applyView() {
+import { I18N, t } from '../shared/i18n.js';
+import { $, clamp, el, LS, S, setClass, setHidden, setText, setTitle } from './core.js';
+import { cmd } from './commands.js';
+import { emptyNote } from './buses.js';
+import { showSmall } from './input-pictures.js';
+import { tileSize } from './inputs.js';
+import { reportTiles } from './program-picture.js';
+
+export function applyView() {
   const slides = LS.get('view', 'inputs') === 'slides', expanded = LS.get('expanded') === '1';
   for (const button of document.querySelectorAll('[data-view]')) {
     setClass(button, 'on', (button.dataset.view === 'slides') === slides);
@@ -23,7 +31,7 @@ function applyView() {
 }
 
 let slidesKey = '';
-function drawSlides() {
+export function drawSlides() {
   const grid = $('thumbGrid');
   if (grid.hidden) return;
   const preview = S.engine?.preview,
@@ -76,7 +84,7 @@ function drawSlides() {
   grid.querySelector(tab === 'pvw' ? '.cur-pvw' : '.cur-pgm')?.scrollIntoView({ block: 'nearest' });
 }
 
-function startSlides() {
+export function startSlides() {
   for (const button of document.querySelectorAll('[data-view]')) {
     button.onclick = () => {
       LS.set('view', button.dataset.view);
@@ -118,7 +126,7 @@ function restoreSplitter() {
   page.style.setProperty('--bottom-h', height || null);
 }
 
-function startSplitter() {
+export function startSplitter() {
   const splitter = $('splitBottom');
   let frame = 0;
   splitter.addEventListener('pointerdown', event => {

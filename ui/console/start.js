@@ -1,5 +1,32 @@
 // Puts the page together and fetches the program's state.
 
+import { setLanguage, t, translatePage } from '../shared/i18n.js';
+import { placeIcons } from '../icons/icons.js';
+import { $, S } from './core.js';
+import { toast } from './dialogs.js';
+import { startAddInput } from './add-input.js';
+import { confirmExit } from './banners.js';
+import { drawBuses, dropPreviewPicture, startBuses } from './buses.js';
+import { startFileList } from './file-list.js';
+import { startInputs } from './input-actions.js';
+import { startInputEditor } from './input-editor.js';
+import { onPrerender, pollThumbs } from './input-marks.js';
+import { startMenus } from './input-menu.js';
+import { startKeys } from './keys.js';
+import { startLayers } from './layers.js';
+import { addLog, startLog } from './log.js';
+import { onVideoPosition, startMediaBars } from './media-bars.js';
+import { startOverlays } from './overlays.js';
+import { programPictureLoop, reportTiles, startTiles, wakeProgramPicture } from './program-picture.js';
+import { startRecording } from './recording.js';
+import { startScreens, stripLoop } from './screens.js';
+import { startSettings } from './settings.js';
+import { startShowFile } from './show-file.js';
+import { startSlides, startSplitter } from './slides.js';
+import { applyOutputs, drawAll, onEngine, onOutputs, onOutputStatus, onShow } from './state.js';
+import { buildEffects, onTbarSet, sendTbar, startTransitions } from './transitions.js';
+import './window-names.js';
+
 async function loadState() {
   for (let tries = 0; tries < 50; tries++) {
     const state = await invoke('get_state', {}).catch(() => null);
@@ -10,6 +37,7 @@ async function loadState() {
 }
 
 async function start() {
+  translatePage();
   placeIcons(document);
   startLog();
   startKeys();

@@ -1,5 +1,19 @@
 // Takes what the program reports into the page's state, and says what must be drawn anew.
 
+import { S } from './core.js';
+import { call } from './commands.js';
+import { drawBanners } from './banners.js';
+import { drawBuses, drawPreview } from './buses.js';
+import { markCues, pollThumbs } from './input-marks.js';
+import { renderCues } from './inputs.js';
+import { drawKeyHints } from './keys.js';
+import { drawOverlayGrid, drawPreviewOverlays } from './overlays.js';
+import { wakeProgramPicture } from './program-picture.js';
+import { checkNewMonitor, drawChip, drawFullscreen, renderMultiview } from './screens.js';
+import { drawShowName } from './show-file.js';
+import { applyView, drawSlides } from './slides.js';
+import { drawTransitions } from './transitions.js';
+
 function applyEngine(payload) {
   S.chans = payload.channels ?? [];
   S.pending = payload.pending ?? 0;
@@ -12,7 +26,7 @@ function selectSnapshot() {
   S.engine = channel ? { ...channel, pending: S.pending, preparing: S.preparing } : null;
 }
 
-function applyOutputs(outputs) {
+export function applyOutputs(outputs) {
   S.outputs = outputs ?? [];
   if (S.active >= S.outputs.length) S.active = Math.max(0, S.outputs.length - 1);
   S.output = S.outputs[S.active] ?? null;
@@ -37,7 +51,7 @@ function drawOutputs() {
   drawEngine();
 }
 
-function drawAll() {
+export function drawAll() {
   drawKeyHints();
   drawShowName();
   renderCues();
@@ -45,7 +59,7 @@ function drawAll() {
   applyView();
 }
 
-function selectChannel(ch) {
+export function selectChannel(ch) {
   if (ch < 0 || ch >= S.outputs.length || ch === S.active) return;
   S.active = ch;
   S.output = S.outputs[ch];
@@ -55,21 +69,21 @@ function selectChannel(ch) {
   wakeProgramPicture();
 }
 
-function onEngine(payload) {
+export function onEngine(payload) {
   applyEngine(payload);
   if (!S.ready) return;
   drawEngine();
   wakeProgramPicture();
 }
 
-function onOutputs(outputs) {
+export function onOutputs(outputs) {
   applyOutputs(outputs);
   if (!S.ready) return;
   drawOutputs();
   wakeProgramPicture();
 }
 
-function onOutputStatus(status) {
+export function onOutputStatus(status) {
   if (!S.outputs[status.ch]) return;
   S.outputs[status.ch] = status;
   if (status.ch === S.active) S.output = status;
@@ -79,7 +93,7 @@ function onOutputStatus(status) {
   wakeProgramPicture();
 }
 
-function onShow({ show, path }) {
+export function onShow({ show, path }) {
   S.show = show;
   S.showPath = path;
   if (!S.ready) return;

@@ -1,5 +1,12 @@
 // CUT, FADE, the four effect buttons, the curtains and the T-bar.
 
+import { t } from '../shared/i18n.js';
+import { $, clamp, el, LS, S, setClass, setDisabled, setText, setTitle } from './core.js';
+import { toast } from './dialogs.js';
+import { cmd } from './commands.js';
+import { openMenu } from './input-menu.js';
+import { keyHint } from './keys.js';
+
 let EFFECTS = [
   ['Wipe', 'WIPE'],
   ['WipeDown', 'WIPE ↓'],
@@ -13,6 +20,7 @@ let EFFECTS = [
   ['Stinger', 'STINGER 1'],
   ['Stinger2', 'STINGER 2'],
 ];
+export let TRANSITIONS = [['Cut', 'CUT'], ['Fade', 'FADE'], ...EFFECTS];
 
 // The transitions behind the four effect buttons, as the operator chose them on this machine.
 function effectChoice() {
@@ -25,7 +33,7 @@ function effectChoice() {
 
 function take(transition) { return cmd('command', { cmd: 'Take', transition }); }
 
-function buildEffects() {
+export function buildEffects() {
   $('effects').replaceChildren(...effectChoice().map((code, i) => {
     const label = EFFECTS.find(([known]) => known === code)[1];
     return el('button', {
@@ -50,9 +58,9 @@ function chooseEffect(event, position) {
   })));
 }
 
-function previewReady() { return S.engine?.preview?.info.state === 'Ready'; }
+export function previewReady() { return S.engine?.preview?.info.state === 'Ready'; }
 
-function drawTransitions() {
+export function drawTransitions() {
   // Requests under way only change the pointer: the engine takes everything in order, and a click on CUT must not be
   // lost because some other request happens to run.
   const busy = S.pending > 0, off = !previewReady(), settings = S.output?.settings ?? {};
@@ -81,7 +89,7 @@ function drawTransitions() {
 
 // --- T-bar ---
 
-let tbar = {
+export let tbar = {
   value: 0,
   active: false,  // a manual transition is running
   done: false,    // it reached the end; the bar must come back to 0 first
@@ -105,7 +113,7 @@ function drawTbar(animate = false) {
 
 // One after the other: commands run side by side, and a position that overtakes its beginning is lost.
 let tbarSent = Promise.resolve();
-function sendTbar(phase, pos, ch = S.active) {
+export function sendTbar(phase, pos, ch = S.active) {
   return tbarSent = tbarSent.then(() => invoke('tbar', { ch, phase, pos })).catch(() => {});
 }
 
@@ -196,7 +204,7 @@ async function finishTbar() {
   if (!onAir()) sendTbar('cancel', 0, ch);
 }
 
-function onTbarSet({ pos }) {
+export function onTbarSet({ pos }) {
   if (tbar.drag) return;
   const value = clamp(Number(pos) || 0, 0, 100);
   if (value === 0 || tbar.value === 0) tbar.done = false;
@@ -249,7 +257,7 @@ function startTbar() {
   });
 }
 
-function startTransitions() {
+export function startTransitions() {
   $('btnCut').onclick = () => take('Cut');
   $('btnFade').onclick = () => take('Fade');
   buildEffects();

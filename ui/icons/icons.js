@@ -34,7 +34,7 @@ let ICONS = {
   drop: 'M8 2v8M4.5 6.5L8 10l3.5-3.5M2.5 13.5h11',
 };
 
-function icon(name) {
+export function icon(name) {
   const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
   svg.setAttribute('viewBox', '0 0 16 16');
   svg.setAttribute('class', 'icon');
@@ -46,7 +46,7 @@ function icon(name) {
 }
 
 // Puts the icon before the text of every element that names one in data-icon.
-function placeIcons(root) {
+export function placeIcons(root) {
   for (const node of root.querySelectorAll('[data-icon]')) {
     if (!node.querySelector(':scope > svg.icon')) node.prepend(icon(node.dataset.icon));
   }

@@ -1,6 +1,6 @@
 // Every text an operator reads in a page, in English and Vietnamese. PREVIEW, PROGRAM, CUT, FADE and the like are
 // the words of the trade in both languages. {name} stands for a value that comes with the call.
-let TEXTS = {
+export let TEXTS = {
   'common.ok': ['OK', 'OK'],
   'common.cancel': ['Cancel', 'Hủy'],
   'common.close': ['Close', 'Đóng'],
@@ -715,23 +715,23 @@ let TEXTS = {
   'exit.ok': ['Quit', 'Thoát'],
 };
 
-let I18N = { lang: 'en' };
+export let I18N = { lang: 'en' };
 
 // A text in the current language, with its placeholders filled. A key without a text gives itself.
-function t(key, values) {
+export function t(key, values) {
   const pair = TEXTS[key];
   let text = pair ? pair[I18N.lang === 'vi' ? 1 : 0] || pair[0] : key;
   if (values) text = text.replace(/\{(\w+)\}/g, (whole, name) => name in values ? String(values[name]) : whole);
   return text;
 }
 
-function setLanguage(lang) {
+export function setLanguage(lang) {
   I18N.lang = lang === 'vi' ? 'vi' : 'en';
   translatePage();
 }
 
 // Elements name their texts in attributes; a picture before the text stays.
-function translatePage() {
+export function translatePage() {
   document.documentElement.lang = I18N.lang;
   for (const node of document.querySelectorAll('[data-i18n]')) {
     const picture = node.querySelector(':scope > svg');
@@ -746,5 +746,3 @@ function translatePage() {
     node.placeholder = t(node.dataset.i18nPlaceholder);
   for (const node of document.querySelectorAll('[data-i18n-label]')) node.label = t(node.dataset.i18nLabel);
 }
-
-translatePage();

@@ -1,0 +1,32 @@
+// Commands to the program, with what the console must do around them.
+
+import { S } from './core.js';
+import { toast } from './dialogs.js';
+import { previewPlayer } from './buses.js';
+
+export function errorText(error) { return typeof error === 'string' ? error : error?.message ?? String(error); }
+
+// Calls a command; a failure is shown to the operator and handed on, marked as shown.
+export async function call(name, args = {}) {
+  try {
+    return await invoke(name, args);
+  } catch (error) {
+    const text = errorText(error);
+    toast(text);
+    throw Object.assign(new Error(text), { shown: true });
+  }
+}
+
+// A command for the selected channel.
+export async function cmd(name, args = {}) {
+  const ch = S.active;
+  if (name === 'command' && args.cmd === 'Take') {
+    // Program starts where the operator left the Preview player, so the seek must be in place before the take.
+    const player = previewPlayer();
+    if (player) await call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null });
+  }
+  const turnsPage = name === 'program_goto' ||
+      (name === 'command' && ['NextStep', 'PrevStep', 'NextItem', 'PrevItem'].includes(args.cmd));
+  if (turnsPage && S.output) S.nextPress = { at: performance.now(), label: S.output.label };
+  return call(name, { ch, ...args });
+}

@@ -1,0 +1,60 @@
+// The names by which other parts of the program drive the console from outside: its own scenarios, tests, and
+// whoever tries something out by hand. What a module exports is not global; what is missing here cannot be reached.
+// A name can be assigned from outside when its module exports a function for that: setKnownMons for knownMons.
+
+import * as texts from '../shared/i18n.js';
+import * as addInput from './add-input.js';
+import * as buses from './buses.js';
+import * as commands from './commands.js';
+import * as core from './core.js';
+import * as dialogs from './dialogs.js';
+import * as fileList from './file-list.js';
+import * as inputActions from './input-actions.js';
+import * as inputEditor from './input-editor.js';
+import * as inputMenu from './input-menu.js';
+import * as inputs from './inputs.js';
+import * as layers from './layers.js';
+import * as layoutFields from './layout-fields.js';
+import * as log from './log.js';
+import * as mediaBars from './media-bars.js';
+import * as overlays from './overlays.js';
+import * as recording from './recording.js';
+import * as screens from './screens.js';
+import * as settings from './settings.js';
+import * as settingsScreens from './settings-screens.js';
+import * as showFile from './show-file.js';
+import * as slides from './slides.js';
+import * as state from './state.js';
+import * as transitions from './transitions.js';
+
+function hand(module, ...names) {
+  for (const name of names) {
+    const assign = module['set' + name[0].toUpperCase() + name.slice(1)];
+    Object.defineProperty(window, name, { get: () => module[name], set: assign });
+  }
+}
+
+hand(texts, 'TEXTS');
+hand(addInput, 'openAddInput', 'openWebDialog');
+hand(buses, 'endProgram', 'previewPlayer');
+hand(commands, 'call');
+hand(core, '$', 'LS', 'S', 'findCue', 'shownSource');
+hand(dialogs, 'openDialogs');
+hand(fileList, 'openListDialog');
+hand(inputActions, 'removeCue', 'updateCue');
+hand(inputEditor, 'editCue');
+hand(inputMenu, 'closeCueMenu', 'openCueMenu');
+hand(inputs, 'renderCues', 'settling', 'tiles');
+hand(layers, 'openMultiDialog');
+hand(layoutFields, 'defaultLayout', 'storedLayout');
+hand(log, 'toggleLog');
+hand(mediaBars, 'videoPosition');
+hand(overlays, 'openOverlayFx');
+hand(recording, 'openCast');
+hand(screens, 'checkNewMonitor', 'knownMons', 'removeOutput', 'toggleFullscreenMenu');
+hand(settings, 'openSettings', 'setTab');
+hand(settingsScreens, 'outDraft');
+hand(showFile, 'showActions');
+hand(slides, 'applyView');
+hand(state, 'selectChannel');
+hand(transitions, 'onTbarSet', 'previewReady', 'tbar');
