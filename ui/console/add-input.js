@@ -1,9 +1,9 @@
 // The ways to add an input. Each choice closes the chooser and opens what builds that kind.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, el, fillSelect, findCue, setDisabled, setHidden } from './core.js';
-import { openDialog } from './dialogs.js';
+import { $, el, fillSelect, findCue, inputChoices, menuEntries, setDisabled, setHidden, when } from './core.js';
+import { addDialog, openDialog } from './dialogs.js';
 import { call } from './commands.js';
 import { clearPicture, emptyNote } from './buses.js';
 import { openListDialog } from './file-list.js';
@@ -11,19 +11,20 @@ import { updateCue } from './input-actions.js';
 import { openMultiDialog } from './layers.js';
 import { showActions } from './show-file.js';
 
-let ADD_CHOICES = [
-  ['addFiles', 'files', 'film', () => showActions.addFiles()],
-  ['addFolder', 'folder', 'folder', () => showActions.addFolder()],
-  ['addCamera', 'camera', 'camera', () => openCameraDialog()],
-  ['addCanva', 'web', 'web', () => openWebDialog()],
-  ['addPhotos', 'photos', 'photos', () => openListDialog(null, 'photos')],
-  ['addList', 'list', 'list', () => openListDialog(null, 'videos')],
-  ['addMulti', 'multi', 'layers', () => openMultiDialog()],
-  ['addColour', 'colour', 'colour', () => openColourDialog()],
+let CHOICES = [
+  { value: 'addFiles', text: 'files', icon: 'film', open: () => showActions.addFiles() },
+  { value: 'addFolder', text: 'folder', icon: 'folder', open: () => showActions.addFolder() },
+  { value: 'addCamera', text: 'camera', icon: 'camera', open: () => openCameraDialog() },
+  { value: 'addCanva', text: 'web', icon: 'web', open: () => openWebDialog() },
+  { value: 'addPhotos', text: 'photos', icon: 'photos', open: () => openListDialog(null, 'photos') },
+  { value: 'addList', text: 'list', icon: 'list', open: () => openListDialog(null, 'videos') },
+  { value: 'addMulti', text: 'multi', icon: 'layers', open: () => openMultiDialog() },
+  { value: 'addColour', text: 'colour', icon: 'colour', open: () => openColourDialog() },
 ];
 
 export function openAddInput() {
-  $('addChoices').replaceChildren(...ADD_CHOICES.map(([value, text, picture, open]) => el('button', {
+  const choices = [...CHOICES, ...inputChoices];
+  $('addChoices').replaceChildren(...choices.map(({ value, text, icon: picture, open }) => el('button', {
     'data-add': value,
     onclick: () => {
       $('dlgAddInput').close('cancel');
@@ -99,9 +100,9 @@ function showCamera() {
 }
 
 // A new camera, or the settings of an existing one.
-export async function openCameraDialog(cue = null) {
-  $('camTitle').textContent = t(cue ? 'cam.edit' : 'cam.title');
-  $('camOk').textContent = t(cue ? 'common.save' : 'canva.add');
+async function openCameraDialog(cue = null) {
+  $('dlgCameraTitle').textContent = t(cue ? 'cam.edit' : 'cam.title');
+  $('dlgCameraOk').textContent = t(cue ? 'common.save' : 'canva.add');
   $('camSize').value = (cue?.camera?.width || 1920) + '×' + (cue?.camera?.height || 1080);
   $('camFps').value = cue?.camera?.fps || 30;
   $('camName').value = cue?.displayName ?? '';
@@ -117,7 +118,7 @@ export async function openCameraDialog(cue = null) {
       devices.find(device => device.deviceId === cue?.camera?.deviceId);
     fillSelect($('camDevice'), found.length ? found : [['', t('cam.none')]], same?.deviceId ?? found[0]?.[0] ?? '');
     if (!cue) nameCamera();
-    setDisabled($('camOk'), !found.length);
+    setDisabled($('dlgCameraOk'), !found.length);
     showCamera();
   }
   const saved = await answer === 'ok', choice = cameraChoice();
@@ -134,7 +135,7 @@ export async function openCameraDialog(cue = null) {
 
 function nameCamera() { $('camName').value = cameraChoice()?.label ?? ''; }
 
-export function startAddInput() {
+when('start', () => {
   $('canvaBrowse').onclick = async () => {
     const files = await pickFiles({
       filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }],
@@ -148,4 +149,96 @@ export function startAddInput() {
     showCamera();
   };
   $('camSize').onchange = $('camFps').onchange = showCamera;
-}
+});
+
+menuEntries.push(cue => cue.kind === 'Camera' && { text: t('cam.menu'), action: () => openCameraDialog(cue) });
+
+addDialog('dlgAddInput', { title: 'ai2.title', size: 'wide', ok: null }, `
+  <div class="body"><div id="addChoices" class="add-choices"></div></div>
+`);
+
+addDialog('dlgCanva', { title: 'canva.title', ok: 'canva.add' }, `
+  <div class="body form">
+    <label class="field"><span data-i18n="canva.url"></span><input id="canvaUrl" type="text" required
+        spellcheck="false" placeholder="https://"></label>
+    <label class="field"><span data-i18n="field.displayName"></span><input id="canvaName" type="text"
+        placeholder="Canva"></label>
+    <div class="field"><span data-i18n="canva.fallback"></span><div class="row">
+      <input id="canvaFallback" type="text" data-i18n-placeholder="canva.fallback.placeholder">
+      <button type="button" id="canvaBrowse" data-i18n="common.browse"></button></div></div>
+    <p class="note" data-i18n="canva.note"></p>
+  </div>
+`);
+
+addDialog('dlgCamera', { ok: '' }, `
+  <div class="body form">
+    <div class="screen"><div id="camPreview" class="picture"></div></div>
+    <p id="camState" class="note"></p>
+    <label class="field"><span data-i18n="cam.device"></span><select id="camDevice"></select></label>
+    <div class="field"><span data-i18n="cast.size"></span><div class="row">
+      <select id="camSize"><option>3840×2160</option><option
+          selected>1920×1080</option><option>1280×720</option><option>640×480</option></select>
+      <select id="camFps"><option value="60">60 fps</option><option value="50">50 fps</option><option value="30"
+          selected>30 fps</option><option value="25">25 fps</option></select></div></div>
+    <label class="field"><span data-i18n="field.displayName"></span><input id="camName" type="text"></label>
+  </div>
+`);
+
+addDialog('dlgColour', { title: 'ai2.colour', ok: 'canva.add' }, `
+  <div class="body form">
+    <div class="screen"><div id="colPreview" class="picture"></div></div>
+    <label class="field"><span data-i18n="col.kind"></span><select id="colKind">
+      <option value="colour" data-i18n="col.colour"></option><option value="gradient" data-i18n="col.gradient"></option>
+      <option value="bars" data-i18n="col.bars"></option></select></label>
+    <label class="field" id="colRow1"><span data-i18n="col.c1"></span><input id="colC1" type="color"
+        value="#1d4ed8"></label>
+    <label class="field" id="colRow2"><span data-i18n="col.c2"></span><input id="colC2" type="color"
+        value="#000000"></label>
+    <label class="field"><span data-i18n="field.displayName"></span><input id="colName" type="text"></label>
+  </div>
+`);
+
+addTexts({
+  'ai2.title': ['Add Input', 'Thêm input'],
+  'ai2.files.d': [
+    'One or more files; you can also drop them into the window',
+    'Một hoặc nhiều tệp; cũng có thể thả vào cửa sổ',
+  ],
+  'ai2.folder.d': [
+    'Every suitable file of a folder, each as its own input',
+    'Mọi tệp phù hợp trong thư mục, mỗi tệp một input',
+  ],
+  'ai2.camera': ['Camera · capture card', 'Camera · card thu hình'],
+  'ai2.camera.d': ['Anything this computer sees as a camera', 'Mọi thiết bị máy tính nhận là camera'],
+  'ai2.web': ['Web browser · Canva', 'Trình duyệt web · Canva'],
+  'ai2.web.d': ['A web page or an online presentation', 'Trang web hoặc bài trình chiếu trực tuyến'],
+  'ai2.photos.d': ['Many photos that change by themselves or with Next', 'Nhiều ảnh tự đổi hoặc đổi khi nhấn Tiếp'],
+  'ai2.list.d': ['Files that play one after another', 'Các tệp phát nối tiếp nhau'],
+  'ai2.multi.d': [
+    'Several inputs in one picture, side by side or inside each other',
+    'Nhiều input trong một hình, cạnh nhau hoặc lồng nhau',
+  ],
+  'ai2.colour': ['Colour · colour bars', 'Màu · sọc màu'],
+  'ai2.colour.d': ['A plain background, a gradient or a test picture', 'Nền trơn, chuyển màu hoặc hình kiểm tra'],
+  'canva.title': ['Web page', 'Trang web'],
+  'canva.url': ['Address', 'Địa chỉ'],
+  'canva.fallback': ['Backup video', 'Video dự phòng'],
+  'canva.fallback.placeholder': ['none', 'không có'],
+  'canva.note': [
+    'The backup video can go on air with one click when the internet fails.',
+    'Video dự phòng có thể phát ngay bằng một nút khi mất mạng.',
+  ],
+  'canva.add': ['Add', 'Thêm'],
+  'cam.title': ['Add camera / capture card', 'Thêm camera / card thu hình'],
+  'cam.edit': ['Camera / capture card', 'Camera / card thu hình'],
+  'cam.device': ['Camera', 'Camera'],
+  'cam.none': ['(no camera found)', '(không tìm thấy camera)'],
+  'cam.failed': ['Camera unavailable', 'Không dùng được camera'],
+  'cam.got': ['Receiving {w}×{h}', 'Đang nhận {w}×{h}'],
+  'col.kind': ['Kind', 'Kiểu'],
+  'col.colour': ['Plain colour', 'Màu trơn'],
+  'col.gradient': ['Gradient (top → bottom)', 'Chuyển màu (trên → dưới)'],
+  'col.bars': ['Colour bars (SMPTE)', 'Sọc màu (SMPTE)'],
+  'col.c1': ['Colour', 'Màu'],
+  'col.c2': ['Second colour', 'Màu thứ hai'],
+});

@@ -1,7 +1,7 @@
 // What needs the operator's attention stays on a banner until it is settled.
 
-import { I18N, t } from '../shared/i18n.js';
-import { $, chName, el, S } from './core.js';
+import { addTexts, I18N, t } from '../shared/i18n.js';
+import { $, chName, el, S, when } from './core.js';
 import { confirmBox } from './dialogs.js';
 import { call } from './commands.js';
 import { recordings } from './recording.js';
@@ -12,7 +12,7 @@ function banner(kind, text, buttons) {
   return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);
 }
 
-export function drawBanners() {
+function drawBanners() {
   const list = [];
   if (anyReleased()) list.push(['bad', t('release.banner')]);
 
@@ -46,6 +46,7 @@ export function drawBanners() {
   ];
   box.replaceChildren(...list.map(([kind, text, offers]) => banner(kind, text, buttons(offers))));
 }
+when('outputs', drawBanners);
 
 function recoveryText(items) {
   const lines = items.map(
@@ -57,7 +58,7 @@ function recoveryText(items) {
 }
 
 // The window was asked to close.
-export async function confirmExit() {
+async function confirmExit() {
   const many = S.outputs.length > 1;
   const live = S.chans
     .filter(channel => channel.program)
@@ -68,3 +69,26 @@ export async function confirmExit() {
     t('exit.text');
   if (await confirmBox(t('exit.title'), text, t('exit.ok'))) await call('quit_app');
 }
+when('start', () => listen('confirm-exit', confirmExit));
+
+addTexts({
+  'release.banner': [
+    'FULLSCREEN OFF - the audience does not see Zuno. Press “FULLSCREEN” to turn the output back on.',
+    'FULLSCREEN ĐANG TẮT - khán giả không thấy Zuno. Nhấn “FULLSCREEN” để bật lại.',
+  ],
+  'banner.allScreens': ['All screens: ', 'Mọi màn: '],
+  'banner.monitor': ['Choose the monitor', 'Chọn màn hình'],
+  'recovery.text': [
+    'The app closed unexpectedly. Program at that time: {items}.',
+    'Ứng dụng đã đóng đột ngột. Program lúc đó: {items}.',
+  ],
+  'recovery.item': ['{name} — slide/page {i}', '{name} — slide/trang {i}'],
+  'recovery.unknown': ['(unknown)', '(không rõ)'],
+  'recovery.accept': ['Send to Preview', 'Đưa vào Preview'],
+  'recovery.dismiss': ['Dismiss', 'Bỏ qua'],
+  'exit.title': ['Quit Zuno', 'Thoát Zuno'],
+  'exit.live': ['Program on air: {list}. ', 'Program đang phát: {list}. '],
+  'exit.recording': ['A recording is running; its file is saved. ', 'Đang ghi hình; tệp sẽ được lưu. '],
+  'exit.text': ['End the show and quit?', 'Kết thúc chương trình và thoát?'],
+  'exit.ok': ['Quit', 'Thoát'],
+});

@@ -1,9 +1,9 @@
 // The Preview and Program buses: names, states, messages, and the Preview picture.
 
-import { I18N, t } from '../shared/i18n.js';
+import { addTexts, I18N, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import {
-  $, chName, clampInt, el, findCue, S, setClass, setDisabled, setHidden, setText, setTitle, shownSource,
+  $, chName, clampInt, el, findCue, S, setClass, setDisabled, setHidden, setText, setTitle, shownSource, when,
 } from './core.js';
 import { confirmBox } from './dialogs.js';
 import { call, cmd } from './commands.js';
@@ -228,7 +228,14 @@ function buildPreview(root, bus, render) {
 
 // --- Step buttons of Preview ---
 
-export function startBuses() {
+when('start', () => {
+  listen('frame-shown', ({ label }) => {
+    if (S.nextPress?.label !== label) return;
+    S.lastNextMs = Math.round(performance.now() - S.nextPress.at);
+    S.nextPress = null;
+    drawBuses();
+  });
+
   const jump = program => {
     const index = clampInt($('jumpInput').value, 1, 100000, 0);
     if (!index || (program && !S.engine?.program)) return;
@@ -257,7 +264,7 @@ export function startBuses() {
     setClass(stage, 'lower', height < 32);
     setClass(stage, 'lowest', height < 27);
   })).observe(stage);
-}
+});
 
 export async function endProgram() {
   const program = S.engine?.program;
@@ -268,3 +275,57 @@ export async function endProgram() {
     await call('end_program', { ch });
   }
 }
+
+addTexts({
+  'pvw.placeholder': ['Select a cue to preview', 'Chọn một cue để xem trước'],
+  'pvw.placeholder.more': ['The audience does not see Preview', 'Khán giả không thấy Preview'],
+  'pvw.loadFailed': ['Failed to load', 'Không nạp được'],
+  'pvw.openCanva': ['Open Canva (preview / sign in)', 'Mở Canva (xem trước / đăng nhập)'],
+  'pvw.rendering': ['Generating preview…', 'Đang tạo hình xem trước…'],
+  'pgm.empty': ['Nothing on air', 'Chưa phát gì'],
+  'pgm.lost': ['No monitor - Program keeps running', 'Không có màn hình - Program vẫn chạy'],
+  'pgm.released': ['Fullscreen is off - Program keeps running', 'Fullscreen đang tắt - Program vẫn chạy'],
+  'cap.live': ['LIVE', 'ĐANG PHÁT'],
+  'cap.static': ['Static preview (thumbnail)', 'Xem trước tĩnh (ảnh nhỏ)'],
+  'cap.dynamic': ['Live preview', 'Xem trước trực tiếp'],
+  'badge.lost': ['SCREEN LOST', 'MẤT MÀN'],
+  'badge.transition': ['TRANSITION', 'CHUYỂN CẢNH'],
+  'pos.error': ['ERROR', 'LỖI'],
+  'pos.loading': ['Loading…', 'Đang tải…'],
+  'pos.canva': ['Canva (position unknown)', 'Canva (không đọc được vị trí)'],
+  'pos.camera': ['Live camera', 'Camera trực tiếp'],
+  'pos.stream': ['Network input', 'Input mạng'],
+  'pos.playing': ['▶ Playing', '▶ Đang phát'],
+  'pos.paused': ['❚❚ Paused', '❚❚ Dừng'],
+  'pos.image': ['Image', 'Ảnh'],
+  'pos.page': ['Page {i}/{n}', 'Trang {i}/{n}'],
+  'pos.slide': ['Slide {i}/{n}', 'Slide {i}/{n}'],
+  'pos.item': ['File {i}/{n}', 'Tệp {i}/{n}'],
+  'pos.step': ['Step {i}/{n}', 'Bước {i}/{n}'],
+  'pos.inTransition': ['transitioning', 'đang chuyển'],
+  'pos.nextTimer.title': [
+    '⏱ = time from pressing Next until the new page actually appeared on the output',
+    '⏱ = thời gian từ lúc nhấn Tiếp đến khi trang mới thật sự hiện trên đầu ra',
+  ],
+  'nav.pvwPrevItem.title': ['Previous page in Preview', 'Trang trước trong Preview'],
+  'nav.pvwNextItem.title': ['Next page in Preview', 'Trang sau trong Preview'],
+  'ctl.prevItem': ['◀◀ Previous', '◀◀ Mục trước'],
+  'ctl.prevStep': ['◀ Step back', '◀ Lùi bước'],
+  'ctl.nextStep': ['Next step ▶', 'Bước tiếp ▶'],
+  'ctl.nextItem': ['Next ▶▶', 'Mục sau ▶▶'],
+  'ctl.jump.placeholder': ['Page', 'Trang'],
+  'ctl.jump.title': [
+    'Page to go to: Enter in Preview, Ctrl+Enter on Program',
+    'Trang cần tới: Enter cho Preview, Ctrl+Enter cho Program',
+  ],
+  'ctl.jump.pvw': ['PVW', 'PVW'],
+  'ctl.jump.pgm': ['PGM', 'PGM'],
+  'ctl.play': ['Play / Pause', 'Phát / Dừng'],
+  'ctl.fallback': ['Backup video', 'Video dự phòng'],
+  'ctl.fallback.title': ['Play the backup video of the web page', 'Phát video dự phòng của trang web'],
+  'ctl.endProgram': ['End Program', 'Kết thúc Program'],
+  'end.text': ['End "{name}"{where} and go to black?', 'Kết thúc "{name}"{where} và chuyển sang màn đen?'],
+  'end.where': [' on {screen}', ' trên {screen}'],
+  'end.ok': ['End', 'Kết thúc'],
+  'kind.web': ['Web page', 'Trang web'],
+});

@@ -35,6 +35,26 @@ export let S = {
   lastAnchor: '', anchorPending: null,
 };
 
+// What a panel does when something happened; a fault in one leaves the others alone.
+//   start     the page stands, the program's state is not there yet: give controls their handlers
+//   ready     the state is there for the first time, and drawn
+//   engine    Preview, Program or the selected screen changed
+//   outputs   a screen or its overlays changed ("engine" follows)
+//   show      the inputs or the show changed
+//   language  the texts changed; once at the beginning, too. Everything else is drawn anew before it
+let occasions = {};
+export function when(occasion, work) { (occasions[occasion] ??= []).push(work); }
+export function happened(occasion) {
+  for (const work of occasions[occasion] ?? []) {
+    try { work(); } catch (problem) { reportError(problem); }
+  }
+}
+
+// A panel's choices in + Add Input, {value, text, icon, open} with the texts 'ai2.<text>' and 'ai2.<text>.d', and
+// functions that give an entry of an input's menu, or nothing: cue => cue.layers && {text, action}.
+export let inputChoices = [];
+export let menuEntries = [];
+
 // Builds an element. "on..." attributes are handlers; false, null and undefined leave an attribute or child out.
 export function el(tag, attributes = {}, ...children) {
   const node = document.createElement(tag);

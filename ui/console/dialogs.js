@@ -1,7 +1,7 @@
 // Notices, dialogs, and where the keyboard is while one is open.
 
 import { t } from '../shared/i18n.js';
-import { $ } from './core.js';
+import { $, when } from './core.js';
 
 let toastTimer = 0;
 export function toast(text, info = false) {
@@ -14,7 +14,9 @@ export function toast(text, info = false) {
   toastTimer = setTimeout(() => box.classList.remove('show'), 3500);
 }
 
-export function openDialogs() { return [...document.querySelectorAll('dialog[open]')].sort((a, b) => a.order - b.order); }
+export function openDialogs() {
+  return [...document.querySelectorAll('dialog[open]')].sort((a, b) => a.order - b.order);
+}
 
 export function takesText(node) {
   return (
@@ -36,6 +38,19 @@ let openedByKeyboard = false;
 function releaseFocus() {
   setTabbed(openedByKeyboard);
   if (!tabbed && !takesText(document.activeElement)) document.activeElement?.blur();
+}
+
+// Puts a dialog into the page: a heading, `content`, and the buttons OK and Cancel. `title` and `ok` name their texts;
+// without them the panel fills in '<id>Title' and '<id>Ok' itself, and `ok: null` leaves the button out. `size` can be
+// 'wide' or 'wide tall'; `more` is further content of the lowest row.
+export function addDialog(id, { title = '', ok = 'common.save', size = '', more = '' }, content) {
+  const text = key => key && `data-i18n="${key}"`;
+  const okButton = ok === null ? '' : `<button id="${id}Ok" class="accent" value="ok" ${text(ok)}></button>`;
+  document.body.insertAdjacentHTML('beforeend', `<dialog id="${id}" class="${size}"><form method="dialog">
+  <h2 id="${id}Title" ${text(title)}></h2>
+  ${content}
+  <footer>${okButton}<button type="button" data-close data-i18n="common.cancel"></button>${more}</footer>
+</form></dialog>`);
 }
 
 // Opens a dialog and gives its return value once it is closed, by a button or by a script's close('ok').
@@ -65,3 +80,16 @@ export async function confirmBox(title, text, okLabel = t('common.ok')) {
   $('confirmOk').textContent = okLabel;
   return await openDialog('dlgConfirm') === 'ok';
 }
+
+when('start', () => {
+  for (const button of document.querySelectorAll('[data-close]'))
+    button.onclick = () => button.closest('dialog').close('cancel');
+  // A notice inside a dialog goes on when the dialog closes.
+  document.addEventListener(
+    'close',
+    () => {
+      if (!$('toast').closest('dialog')?.open) document.body.append($('toast'));
+    },
+    true,
+  );
+});

@@ -1,7 +1,7 @@
 // What the operator does with an input: click, keys, buttons of its tile, dragging.
 
-import { t } from '../shared/i18n.js';
-import { $, debounce, findCue, LS, onProgramAnywhere, S, setTitle } from './core.js';
+import { addTexts, t } from '../shared/i18n.js';
+import { $, debounce, findCue, LS, onProgramAnywhere, S, setTitle, when } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { editCue } from './input-editor.js';
@@ -94,7 +94,7 @@ function menuPlace(node) {
   return [box.left, box.bottom];
 }
 
-export function startInputs() {
+when('start', () => {
   const root = $('cueList');
   const cueAt = event => {
     const tile = event.target.closest?.('.tile[data-id]');
@@ -190,4 +190,17 @@ export function startInputs() {
     renderCues();
     applyView();
   }));
-}
+});
+
+addTexts({
+  'tile.ovl.title': [
+    'Overlay {n} on Program (right-click: on Preview)',
+    'Lớp phủ {n} lên Program (chuột phải: lên Preview)',
+  ],
+  'tile.play.notLive': ['Put the video on Preview or Program first', 'Hãy đưa video lên Preview hoặc Program trước'],
+  'cue.liveNoRemove': ['Cue is on Program — cannot remove', 'Cue đang trên Program — không thể xóa'],
+  'ctx.removeConfirm': [
+    'Remove "{name}" from the show? The file itself is not deleted.',
+    'Xóa "{name}" khỏi chương trình? Tệp gốc không bị xóa.',
+  ],
+});

@@ -1,11 +1,12 @@
 // The editor of an input. Everything is changed in a working copy and sent in one command on Save, put into the
 // newest copy of the cue, so that what changed elsewhere meanwhile is kept.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import {
   $, clampInt, clockText, el, fileName, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource,
+  when,
 } from './core.js';
-import { openDialog, toast } from './dialogs.js';
+import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { clearPicture, previewPlayer } from './buses.js';
 import { openListDialog } from './file-list.js';
@@ -34,7 +35,7 @@ export async function editCue(cue) {
   const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
   edited = { id, layout: { ...defaultLayout(), ...cue.layout }, opts: { ...cue.opts } };
 
-  $('cueTitle').textContent = t('cue.edit.title') + ' — ' + cue.displayName;
+  $('dlgCueTitle').textContent = t('cue.edit.title') + ' — ' + cue.displayName;
   $('cueName').value = cue.displayName;
   $('cueStart').value = cue.startIndex ?? 1;
   setHidden($('cueStartRow'), !['Pdf', 'PowerPoint'].includes(cue.kind) && !cue.list);
@@ -289,7 +290,7 @@ function drawScope() {
   }
 }
 
-export function startInputEditor() {
+when('start', () => {
   $('cueListEdit').onclick = () => {
     const cue = findCue(edited.id);
     $('dlgCue').close('cancel');
@@ -367,4 +368,143 @@ export function startInputEditor() {
     clearInterval(scopeTimer);
     if (event.target.open) scopeTimer = setInterval(drawScope, 250);
   });
-}
+});
+
+addDialog('dlgCue', {
+  size: 'wide',
+  more: '<span class="grow"></span><button class="danger" value="remove" data-i18n="cue.remove"></button>',
+}, `
+  <div class="body columns">
+    <div class="form" id="layBox">
+      <div class="screen"><div id="layPrev" class="picture"></div></div>
+      <div class="toolbar" id="layPresets">
+        <button type="button" data-preset="full" data-i18n="lay.full"></button>
+        <button type="button" data-preset="tl" class="square" title="PIP ↖">↖</button><button type="button"
+            data-preset="tr" class="square" title="PIP ↗">↗</button>
+        <button type="button" data-preset="bl" class="square" title="PIP ↙">↙</button><button type="button"
+            data-preset="br" class="square" title="PIP ↘">↘</button>
+        <button type="button" data-preset="left" data-i18n="lay.left"></button><button type="button"
+            data-preset="right" data-i18n="lay.right"></button></div>
+      <div id="cueLayout">
+        <div class="tabs" role="tablist" id="layTabs"></div>
+        <div id="layFields" class="sliders"></div>
+        <details class="cc-adv"><summary data-i18n="cc.adv"></summary>
+          <canvas id="layScope" width="300" height="90"></canvas>
+          <div id="layAdvanced" class="sliders"></div>
+          <div class="field"><span data-i18n="cc.lut"></span><div class="row"><span id="layLut" class="value"></span>
+            <button type="button" id="layLutPick" data-i18n="cc.lutPick"></button><button type="button"
+                id="layLutNone" class="square" data-icon="close" data-i18n-title="cc.lutNone"></button></div></div>
+        </details>
+        <button type="button" id="layReset" data-i18n="cc.reset"></button>
+      </div>
+    </div>
+    <div class="form">
+      <label class="field"><span data-i18n="field.displayName"></span><input id="cueName" type="text" autofocus></label>
+      <label class="field" id="cueStartRow"><span data-i18n="cue.startIndex"></span><input id="cueStart" type="number"
+          min="1"></label>
+      <div class="field" id="cueListRow"><span id="cueListText"></span><button type="button"
+          id="cueListEdit"></button></div>
+      <div class="field" id="cueLayersRow"><span data-i18n="il.edit.label"></span><div class="row"><span
+          id="cueLayersText" class="note"></span><button type="button" id="cueLayersEdit"
+          data-i18n="il.edit"></button></div></div>
+      <label class="field"><span data-i18n="cue.transition"></span><select id="cueTransition"></select></label>
+      <fieldset id="cueVideo"><legend data-i18n="gen.video"></legend>
+        <div class="checks"><label id="cueAutoRow"><input id="cueAutoPlay" type="checkbox"><span
+            data-i18n="cue.autoPlay"></span></label>
+          <label><input id="cueLoop" type="checkbox"><span data-i18n="cue.loop"></span></label>
+          <label><input id="genRestart" type="checkbox"><span data-i18n="gen.restart"></span></label></div>
+        <div class="field" id="cueMarks"><span data-i18n="cue.marks"></span><div class="row">
+          <input id="cueMarkIn" type="number" min="0" step="0.1" data-i18n-title="cue.markIn"><input id="cueMarkOut"
+              type="number" min="0" step="0.1" data-i18n-title="cue.markOut">
+          <button type="button" id="cueMarkHere" data-i18n="cue.markHere"></button></div></div>
+        <label class="field"><span data-i18n="cue.speed"></span><select id="cueSpeed"></select></label>
+      </fieldset>
+      <div class="field" id="cueFallbackRow"><span data-i18n="canva.fallback"></span><div class="row">
+        <input id="cueFallback" type="text" data-i18n-placeholder="canva.fallback.placeholder"><button type="button"
+            id="cueFallbackPick" data-i18n="common.browse"></button></div></div>
+      <fieldset><legend data-i18n="gen.title"></legend>
+        <div class="field"><span data-i18n="gen.color"></span><div id="genColors" class="cat-chips"></div></div>
+        <label class="field" id="genFitRow"><span data-i18n="gen.fit"></span><select id="genFit"><option value=""
+            data-i18n="gen.fit.src"></option>
+          <option value="fill" data-i18n="gen.fit.fill"></option><option value="cover"
+              data-i18n="gen.fit.cover"></option></select></label>
+        <label class="field"><span data-i18n="gen.click"></span><select id="genClick"><option value=""
+            data-i18n="gen.click.pvw"></option>
+          <option value="cut">CUT</option><option value="fade">FADE</option><option value="none"
+              data-i18n="gen.click.none"></option></select></label>
+        <label class="field"><span data-i18n="gen.go"></span><select id="genGo"></select></label>
+        <label class="field"><span data-i18n="gen.copy"></span><select id="genCopy"></select></label>
+        <div class="field"><span data-i18n="gen.virtual.label"></span><button type="button" id="genVirtual"
+            data-i18n="gen.virtual"></button></div>
+        <p id="genVirtualOf" class="note"></p>
+      </fieldset>
+      <p id="cueInfo" class="note"></p>
+      <p id="cueSource" class="note path"></p>
+      <ul id="cueIssues" class="issues"></ul>
+    </div>
+  </div>
+`);
+
+addTexts({
+  'ml.count': ['{n} layers', '{n} lớp'],
+  'il.edit': ['Layers…', 'Các lớp…'],
+  'il.edit.label': ['Laid over it', 'Phủ phía trên'],
+  'il.none': [
+    'Up to 10 other inputs drawn on top of this one (logo, PIP camera, frame…)',
+    'Tối đa 10 input khác vẽ lên trên input này (logo, camera nhỏ, khung…)',
+  ],
+  'cue.edit.title': ['Input settings', 'Cài đặt input'],
+  'cue.startIndex': ['Start page', 'Trang bắt đầu'],
+  'cue.transition': ['Transition', 'Chuyển cảnh'],
+  'cue.transition.default': ["The screen's default", 'Mặc định của màn'],
+  'cue.autoPlay': ['Play by itself', 'Tự phát'],
+  'cue.loop': ['Loop', 'Lặp lại'],
+  'cue.marks': ['In / out (s)', 'Vào / ra (giây)'],
+  'cue.markIn': ['Start at this second', 'Bắt đầu từ giây này'],
+  'cue.markOut': ['End at this second (0 = end of the file)', 'Kết thúc ở giây này (0 = hết tệp)'],
+  'cue.markEnd': ['end', 'hết'],
+  'cue.markHere': ['In = Preview position', 'Vào = vị trí Preview'],
+  'cue.markHere.no': [
+    'Put this video in Preview and seek to the start point first',
+    'Hãy đưa video này vào Preview và tua đến điểm bắt đầu trước',
+  ],
+  'cue.speed': ['Speed', 'Tốc độ'],
+  'cue.remove': ['Remove from list', 'Xóa khỏi danh sách'],
+  'gen.title': ['General', 'Chung'],
+  'gen.video': ['Video', 'Video'],
+  'gen.color': ['Category', 'Nhóm màu'],
+  'gen.none': ['No category', 'Không nhóm'],
+  'gen.fit': ['Aspect ratio', 'Tỉ lệ hình'],
+  'gen.fit.src': ['As the source', 'Theo nguồn'],
+  'gen.fit.fill': ['Stretch', 'Kéo giãn'],
+  'gen.fit.cover': ['Crop to fill', 'Cắt cho đầy'],
+  'gen.click': ['A click', 'Khi nhấp'],
+  'gen.click.pvw': ['loads into Preview', 'đưa vào Preview'],
+  'gen.click.none': ['does nothing', 'không làm gì'],
+  'gen.go': ['GO button', 'Nút GO'],
+  'gen.go.default': ["The screen's default", 'Mặc định của màn'],
+  'gen.restart': ['Restart when taken', 'Phát lại từ đầu khi lên Program'],
+  'gen.info': ['Source: {v}', 'Nguồn: {v}'],
+  'gen.copy': ['Copy settings from', 'Chép cài đặt từ'],
+  'gen.copied': ['Settings of "{name}" copied - Save keeps them', 'Đã chép cài đặt của "{name}" - nhấn Lưu để giữ'],
+  'gen.virtual': ['Create Virtual Input', 'Tạo Virtual Input'],
+  'gen.virtual.label': ['Second copy', 'Bản thứ hai'],
+  'gen.virtualOf': ['Shows the same source as "{name}"', 'Dùng chung nguồn với "{name}"'],
+  'gen.virtualMade': [
+    'Virtual input created - set its own crop / zoom',
+    'Đã tạo Virtual Input - hãy đặt vùng cắt / phóng riêng',
+  ],
+  'lay.tab.place': ['Position', 'Vị trí'],
+  'lay.tab.crop': ['Crop', 'Cắt'],
+  'lay.tab.colour': ['Colour', 'Màu'],
+  'lay.tab.effects': ['Effects', 'Hiệu ứng'],
+  'lay.tab.chroma': ['Key', 'Tách nền'],
+  'lay.full': ['Full', 'Toàn hình'],
+  'lay.left': ['Left ½', 'Trái ½'],
+  'lay.right': ['Right ½', 'Phải ½'],
+  'cc.adv': ['Grading and waveform', 'Chỉnh màu nâng cao và biểu đồ sáng'],
+  'cc.reset': ['Reset colour', 'Đặt lại màu'],
+  'cc.lut': ['LUT', 'LUT'],
+  'cc.lutPick': ['Choose…', 'Chọn…'],
+  'cc.lutNone': ['(none)', '(không có)'],
+});

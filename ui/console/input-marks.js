@@ -1,8 +1,8 @@
 // Marks on the inputs: what is in Preview, on Program and on the overlays, the page a document stands on, and the
 // pictures that arrive in the background.
 
-import { t } from '../shared/i18n.js';
-import { chName, el, findCue, S, setClass, setText, setTitle, shownSource } from './core.js';
+import { addTexts, t } from '../shared/i18n.js';
+import { chName, el, findCue, S, setClass, setText, setTitle, shownSource, when } from './core.js';
 import { positionText, previewPlayer } from './buses.js';
 import { renderCues, tiles, tileSize } from './inputs.js';
 
@@ -84,7 +84,7 @@ function showCurrentPage(tile, bus) {
   if (picture.src !== wanted) picture.src = wanted;
 }
 
-export function onPrerender(entries) {
+function onPrerender(entries) {
   S.prerender = Array.isArray(entries) ? entries : entries?.items ?? [];
   for (const cue of S.show.cues) {
     if (cue.kind !== 'Pdf') continue;
@@ -111,3 +111,13 @@ export async function pollThumbs() {
     await new Promise(done => setTimeout(done, 3000));
   }
 }
+
+when('start', () => listen('prerender', onPrerender));
+when('ready', pollThumbs);
+
+addTexts({
+  'cue.onAirTag': ['S{n}', 'M{n}'],
+  'cue.onAir.title': ['On air on {list}', 'Đang phát trên {list}'],
+  'cue.prReady': ['ready, {n} pages', 'sẵn sàng, {n} trang'],
+  'cue.prProgress': ['pre-rendering {done}/{total}', 'đang dựng trước {done}/{total}'],
+});

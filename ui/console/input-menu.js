@@ -1,16 +1,13 @@
 // Floating menus: an input's own, and any other list of choices. A menu stays inside the window, opens submenus
 // on hover, and can be used with the keyboard.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { clamp, el, onProgramAnywhere, S } from './core.js';
+import { clamp, el, menuEntries, onProgramAnywhere, S, when } from './core.js';
 import { tabbed } from './dialogs.js';
 import { call } from './commands.js';
-import { openCameraDialog } from './add-input.js';
-import { openListDialog } from './file-list.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-actions.js';
 import { editCue } from './input-editor.js';
-import { openMultiDialog } from './layers.js';
 import { toggleOverlay } from './overlays.js';
 import { reportTiles } from './program-picture.js';
 
@@ -137,17 +134,34 @@ export function openCueMenu(cue, index, x, y) {
   entries.push(null,
     { text: t('ctx.moveTop'), off: index <= 0, action: () => call('move_cue', { id: cue.id, to: 0 }) },
     { text: t('ctx.moveBottom'), off: index >= last, action: () => call('move_cue', { id: cue.id, to: last }) },
-    null);
-  if (cue.kind === 'Camera') entries.push({ text: t('cam.menu'), action: () => openCameraDialog(cue) });
-  if (cue.list) entries.push({ text: t('ls.edit'), action: () => openListDialog(cue) });
-  if (cue.layers) entries.push({ text: t('ml.edit'), action: () => openMultiDialog(cue) });
-  entries.push({ text: t('ctx.settings'), key: t('ctx.dbl'), action: () => editCue(cue) }, null,
+    null,
+    ...menuEntries.map(entryOf => entryOf(cue)).filter(Boolean),
+    { text: t('ctx.settings'), key: t('ctx.dbl'), action: () => editCue(cue) },
+    null,
     { text: t(live ? 'ctx.removeLive' : 'ctx.remove'), off: live, red: true, action: () => removeCue(cue) });
   openMenu(x, y, entries, index + 1 + '. ' + cue.displayName);
 }
 
-export function startMenus() {
+when('start', () => {
   document.addEventListener('pointerdown', event => { if (!event.target.closest?.('.ctxmenu')) closeCueMenu(); }, true);
   addEventListener('blur', closeCueMenu);
   addEventListener('resize', closeCueMenu);
-}
+});
+
+addTexts({
+  'ctx.preview': ['Preview', 'Preview'],
+  'ctx.cut': ['Cut to Program', 'Cắt lên Program'],
+  'ctx.fade': ['Fade to Program', 'Mờ dần lên Program'],
+  'ctx.ovlPgm': ['Overlay on Program', 'Phủ lên Program'],
+  'ctx.ovlPvw': ['Overlay on Preview', 'Phủ lên Preview'],
+  'ctx.ovlSlot': ['Overlay {n}', 'Lớp phủ {n}'],
+  'ctx.loop': ['Loop', 'Lặp lại'],
+  'ctx.mute': ['Mute', 'Tắt tiếng'],
+  'ctx.moveTop': ['Move to first', 'Đưa lên đầu'],
+  'ctx.moveBottom': ['Move to last', 'Đưa xuống cuối'],
+  'ctx.settings': ['Settings…', 'Cài đặt…'],
+  'ctx.dbl': ['double-click', 'nhấp đúp'],
+  'ctx.remove': ['Remove input', 'Xóa input'],
+  'ctx.removeLive': ['Remove input (on Program - cannot remove)', 'Xóa input (đang trên Program - không thể xóa)'],
+  'cam.menu': ['Camera and resolution…', 'Camera và độ phân giải…'],
+});

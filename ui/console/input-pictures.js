@@ -1,6 +1,6 @@
 // What kind an input is, and what it looks like when it is not playing: in its tile, in layers, in dialogs.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { el, findCue, S } from './core.js';
 import { clearPicture } from './buses.js';
@@ -186,3 +186,13 @@ export function fillPicture(root, cue) {
   root.append(picture);
   if (cue.layout && !picture.classList.contains('fallback')) ZunoKey.apply(root, cue.layout);
 }
+
+addTexts({
+  'kind.Stream': ['LIVE', 'LIVE'],
+  'kind.PowerPoint': ['PPT', 'PPT'],
+  'kind.Pdf': ['PDF', 'PDF'],
+  'kind.Image': ['IMG', 'ẢNH'],
+  'kind.Video': ['MP4', 'MP4'],
+  'kind.Canva': ['WEB', 'WEB'],
+  'kind.Camera': ['CAM', 'CAM'],
+});

@@ -1,7 +1,7 @@
 // The list of inputs, as tiles with pictures and buttons or as a compact list. A show can hold hundreds: only the
 // tiles that changed are built anew, and those out of sight are laid out once there is time.
 
-import { I18N, t } from '../shared/i18n.js';
+import { addTexts, I18N, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { $, el, LS, S, setClass, setHidden, setText } from './core.js';
 import { openAddInput } from './add-input.js';
@@ -257,3 +257,30 @@ function drawCategories() {
   }
   return filter;
 }
+
+addTexts({
+  'vbar.loopCue.title': ['Loop this input', 'Lặp lại input này'],
+  'in.tab': ['INPUTS', 'INPUT'],
+  'in.slides': ['SLIDES', 'SLIDE'],
+  'in.add': ['+ Add Input', '+ Thêm input'],
+  'in.add.title': ['Add files, a camera, a web page and more', 'Thêm tệp, camera, trang web và các loại khác'],
+  'in.size.title': ['Size of the tiles', 'Cỡ ô'],
+  'in.auto.title': ['Choose the size by the window', 'Tự chọn cỡ theo cửa sổ'],
+  'in.list.title': ['List', 'Danh sách'],
+  'in.expand.title': ['More room for the inputs', 'Mở rộng vùng input'],
+  'in.cut.title': ['Straight to Program with a cut', 'Cắt thẳng lên Program'],
+  'in.empty.add': ['Add inputs, or drop files anywhere in this window', 'Thêm input, hoặc thả tệp vào cửa sổ này'],
+  'in.empty.preview': [
+    'Click an input: it loads into Preview, only you see it',
+    'Nhấp một input: nó vào Preview, chỉ bạn thấy',
+  ],
+  'in.empty.take': [
+    'CUT or FADE sends it to Program, for the audience',
+    'CUT hoặc FADE đưa nó lên Program cho khán giả',
+  ],
+  'tile.go.title': ['To Program with the transition of its GO button', 'Lên Program với hiệu ứng của nút GO'],
+  'tile.play.title': ['Play or pause', 'Phát hoặc dừng'],
+  'tile.audio.title': ['Sound on or off', 'Bật hoặc tắt tiếng'],
+  'tile.remove.title': ['Remove input', 'Xóa input'],
+  'gen.all': ['All', 'Tất cả'],
+});

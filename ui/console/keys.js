@@ -3,7 +3,7 @@
 // target need not be an element.
 
 import { t } from '../shared/i18n.js';
-import { $, S, setTitle } from './core.js';
+import { $, S, setTitle, when } from './core.js';
 import { openDialogs, setTabbed, tabbed, takesText, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { menuKey } from './input-menu.js';
@@ -106,8 +106,9 @@ export function drawKeyHints() {
   }
   setTitle($('jumpInput'), t('ctl.jump.title') + keyHint('Jump'));
 }
+when('language', drawKeyHints);
 
-export function startKeys() {
+when('start', () => {
   document.addEventListener('keydown', onKey, true);
   document.addEventListener('pointerdown', () => setTabbed(false), true);
   // A button or slider that was used with the mouse gives the keyboard back to the show.
@@ -118,4 +119,4 @@ export function startKeys() {
   document.addEventListener('change', event => {
     if (event.target.closest?.('.page select, .page input[type=range]')) event.target.blur();
   });
-}
+});

@@ -1,9 +1,9 @@
 // Several inputs in one picture: a multi view of its own, or layers laid over another input.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, clamp, el, fillSelect, redraw, S, setDisabled, setHidden } from './core.js';
-import { openDialog, toast } from './dialogs.js';
+import { $, clamp, el, fillSelect, menuEntries, redraw, S, setDisabled, setHidden, when } from './core.js';
+import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { clearPicture } from './buses.js';
 import { LAYOUT_KINDS } from './input-editor.js';
@@ -43,7 +43,7 @@ export async function openMultiDialog(cue = null, base = null) {
     const spots = pool.length > 1 ? MULTI_TEMPLATES.side : [[1, 0, 0]];
     multi.layers = spots.map((spot, i) => newLayer(pool[i].id, spot));
   }
-  $('multiTitle').textContent = base ? t('il.title', { name: base.displayName }) : t('ai2.multi');
+  $('dlgMultiTitle').textContent = base ? t('il.title', { name: base.displayName }) : t('ai2.multi');
   setHidden($('multiNameRow'), Boolean(base));
   setHidden($('multiProxyRow'), Boolean(base));
   setHidden($('multiTemplates'), Boolean(base));
@@ -147,7 +147,7 @@ function unusedLayerCue() {
   return (pool.find(cue => !layers.some(layer => layer.cue === cue.id)) ?? pool[0]).id;
 }
 
-export function startLayers() {
+when('start', () => {
   $('multiAdd').onclick = () => {
     multi.layers.push(newLayer(unusedLayerCue(), [0.33, 0.61, 0.61]));
     multi.selected = multi.layers.length - 1;
@@ -169,4 +169,64 @@ export function startLayers() {
       drawMultiLayers();
     };
   }
-}
+});
+
+menuEntries.push(cue => cue.layers && { text: t('ml.edit'), action: () => openMultiDialog(cue) });
+
+addDialog('dlgMulti', { size: 'wide' }, `
+  <div class="body columns">
+    <div class="form">
+      <div class="screen"><div id="multiPreview" class="picture"></div></div>
+      <div class="toolbar" id="multiTemplates"><span class="dim" data-i18n="ml.templates"></span>
+        <button type="button" data-template="side" data-i18n="ml.side"></button>
+        <button type="button" data-template="pip" data-i18n="ml.pip"></button>
+        <button type="button" data-template="pip2" data-i18n="ml.pip2"></button>
+        <button type="button" data-template="grid" data-i18n="ml.grid"></button>
+        <button type="button" data-template="stack" data-i18n="ml.stack"></button></div>
+      <p class="note" data-i18n="ml.note"></p>
+    </div>
+    <div class="form">
+      <label class="field" id="multiNameRow"><span data-i18n="field.displayName"></span><input id="multiName"
+          type="text" autofocus></label>
+      <div class="toolbar"><b data-i18n="ml.layers"></b><span class="grow"></span><button type="button" id="multiAdd"
+          data-i18n="ml.add"></button></div>
+      <ol id="multiLayers" class="layer-rows"></ol>
+      <div id="multiSliders" class="sliders"></div>
+      <label class="check" id="multiProxyRow" data-i18n-title="ml.proxyTip"><input id="multiProxy"
+          type="checkbox"><span data-i18n="ml.proxy"></span></label>
+    </div>
+  </div>
+`);
+
+addTexts({
+  'ai2.multi': ['Multi View (layers)', 'Multi View (nhiều lớp)'],
+  'ml.templates': ['Templates', 'Mẫu'],
+  'ml.side': ['Side by side', 'Cạnh nhau'],
+  'ml.pip': ['Picture in picture', 'Hình trong hình'],
+  'ml.pip2': ['Two small pictures', 'Hai hình nhỏ'],
+  'ml.grid': ['Grid of four', 'Lưới bốn ô'],
+  'ml.stack': ['Stacked (9:16)', 'Xếp dọc (9:16)'],
+  'ml.layers': ['Layers', 'Các lớp'],
+  'ml.add': ['+ Layer', '+ Lớp'],
+  'ml.edit': ['Edit layers…', 'Sửa các lớp…'],
+  'ml.select': ['Select this layer', 'Chọn lớp này'],
+  'ml.up': ['Up', 'Lên'],
+  'ml.down': ['Down', 'Xuống'],
+  'ml.remove': ['Remove', 'Xóa'],
+  'ml.empty': ['No layer yet', 'Chưa có lớp nào'],
+  'ml.none': ['No layer - nothing saved', 'Không có lớp nào - chưa lưu gì'],
+  'ml.noInputs': [
+    'Add an image, PDF, video, camera or network input first - those are what a Multi View combines',
+    'Hãy thêm ảnh, PDF, video, camera hoặc input mạng trước - Multi View ghép từ những input đó',
+  ],
+  'ml.note': [
+    'The first layer lies at the bottom. Select a layer to place it with the sliders.',
+    'Lớp đầu tiên nằm dưới cùng. Chọn một lớp rồi đặt vị trí bằng thanh trượt.',
+  ],
+  'ml.proxy': ['Lighter 4K layers (1080p proxy)', 'Lớp 4K nhẹ hơn (bản 1080p)'],
+  'ml.proxyTip': [
+    'Large videos play from a smaller copy inside this picture',
+    'Video lớn được phát từ bản nhỏ hơn trong hình này',
+  ],
+  'il.title': ['Layers over "{name}"', 'Các lớp trên "{name}"'],
+});

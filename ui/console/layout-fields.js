@@ -1,6 +1,6 @@
 // How a picture is laid out, keyed and coloured: the fields, their limits, and the sliders that edit them.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { clamp, el, paintRange } from './core.js';
 
 let LAYOUT = {
@@ -156,3 +156,46 @@ export function layoutControls(layout, names, changed) {
     return el('div', { class: 'slider' }, label, range, field);
   });
 }
+
+addTexts({
+  'lay.reset': ['Double-click: standard value', 'Nhấp đúp: giá trị chuẩn'],
+  'lay.zoom': ['Zoom', 'Phóng'],
+  'lay.x': ['Across', 'Ngang'],
+  'lay.y': ['Down', 'Dọc'],
+  'lay.cl': ['Crop left', 'Cắt trái'],
+  'lay.cr': ['Crop right', 'Cắt phải'],
+  'lay.ct': ['Crop top', 'Cắt trên'],
+  'lay.cb': ['Crop bottom', 'Cắt dưới'],
+  'lay.chroma': ['Colour key', 'Tách nền theo màu'],
+  'lay.key': ['Key colour', 'Màu nền'],
+  'lay.sim': ['Similarity', 'Độ giống'],
+  'lay.smo': ['Softness', 'Độ mềm'],
+  'lay.luma': ['Luma key', 'Tách theo độ sáng'],
+  'lay.lumaT': ['Threshold', 'Ngưỡng'],
+  'lay.lumaS': ['Softness', 'Độ mềm'],
+  'lay.lumaI': ['Keep the dark parts', 'Giữ phần tối'],
+  'cc.brightness': ['Brightness', 'Độ sáng'],
+  'cc.contrast': ['Contrast', 'Tương phản'],
+  'cc.saturation': ['Saturation', 'Bão hòa'],
+  'cc.hue': ['Hue', 'Sắc màu'],
+  'cc.flipH': ['Mirror', 'Lật ngang'],
+  'cc.flipV': ['Upside down', 'Lật dọc'],
+  'cc.lift': ['Lift', 'Vùng tối'],
+  'cc.gamma': ['Gamma', 'Gamma'],
+  'cc.gain': ['Gain', 'Vùng sáng'],
+  'cc.temp': ['Warmth', 'Nhiệt màu'],
+  'cc.tint': ['Tint', 'Ám màu'],
+  'cc.sharpen': ['Sharpen', 'Làm nét'],
+  'cc.rotate': ['Rotate', 'Xoay'],
+  'cc.delay': ['Delay (ms)', 'Trễ (ms)'],
+  'cc.deint': ['Deinterlace', 'Khử xen kẽ'],
+  'cc.lutMix': ['LUT strength', 'Độ mạnh LUT'],
+  'efx.blur': ['Blur', 'Làm mờ'],
+  'efx.glow': ['Glow', 'Phát sáng'],
+  'efx.vignette': ['Vignette', 'Tối góc'],
+  'efx.pixelate': ['Pixelate', 'Vỡ ô'],
+  'efx.posterize': ['Posterize', 'Giảm màu'],
+  'efx.sepia': ['Sepia', 'Nâu cổ'],
+  'efx.gray': ['Black and white', 'Đen trắng'],
+  'efx.invert': ['Negative', 'Âm bản'],
+});

@@ -1,5 +1,6 @@
 // The log drawer: what the program said lately. Warnings that come while it is closed are counted on its button.
 
+import { addTexts } from '../shared/i18n.js';
 import { $, el, S, setClass, setHidden, setText } from './core.js';
 import { toast } from './dialogs.js';
 import { errorText } from './commands.js';
@@ -55,3 +56,22 @@ export function startLog() {
     if (!event.reason?.shown) report('Promise: ' + errorText(event.reason));
   });
 }
+
+document.querySelector('.statusbar').insertAdjacentHTML('beforebegin', `
+  <section id="logDrawer" class="log-drawer" hidden>
+    <header><b data-i18n="log.head"></b><span class="grow"></span>
+      <button class="mini" data-act="openLogs" data-i18n="log.openFolder"></button>
+      <button id="logClose" class="mini square" data-icon="close" data-i18n-title="common.close"></button></header>
+    <ol id="logList"></ol>
+  </section>
+`);
+
+addTexts({
+  'log.btn': ['Log', 'Nhật ký'],
+  'log.btn.title': [
+    'What the program reported; the number counts new warnings',
+    'Thông báo của chương trình; con số là cảnh báo mới',
+  ],
+  'log.head': ['Log', 'Nhật ký'],
+  'log.openFolder': ['Open folder', 'Mở thư mục'],
+});

@@ -1,7 +1,8 @@
 // The bars below the two pictures: position, loop and sound of a video, and the address of a web page.
 
+import { addTexts } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, clockText, paintRange, S, setClass, setHidden, setText, shownSource } from './core.js';
+import { $, clockText, paintRange, S, setClass, setHidden, setText, shownSource, when } from './core.js';
 import { call } from './commands.js';
 import { previewPlayer } from './buses.js';
 import { drawStripTimes } from './screens.js';
@@ -20,7 +21,7 @@ export function videoPosition(label) {
   return { t: time, d: report.d || 0, playing: report.playing, ended: report.ended };
 }
 
-export function onVideoPosition(report) {
+function onVideoPosition(report) {
   if (report.none) {
     delete S.vpos[report.label];
     delete shownTimes[report.label];
@@ -124,7 +125,7 @@ function stepMediaBars() {
   if (moving && !document.hidden) animateMediaBars(100);
 }
 
-export function startMediaBars() {
+when('start', () => {
   const control = (program, op, cue = null) => call('video_ctl', { ch: S.active, program, op, cue });
   const onProgram = op => control(true, op, S.engine?.program?.cue.id ?? null);
 
@@ -161,8 +162,9 @@ export function startMediaBars() {
     control(false, { op: 'loop', on });
   };
   document.addEventListener('visibilitychange', () => animateMediaBars());
+  listen('video-pos', onVideoPosition);
   startWebBar();
-}
+});
 
 export function togglePreviewPlayer() {
   const player = previewPlayer();
@@ -215,3 +217,23 @@ function startWebBar() {
   };
   $('webInteract').onclick = () => setWebInteract(!S.webInteract);
 }
+
+addTexts({
+  'vbar.pvwPlay.title': ['Play or pause in Preview', 'Phát hoặc dừng trong Preview'],
+  'vbar.pvwSeek.title': ['Program starts from here', 'Program sẽ bắt đầu từ đây'],
+  'vbar.pgmSeek.title': ['Position on Program', 'Vị trí trên Program'],
+  'vbar.remaining.title': ['Time left', 'Thời gian còn lại'],
+  'vbar.loop.title': ['Loop', 'Lặp lại'],
+  'vbar.mute.title': ['Sound on or off', 'Bật hoặc tắt tiếng'],
+  'vbar.volume.title': ['Volume on Program', 'Âm lượng trên Program'],
+  'web.back': ['Back', 'Quay lại'],
+  'web.forward': ['Forward', 'Tiến tới'],
+  'web.reload': ['Reload', 'Tải lại'],
+  'web.url': ['Address of the web page', 'Địa chỉ trang web'],
+  'web.go': ['Go', 'Mở'],
+  'web.interact': ['Interact', 'Thao tác'],
+  'web.interact.title': [
+    'Keyboard and mouse go to the web page in Preview',
+    'Bàn phím và chuột điều khiển trang web trong Preview',
+  ],
+});

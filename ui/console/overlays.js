@@ -1,8 +1,8 @@
 // The eight overlay channels: their buttons, their pictures over Preview, and how they come and go.
 
-import { t } from '../shared/i18n.js';
-import { $, clampInt, el, fillSelect, S, setClass, setDisabled, setTitle } from './core.js';
-import { openDialog, toast } from './dialogs.js';
+import { addTexts, t } from '../shared/i18n.js';
+import { $, clampInt, el, fillSelect, S, setClass, setDisabled, setTitle, when } from './core.js';
+import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { clearPicture } from './buses.js';
 import { markCues } from './input-marks.js';
@@ -29,7 +29,7 @@ export function drawOverlayGrid() {
   markCues();
 }
 
-export function startOverlays() {
+when('start', () => {
   const press = (event, slot, preview) => {
     event.preventDefault();
     const used = S.output?.[preview ? 'overlaysPvw' : 'overlays']?.[slot];
@@ -43,7 +43,7 @@ export function startOverlays() {
   }, String(slot + 1))));
   $('ovlOff').onclick = () => call('overlay_clear', { ch: S.active });
   $('ovlFx').onclick = openOverlayFx;
-}
+});
 
 // --- Overlays over the Preview picture ---
 
@@ -121,3 +121,35 @@ export async function openOverlayFx() {
   await call('overlay_fx_set', { fx });
   S.show.overlayFx = fx;
 }
+
+addDialog('dlgOvlFx', { title: 'ofx.title' }, `
+  <div class="body form">
+    <div id="ovlFxRows" class="form"></div>
+    <p class="note" data-i18n="ofx.note"></p>
+  </div>
+`);
+
+addTexts({
+  'ovl.title': ['Overlays', 'Lớp phủ'],
+  'ovl.off': ['OFF', 'TẮT'],
+  'ovl.off.title': ['Take every overlay off Program', 'Gỡ mọi lớp phủ khỏi Program'],
+  'ovl.pick': [
+    'Select an image, video or web page in Preview first',
+    'Hãy chọn ảnh, video hoặc trang web trong Preview trước',
+  ],
+  'ovl.btn.title': [
+    'Preview input as overlay {n} on Program (right-click: on Preview, Shift: off)',
+    'Phủ input ở Preview làm lớp {n} lên Program (chuột phải: lên Preview, Shift: gỡ)',
+  ],
+  'ofx.title': ['Overlay transitions', 'Chuyển cảnh của lớp phủ'],
+  'ofx.note': [
+    'How each overlay comes on and goes off, and how long it takes (0 to 3000 ms).',
+    'Cách mỗi lớp phủ xuất hiện và biến mất, và thời gian của nó (0 đến 3000 ms).',
+  ],
+  'ofx.fade': ['Fade', 'Mờ dần'],
+  'ofx.cut': ['Cut', 'Cắt'],
+  'ofx.slide': ['Slide', 'Trượt ngang'],
+  'ofx.slideup': ['Slide up', 'Trượt lên'],
+  'ofx.zoom': ['Zoom', 'Phóng'],
+  'ofx.wipe': ['Wipe', 'Quét'],
+});

@@ -1,7 +1,7 @@
 // The picture in the Program tile, and where the two tiles lie on the screen: the program lays its own windows
 // (a test output, a web page in Preview) exactly over them.
 
-import { $, S, setHidden } from './core.js';
+import { $, S, setHidden, when } from './core.js';
 import { openDialogs } from './dialogs.js';
 
 let TILE_HIDDEN = { x: -32000, y: -32000, w: 640, h: 360 };
@@ -28,7 +28,7 @@ export function wakeProgramPicture() {
   wakeTimer = setTimeout(() => wakePicture?.(), 30);
 }
 
-export async function programPictureLoop() {
+async function programPictureLoop() {
   const canvas = $('pgmFrame'), painter = canvas.getContext('bitmaprenderer');
   for (;;) {
     const begun = performance.now();
@@ -113,7 +113,7 @@ function reportProgramTile(tile, sequence) {
   tileTimer = setTimeout(send, 800);
 }
 
-export function startTiles() {
+when('ready', () => {
   addEventListener('resize', reportTiles);
   new MutationObserver(reportTiles).observe(document.body, {
     subtree: true,
@@ -121,4 +121,13 @@ export function startTiles() {
     attributeFilter: ['open', 'picking'],
   });
   reportTiles();
-}
+  programPictureLoop();
+});
+
+when('start', () => {
+  listen('window-moved', reportTiles);
+  listen('pgm-monitor', on => {
+    S.nativeMonitor = Boolean(on);
+    wakeProgramPicture();
+  });
+});

@@ -1,9 +1,11 @@
 // REC: the button, what the status bar says of running recordings, and the recorders' settings.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, setTitle } from './core.js';
-import { confirmBox, openDialog, toast } from './dialogs.js';
+import {
+  $, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, setTitle, when,
+} from './core.js';
+import { addDialog, confirmBox, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 
 let castInfo = null;    // the last answer of cast_get; its `config` is what the open dialog edits
@@ -363,7 +365,7 @@ let previewFileName = debounce(120, async () => {
   $('recNamePreview').textContent = name && '→ ' + name;
 });
 
-export function startRecording() {
+when('ready', () => {
   $('btnRec').onclick = toggleRecording;
   $('btnRecSet').onclick = () => openCast('rec');
   $('recPreset').onchange = choosePreset;
@@ -378,4 +380,120 @@ export function startRecording() {
   $('recOpen').onclick = () => call('cast_open_folder', { n: openRecorder + 1 });
   listen('cast', onCast);
   invoke('cast_get', {}).then(info => { castInfo = info; onCast(info.status); }).catch(() => {});
-}
+});
+
+addDialog('dlgCastRec', { title: 'cast.cfg.rec', ok: 'settings.apply' }, `
+  <div class="tabs" role="tablist" id="recTabs"></div>
+  <div class="body form" id="recForm">
+    <label class="check" id="recOnRow"><input id="recOn" type="checkbox"><span data-i18n="cast.rec2On"></span></label>
+    <label class="field"><span data-i18n="cast.source"></span><select id="recSource"></select></label>
+    <label class="field"><span data-i18n="cast.format"></span><select id="recFormat">
+      <option value="mp4">MP4 (H.264 / AAC)</option><option value="mov">MOV</option><option
+          value="mkv">MKV</option><option value="ts">MPEG-TS</option></select></label>
+    <label class="field"><span data-i18n="cast.preset"></span><select id="recPreset"></select></label>
+    <details id="recMore"><summary data-i18n="cast.more"></summary>
+      <div class="form pairs" id="recQuality"></div></details>
+    <div class="field"><span data-i18n="cast.folder"></span><div class="row"><input id="recFolder" type="text">
+      <button type="button" id="recBrowse" data-i18n="common.browse"></button><button type="button" id="recOpen"
+          data-i18n="cast.open"></button></div></div>
+    <div class="field"><span data-i18n="cast.folder2"></span><div class="row"><input id="recFolder2" type="text"
+        data-i18n-placeholder="cast.folder2Ph">
+      <button type="button" id="recBrowse2" data-i18n="common.browse"></button></div></div>
+    <div class="field"><span data-i18n="cast.pattern"></span><div class="stack"><input id="recPattern" type="text"
+        spellcheck="false" data-i18n-title="cast.patternHelp">
+      <output id="recNamePreview" class="note path"></output></div></div>
+    <div class="field"><span data-i18n="cast.split"></span><div class="row">
+      <label class="unit"><input id="recSplitMin" type="number" min="0" max="1440"><span
+          data-i18n="cast.splitMin"></span></label>
+      <label class="unit"><input id="recSplitMb" type="number" min="0" max="1000000" step="100"><span
+          data-i18n="cast.splitMb"></span></label></div></div>
+    <fieldset><legend data-i18n="cast.common"></legend>
+      <label class="field"><span data-i18n="cast.captureFps"></span><select
+          id="castFps"><option>25</option><option>30</option><option>50</option><option>60</option></select></label>
+      <label class="field"><span data-i18n="cast.audio"></span><select id="castAudio"><option value="app"
+          data-i18n="cast.audio.app"></option>
+        <option value="system" data-i18n="cast.audio.system"></option><option value="off"
+            data-i18n="cast.audio.off"></option></select></label>
+    </fieldset>
+    <p class="note" data-i18n="cast.recNote"></p>
+    <p id="castEnc" class="note"></p>
+  </div>
+`);
+
+addTexts({
+  'cast.rec.title': ['Start or stop recording', 'Bắt đầu hoặc dừng ghi hình'],
+  'cast.cfg.rec': ['Recording settings', 'Cài đặt ghi hình'],
+  'cast.stopTitle': ['Stop', 'Dừng'],
+  'cast.stopRec': ['Stop recording? The file is saved.', 'Dừng ghi hình? Tệp sẽ được lưu.'],
+  'cast.recorded': ['Recorded: {files}', 'Đã ghi: {files}'],
+  'cast.state.live': ['live', 'đang chạy'],
+  'cast.state.connecting': ['connecting', 'đang kết nối'],
+  'cast.state.reconnecting': ['reconnecting', 'đang kết nối lại'],
+  'cast.state.error': ['error', 'lỗi'],
+  'cast.state.stopped': ['stopped', 'đã dừng'],
+  'cast.dropped': ['{n} frames dropped', 'mất {n} khung hình'],
+  'cast.inputTitle': ['Rendered in the background for a recording', 'Đang dựng ngầm cho bản ghi'],
+  'cast.encInfo': [
+    'Running: {enc} ({hw}), {fps} fps, audio {audio}',
+    'Đang chạy: {enc} ({hw}), {fps} fps, âm thanh {audio}',
+  ],
+  'cast.rec1': ['Recording 1', 'Bản ghi 1'],
+  'cast.rec2': ['Recording 2', 'Bản ghi 2'],
+  'cast.rec2On': ['Record a second file at the same time', 'Ghi thêm tệp thứ hai cùng lúc'],
+  'cast.source': ['Source', 'Nguồn'],
+  'cast.grp.program': ['Program', 'Program'],
+  'cast.grp.clean': ['Program without overlays', 'Program không lớp phủ'],
+  'cast.grp.vertical': ['Program, vertical (9:16)', 'Program, khung dọc (9:16)'],
+  'cast.grp.preview': ['Preview', 'Preview'],
+  'cast.grp.input': ['One input', 'Một input'],
+  'cast.grp.monitor': ['Whole monitor', 'Cả màn hình'],
+  'cast.src.program': ['Program', 'Program'],
+  'cast.src.clean': ['Program without overlays', 'Program không lớp phủ'],
+  'cast.src.vcenter': ['Vertical, from the middle', 'Dọc, phần giữa'],
+  'cast.src.vleft': ['Vertical, from the left', 'Dọc, phần bên trái'],
+  'cast.src.vright': ['Vertical, from the right', 'Dọc, phần bên phải'],
+  'cast.src.vfit': ['Vertical, whole picture', 'Dọc, toàn bộ hình'],
+  'cast.src.preview': ['Preview', 'Preview'],
+  'cast.src.monitor': ['Monitor {n}', 'Màn hình {n}'],
+  'cast.src.missing': ['(screen / monitor not connected)', '(màn / màn hình chưa kết nối)'],
+  'cast.format': ['Format', 'Định dạng'],
+  'cast.preset': ['Quality', 'Chất lượng'],
+  'cast.preset.custom': ['Custom (fields below)', 'Tùy chỉnh (các ô bên dưới)'],
+  'cast.more': ['Encoding details', 'Chi tiết mã hóa'],
+  'cast.vertical': ['Vertical', 'Dọc'],
+  'cast.size': ['Size', 'Kích thước'],
+  'cast.fps': ['Frame rate', 'Số khung/giây'],
+  'cast.fpsSame': ['As captured', 'Như thu hình'],
+  'cast.vkbps': ['Video kbps', 'Video kbps'],
+  'cast.akbps': ['Audio kbps', 'Âm thanh kbps'],
+  'cast.keyframe': ['Key frame', 'Khung chính'],
+  'cast.profile': ['Profile', 'Profile'],
+  'cast.rate': ['Rate', 'Tốc độ bit'],
+  'cast.rate.cbr': ['Constant', 'Cố định'],
+  'cast.rate.vbr': ['Variable', 'Thay đổi'],
+  'cast.codec': ['Codec', 'Codec'],
+  'cast.codec.hevc': ['H.265 (HEVC)', 'H.265 (HEVC)'],
+  'cast.encoder': ['Encoder', 'Bộ mã hóa'],
+  'cast.enc.auto': ['Automatic', 'Tự động'],
+  'cast.enc.gpu': ['GPU', 'GPU'],
+  'cast.enc.cpu': ['CPU', 'CPU'],
+  'cast.folder': ['Folder', 'Thư mục'],
+  'cast.open': ['Open', 'Mở'],
+  'cast.folder2': ['Second folder', 'Thư mục thứ hai'],
+  'cast.folder2Ph': ['a safety copy on another disk', 'bản dự phòng trên ổ khác'],
+  'cast.pattern': ['File name', 'Tên tệp'],
+  'cast.patternHelp': [
+    '{date} {time} {show} {source} {rec} {part} are filled in',
+    '{date} {time} {show} {source} {rec} {part} được điền tự động',
+  ],
+  'cast.split': ['New file every', 'Tệp mới sau mỗi'],
+  'cast.splitMin': ['min', 'phút'],
+  'cast.splitMb': ['MB (0 = never)', 'MB (0 = không)'],
+  'cast.common': ['Both recordings', 'Cả hai bản ghi'],
+  'cast.captureFps': ['Capture rate (fps)', 'Tốc độ thu (fps)'],
+  'cast.audio': ['Sound', 'Âm thanh'],
+  'cast.audio.app': ['Of this program', 'Của chương trình này'],
+  'cast.audio.system': ['Of the whole computer', 'Của cả máy tính'],
+  'cast.audio.off': ['None', 'Không'],
+  'cast.recNote': ['Changes take effect with the next recording.', 'Thay đổi có hiệu lực từ lần ghi sau.'],
+});

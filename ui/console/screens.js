@@ -1,10 +1,10 @@
 // The output channels: the strip with their pictures, which monitor each uses and what it shows, and the
 // FULLSCREEN switch that takes them all off their monitors.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import {
-  $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle,
+  $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle, when,
 } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call } from './commands.js';
@@ -136,7 +136,7 @@ export function drawStripTimes() {
 }
 
 let stripNext = 0;
-export async function stripLoop() {
+async function stripLoop() {
   for (;;) {
     await new Promise(done => setTimeout(done, document.hidden ? 1500 : 250));
     if (S.outputs.length < 2 || LS.get('mvCollapsed') === '1') continue;
@@ -158,6 +158,7 @@ export async function stripLoop() {
     setHidden(picture, !address);
   }
 }
+when('ready', stripLoop);
 
 // --- Adding and removing screens ---
 
@@ -315,7 +316,7 @@ export async function checkNewMonitor() {
   }
 }
 
-export function startScreens() {
+when('start', () => {
   $('mvToggle').onclick = () => {
     LS.set('mvCollapsed', LS.get('mvCollapsed') === '1' ? '0' : '1');
     renderMultiview();
@@ -330,4 +331,86 @@ export function startScreens() {
   document.addEventListener('pointerdown', event => {
     if (!event.target.closest?.('#fsMenu, #btnFsMenu, dialog')) toggleFullscreenMenu(false);
   });
-}
+});
+
+addTexts({
+  'top.addOutput': ['+ Screen', '+ Màn'],
+  'top.addOutput.title': ['Add a screen with its own Preview and Program', 'Thêm một màn có Preview và Program riêng'],
+  'chip.output': ['Output: {label}', 'Xuất ra: {label}'],
+  'chip.testWindow': ['Test window {size}', 'Cửa sổ thử {size}'],
+  'chip.inPane': ['Test window (in the Program tile)', 'Cửa sổ thử (trong khung Program)'],
+  'chip.lost': ['SCREEN LOST: {names}', 'MẤT MÀN: {names}'],
+  'release.label': ['FULLSCREEN', 'FULLSCREEN'],
+  'release.title': [
+    'Show the outputs on their screens, or take them off (Ctrl+Shift+F; Escape three times takes them off)',
+    'Hiện đầu ra trên các màn hoặc gỡ xuống (Ctrl+Shift+F; nhấn Escape ba lần để gỡ)',
+  ],
+  'release.hiddenToast': [
+    'Fullscreen OFF - outputs are off the screens, Program keeps running.',
+    'Đã TẮT Fullscreen - đầu ra rời khỏi màn, Program vẫn chạy.',
+  ],
+  'release.shownToast': [
+    'Fullscreen ON - output is back on the screens.',
+    'Đã BẬT Fullscreen - đầu ra trở lại trên màn.',
+  ],
+  'release.sameTitle': ['Output covers the control screen', 'Đầu ra che màn điều khiển'],
+  'release.sameText': [
+    'An output uses the same monitor as this console and will cover it. Press Escape three times to take it off again.',
+    'Có đầu ra dùng chung màn hình với bảng điều khiển này và sẽ che nó. Nhấn Escape ba lần để gỡ xuống.',
+  ],
+  'release.sameOk': ['Turn FULLSCREEN on', 'Bật FULLSCREEN'],
+  'fs.menu.title': ['Monitor and picture of this screen', 'Màn hình và hình ảnh của màn này'],
+  'fs.menu.head': ['Fullscreen', 'Fullscreen'],
+  'fs.monitor': ['Monitor', 'Màn hình'],
+  'fs.testWindow': ['Test window (single monitor)', 'Cửa sổ thử (một màn hình)'],
+  'fs.source': ['It shows', 'Đang hiện'],
+  'fs.src.program': ['Program', 'Program'],
+  'fs.src.preview': ['Preview', 'Preview'],
+  'fs.src.input': ['Input', 'Input'],
+  'fs.src.named': ['INPUT: {name}', 'INPUT: {name}'],
+  'fs.input': ['Input', 'Input'],
+  'fs.prev': ['Previous page', 'Trang trước'],
+  'fs.next': ['Next page', 'Trang sau'],
+  'fs.note': [
+    'Preview or one input on this screen does not change what Program plays.',
+    'Cho màn này hiện Preview hay một input không làm thay đổi Program.',
+  ],
+  'fs.pickInput': ['Choose an input first', 'Hãy chọn input trước'],
+  'fs.screenShows': ['SCREEN SHOWS: {src}', 'MÀN ĐANG HIỆN: {src}'],
+  'mon.moved': [
+    '{screen} moved to the new screen {mon} - the control screen is free',
+    '{screen} đã chuyển sang màn hình mới {mon} - màn điều khiển đã trống',
+  ],
+  'mon.newTitle': ['New screen connected', 'Đã cắm màn hình mới'],
+  'mon.newText': [
+    'Screen {mon} was just connected. Use it for {screen} (full-screen output)?',
+    'Màn hình {mon} vừa được cắm. Dùng cho {screen} (xuất toàn màn hình)?',
+  ],
+  'mon.use': ['Use this screen', 'Dùng màn này'],
+  'mv.add': ['+ Screen', '+ Màn'],
+  'mv.add.title': ['Add a screen', 'Thêm một màn'],
+  'mv.collapse': ['Hide', 'Ẩn'],
+  'mv.collapse.title': ['Show only the names', 'Chỉ hiện tên'],
+  'mv.expand': ['Screens', 'Các màn'],
+  'mv.expand.title': ['Show the pictures', 'Hiện hình các màn'],
+  'mv.tile.title': ['Click to control (Ctrl+{n})', 'Nhấp để điều khiển (Ctrl+{n})'],
+  'mv.empty': ['— empty —', '— trống —'],
+  'mv.lost': ['SCREEN LOST', 'MẤT MÀN'],
+  'mv.hidden': ['HIDDEN', 'ĐANG ẨN'],
+  'settings.primary': [' (primary)', ' (chính)'],
+  'settings.monitorConfirm.inUse': [
+    'This monitor is already used by {name}. The two channels will overlap. Continue?',
+    'Màn hình này đang được {name} dùng. Hai kênh sẽ chồng lên nhau. Tiếp tục?',
+  ],
+  'out.added': [
+    'Added {screen} — click its tile to control it, choose the monitor in Settings',
+    'Đã thêm {screen} — nhấp ô của nó để điều khiển, chọn màn hình trong Cài đặt',
+  ],
+  'out.remove.live': ['"{name}" is on air on {screen}.', '"{name}" đang phát trên {screen}.'],
+  'out.remove.ask': ['Remove {screen}?', 'Xóa {screen}?'],
+  'out.remove.renumber': [
+    'Later screens will be renumbered (content on air stays unchanged).',
+    'Các màn phía sau sẽ được đánh số lại (nội dung đang phát không đổi).',
+  ],
+  'out.remove.ok': ['Remove', 'Xóa'],
+});

@@ -1,6 +1,6 @@
 // The table of screens in the settings dialog. It edits working copies; Apply sends them.
 
-import { t } from '../shared/i18n.js';
+import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { $, clampInt, el, fillSelect, redraw, S } from './core.js';
 import { monitorLabel, monitorName, removeOutput } from './screens.js';
@@ -243,3 +243,32 @@ function outMoreRow({ settings }) {
     ),
   );
 }
+
+addTexts({
+  'settings.aspect': ['Aspect', 'Tỉ lệ'],
+  'settings.aspectFull': ['Full', 'Đầy màn'],
+  'settings.transition': ['Transition · ms', 'Chuyển cảnh · ms'],
+  'settings.fadeMs': ['Length of the transition in milliseconds', 'Thời gian chuyển cảnh (mili giây)'],
+  'settings.width': ['Width', 'Rộng'],
+  'settings.height': ['Height', 'Cao'],
+  'settings.fit': ['Pictures', 'Hình ảnh'],
+  'settings.fitFit': ['Whole picture', 'Toàn bộ hình'],
+  'settings.fitFill': ['Fill the screen', 'Phủ đầy màn'],
+  'settings.still': ['STILL image', 'Ảnh STILL'],
+  'out.col.name': ['Name', 'Tên'],
+  'out.col.display': ['Shows on', 'Hiện trên'],
+  'out.col.source': ['Source', 'Nguồn'],
+  'out.window': ['Window (test / custom position)', 'Cửa sổ (thử / vị trí tùy chọn)'],
+  'out.windowNote': [
+    'Window: 0 = automatic (inside the Program tile when there is only one monitor).',
+    'Cửa sổ: 0 = tự động (nằm trong khung Program khi chỉ có một màn hình).',
+  ],
+  'out.lost': ['NOT CONNECTED', 'CHƯA KẾT NỐI'],
+  'out.adv': ['More settings of this screen', 'Cài đặt thêm của màn này'],
+  'out.ovl': ['Shown overlays', 'Lớp phủ hiện ra'],
+  'out.ovl.n': ['Overlay {n} is shown on this screen', 'Lớp phủ {n} hiện trên màn này'],
+  'out.stinger': ['Stinger', 'Stinger'],
+  'out.stinger.ph': ['none', 'không có'],
+  'out.stingerCut': ['Cut at (ms)', 'Cắt tại (ms)'],
+  'out.remove.title': ['Remove this screen', 'Xóa màn này'],
+});

@@ -1,10 +1,10 @@
 // The settings dialog. The language is applied at once and the graphics choice is saved at once; everything else
 // is edited in working copies and sent on Apply.
 
-import { I18N, setLanguage, t } from '../shared/i18n.js';
+import { addTexts, I18N, setLanguage, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, el, LS, redraw, S, setClass, setHidden } from './core.js';
-import { confirmBox, openDialog } from './dialogs.js';
+import { $, el, LS, redraw, S, setClass, setHidden, when } from './core.js';
+import { addDialog, confirmBox, openDialog } from './dialogs.js';
 import { call } from './commands.js';
 import { dropPreviewPicture, previewPlayer } from './buses.js';
 import { drawKeyHints, learnKey } from './keys.js';
@@ -12,7 +12,7 @@ import { openCast } from './recording.js';
 import { addOutput } from './screens.js';
 import { draftOf, draftScreens, outDraft, renderOutRows } from './settings-screens.js';
 import { drawAll } from './state.js';
-import { buildEffects, drawTransitions } from './transitions.js';
+import { drawTransitions } from './transitions.js';
 
 let keyDraft = {};
 
@@ -205,7 +205,6 @@ function applyLanguage(lang) {
   S.settings.language = I18N.lang;
   if (!S.ready || before === I18N.lang) return;
   if (!previewPlayer()) dropPreviewPicture();  // a video keeps the place it was sought to
-  buildEffects();
   drawAll();
   if ($('dlgSettings').open) {
     renderOutRows();
@@ -214,7 +213,7 @@ function applyLanguage(lang) {
   }
 }
 
-export function startSettings() {
+when('start', () => {
   for (const button of $('setTabs').children) button.onclick = () => setTab(button.dataset.stab);
   $('selLang').onchange = event => switchLanguage(event.target.value);
   $('setRec').onclick = () => {
@@ -239,4 +238,105 @@ export function startSettings() {
     if (await confirmBox(t('gpu.restart'), t('gpu.restartConfirm'), t('gpu.restart'))) await call('restart_app');
   };
   listen('lang', payload => applyLanguage(typeof payload === 'string' ? payload : payload?.lang));
-}
+});
+
+addDialog('dlgSettings', { title: 'top.settings', size: 'wide tall', ok: 'settings.apply' }, `
+  <div class="tabs" role="tablist" id="setTabs">
+    <button type="button" role="tab" data-stab="general" data-i18n="set.tab.general"></button>
+    <button type="button" role="tab" data-stab="outputs" data-i18n="set.tab.outputs"></button>
+    <button type="button" role="tab" data-stab="keys" data-i18n="settings.hotkeys"></button>
+    <button type="button" role="tab" data-stab="perf" data-i18n="set.tab.perf"></button>
+  </div>
+  <div class="body">
+    <div class="form" data-spane="general">
+      <label class="field"><span data-i18n="settings.language"></span><select id="selLang"><option
+          value="en">English</option><option value="vi">Tiếng Việt</option></select></label>
+      <label class="check"><input id="setSwap" type="checkbox"><span data-i18n="settings.swapOnTake"></span></label>
+      <div class="field"><span data-i18n="cast.cfg.rec"></span><button type="button" id="setRec"
+          data-i18n="cast.cfg.recBtn"></button></div>
+    </div>
+    <div class="form" data-spane="outputs">
+      <table id="outRows" class="rows"></table>
+      <div class="toolbar"><button type="button" id="outAdd" data-i18n="out.add"></button></div>
+      <p class="note" data-i18n="out.note"></p>
+    </div>
+    <div class="form" data-spane="keys">
+      <table id="keyRows" class="rows keys"></table>
+      <div class="toolbar"><button type="button" id="keysReset" data-i18n="settings.resetKeys"></button></div>
+      <p class="note" data-i18n="settings.keysNote"></p>
+    </div>
+    <div class="form" data-spane="perf">
+      <label class="field"><span data-i18n="gpu.mode"></span><select id="gpuMode"><option value="auto"
+          data-i18n="gpu.auto"></option>
+        <option value="high" data-i18n="gpu.high"></option><option value="low" data-i18n="gpu.low"></option><option
+            value="software" data-i18n="gpu.software"></option></select></label>
+      <label class="check"><input id="gpuVideo" type="checkbox"><span data-i18n="gpu.hwDecode"></span></label>
+      <p id="gpuAdapters" class="note"></p>
+      <div class="toolbar"><span id="gpuPending" class="warn-text"></span><button type="button" id="gpuRestart"
+          data-i18n="gpu.restart" hidden></button></div>
+    </div>
+  </div>
+`);
+
+addTexts({
+  'top.settings': ['Settings', 'Cài đặt'],
+  'cast.cfg.recBtn': ['Recording…', 'Ghi hình…'],
+  'settings.apply': ['Apply', 'Áp dụng'],
+  'settings.language': ['Language / Ngôn ngữ', 'Language / Ngôn ngữ'],
+  'settings.swapOnTake': ['After CUT / FADE: swap Preview and Program', 'Sau CUT / FADE: hoán đổi Preview và Program'],
+  'set.tab.general': ['General', 'Chung'],
+  'set.tab.outputs': ['Screens', 'Màn hình'],
+  'set.tab.perf': ['Performance', 'Hiệu năng'],
+  'settings.hotkeys': ['Hotkeys', 'Phím tắt'],
+  'settings.resetKeys': ['Defaults', 'Mặc định'],
+  'settings.keysNote': [
+    'Hotkeys work while this window has the keyboard. A key given to another command moves there.',
+    'Phím tắt hoạt động khi cửa sổ này đang nhận bàn phím. Phím gán cho lệnh khác sẽ chuyển sang lệnh đó.',
+  ],
+  'settings.monitorConfirm.title': ['Monitor', 'Màn hình'],
+  'settings.monitorConfirm.primary': [
+    'This monitor is the primary (control) display. The output will cover the control UI. Continue?',
+    'Đây là màn hình chính (điều khiển). Đầu ra sẽ che giao diện điều khiển. Tiếp tục?',
+  ],
+  'out.add': ['+ Add output', '+ Thêm đầu ra'],
+  'out.note': ['Each output has its own Preview and Program.', 'Mỗi đầu ra có Preview và Program riêng.'],
+  'out.dupMonitor': [
+    'Two outputs are set to the same monitor - they would cover each other. Apply anyway?',
+    'Hai đầu ra dùng chung một màn hình - chúng sẽ che nhau. Vẫn áp dụng?',
+  ],
+  'key.add': ['Add a key', 'Thêm phím'],
+  'key.press': ['Press a key…', 'Nhấn một phím…'],
+  'key.remove.title': ['Remove this key', 'Bỏ phím này'],
+  'cmd.Take': [
+    'Preview → Program (default transition: CUT or FADE)',
+    'Preview → Program (hiệu ứng mặc định: CUT hoặc FADE)',
+  ],
+  'cmd.NextStep': ['Next step on Program', 'Bước tiếp trên Program'],
+  'cmd.PrevStep': ['Previous step on Program', 'Bước trước trên Program'],
+  'cmd.NextItem': ['Next slide, page or file on Program', 'Slide, trang hoặc tệp sau trên Program'],
+  'cmd.PrevItem': ['Previous slide, page or file on Program', 'Slide, trang hoặc tệp trước trên Program'],
+  'cmd.PreviewNext': ['Next slide or page in Preview', 'Slide hoặc trang sau trong Preview'],
+  'cmd.PreviewPrev': ['Previous slide or page in Preview', 'Slide hoặc trang trước trong Preview'],
+  'cmd.PlayPause': ['Play or pause Program', 'Phát hoặc dừng Program'],
+  'cmd.Black': ['BLACK', 'BLACK (màn đen)'],
+  'cmd.Hold': ['HOLD (freeze the picture)', 'HOLD (giữ hình)'],
+  'cmd.Still': ['STILL (show the still image)', 'STILL (hiện ảnh tĩnh)'],
+  'cmd.Restore': ['Back to Program after BLACK, HOLD or STILL', 'Trở lại Program sau BLACK, HOLD hoặc STILL'],
+  'cmd.Jump': ['Go to the page field', 'Tới ô nhập số trang'],
+  'cmd.Fallback': ['Play the backup video', 'Phát video dự phòng'],
+  'gpu.mode': ['Graphics processor', 'Bộ xử lý đồ họa'],
+  'gpu.auto': ['Automatic', 'Tự động'],
+  'gpu.high': ['The fast one', 'Loại mạnh'],
+  'gpu.low': ['The power-saving one', 'Loại tiết kiệm điện'],
+  'gpu.software': ['None (processor only)', 'Không dùng (chỉ CPU)'],
+  'gpu.hwDecode': ['Hardware video decoding', 'Giải mã video bằng phần cứng'],
+  'gpu.adapters': ['GPUs in this computer:', 'GPU trong máy này:'],
+  'gpu.outputs': ['{n} screen(s)', '{n} màn hình'],
+  'gpu.none': ['No GPU detected.', 'Không phát hiện GPU.'],
+  'gpu.pending': ['Saved — takes effect after restarting Zuno.', 'Đã lưu — có hiệu lực sau khi khởi động lại Zuno.'],
+  'gpu.restart': ['Restart Zuno', 'Khởi động lại Zuno'],
+  'gpu.restartConfirm': [
+    'Restart Zuno now to apply the GPU settings? Your show is saved automatically.',
+    'Khởi động lại Zuno ngay để áp dụng cài đặt GPU? Chương trình được lưu tự động.',
+  ],
+});

@@ -1,7 +1,7 @@
 // New, open, save, and adding files to the show.
 
-import { t } from '../shared/i18n.js';
-import { $, fileName, S, setClass, setText, setTitle } from './core.js';
+import { addTexts, t } from '../shared/i18n.js';
+import { $, fileName, S, setClass, setText, setTitle, when } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { openAddInput } from './add-input.js';
@@ -17,10 +17,11 @@ function mediaFilter() {
   return { name: t('filter.media'), extensions: ['pdf', ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
 }
 
-export function drawShowName() {
+function drawShowName() {
   setText($('showName'), S.showPath ? fileName(S.showPath) : t('show.untitled'));
   setTitle($('showName'), S.showPath ?? '');
 }
+when('show', drawShowName);
 
 // What the operator made of the show, to tell whether it was saved. The input check's remarks come and go by themselves.
 function showContent() {
@@ -83,7 +84,7 @@ export let showActions = {
   openLogs: () => call('open_logs'),
 };
 
-export function startShowFile() {
+when('start', () => {
   for (const button of document.querySelectorAll('[data-act]'))
     button.onclick = () => showActions[button.dataset.act]();
   for (const button of document.querySelectorAll('[data-cmd]'))
@@ -93,4 +94,37 @@ export function startShowFile() {
     setClass(document.body, 'dragging', false);
     if (paths.length) call('add_sources', { paths });
   });
-}
+});
+
+addTexts({
+  'top.new': ['New', 'Mới'],
+  'top.open': ['Open', 'Mở'],
+  'top.open.title': ['Open a show…', 'Mở chương trình…'],
+  'top.save': ['Save', 'Lưu'],
+  'top.save.title': ['Save the show (Ctrl+S)', 'Lưu chương trình (Ctrl+S)'],
+  'top.saveAs': ['Save as…', 'Lưu thành…'],
+  'top.recheck': ['Check', 'Kiểm tra'],
+  'top.recheck.title': ['Check the files of all inputs again', 'Kiểm tra lại tệp của mọi input'],
+  'show.new': ['New show', 'Chương trình mới'],
+  'show.untitled': ['New show (unsaved)', 'Chương trình mới (chưa lưu)'],
+  'confirm.newShow': [
+    'Clear the current cue list (Program on air will not stop)?',
+    'Xóa danh sách cue hiện tại (Program đang phát không bị dừng)?',
+  ],
+  'confirm.unsaved': [
+    'The list may hold changes that you have not saved; they would be gone.',
+    'Danh sách có thể có thay đổi chưa lưu; chúng sẽ mất.',
+  ],
+  'file.show': ['Zuno show', 'Chương trình Zuno'],
+  'file.defaultShow': ['show.zushow', 'chuong-trinh.zushow'],
+  'filter.media': ['Presentation media', 'Tệp trình chiếu'],
+  'toast.saved': ['Saved', 'Đã lưu'],
+  'toast.addedAsCue': [
+    'That is a presentation file, not a show - added it to the cue list',
+    'Đây là tệp trình chiếu, không phải tệp chương trình - đã thêm vào danh sách cue',
+  ],
+  'toast.rechecking': ['Re-checking…', 'Đang kiểm tra lại…'],
+  'cues.dropHint': ['Drop files here', 'Thả tệp vào đây'],
+  'ai2.files': ['Video · Audio · Image · PDF', 'Video · Âm thanh · Ảnh · PDF'],
+  'ai2.folder': ['Folder', 'Thư mục'],
+});

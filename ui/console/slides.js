@@ -1,7 +1,7 @@
 // The pages of the document in Preview or on Program, and which of the two views the panel shows.
 
-import { I18N, t } from '../shared/i18n.js';
-import { $, clamp, el, LS, S, setClass, setHidden, setText, setTitle } from './core.js';
+import { addTexts, I18N, t } from '../shared/i18n.js';
+import { $, clamp, el, LS, S, setClass, setHidden, setText, setTitle, when } from './core.js';
 import { cmd } from './commands.js';
 import { emptyNote } from './buses.js';
 import { showSmall } from './input-pictures.js';
@@ -29,9 +29,10 @@ export function applyView() {
   setClass($('btnExpand'), 'on', expanded);
   drawSlides();
 }
+when('language', applyView);
 
 let slidesKey = '';
-export function drawSlides() {
+function drawSlides() {
   const grid = $('thumbGrid');
   if (grid.hidden) return;
   const preview = S.engine?.preview,
@@ -83,8 +84,9 @@ export function drawSlides() {
   if (bus.cue.kind === 'Image') for (const image of grid.querySelectorAll('img')) showSmall(image);
   grid.querySelector(tab === 'pvw' ? '.cur-pvw' : '.cur-pgm')?.scrollIntoView({ block: 'nearest' });
 }
+when('engine', drawSlides);
 
-export function startSlides() {
+when('start', () => {
   for (const button of document.querySelectorAll('[data-view]')) {
     button.onclick = () => {
       LS.set('view', button.dataset.view);
@@ -116,7 +118,7 @@ export function startSlides() {
     applyView();
     setTimeout(reportTiles, 50);
   };
-}
+});
 
 // --- The edge between stage and inputs ---
 
@@ -126,7 +128,7 @@ function restoreSplitter() {
   page.style.setProperty('--bottom-h', height || null);
 }
 
-export function startSplitter() {
+when('start', () => {
   const splitter = $('splitBottom');
   let frame = 0;
   splitter.addEventListener('pointerdown', event => {
@@ -156,4 +158,31 @@ export function startSplitter() {
     setTimeout(reportTiles, 50);
   });
   restoreSplitter();
-}
+});
+
+addTexts({
+  'in.hint': [
+    'Click: Preview · Double-click: settings · CUT: straight to Program · drag to reorder',
+    'Nhấp: Preview · Nhấp đúp: cài đặt · CUT: lên thẳng Program · kéo để sắp xếp',
+  ],
+  'thumbs.tabPvw': ['Preview slides', 'Slide Preview'],
+  'thumbs.tabPgm': ['Program slides', 'Slide Program'],
+  'thumbs.hintPvw': [
+    'Click: preview · Double-click: preview + to Program (default transition)',
+    'Nhấp: xem trước · Nhấp đúp: xem trước + lên Program (hiệu ứng mặc định)',
+  ],
+  'thumbs.hintPgm': [
+    'Double-click to jump Program to the slide (live)',
+    'Nhấp đúp để Program nhảy tới slide (trực tiếp)',
+  ],
+  'thumbs.noList': ['This source has no slide/page list', 'Nguồn này không có danh sách slide/trang'],
+  'thumbs.noSource': ['No source', 'Chưa có nguồn'],
+  'thumbs.inputs': ['All inputs are under INPUTS', 'Mọi input nằm ở thẻ INPUT'],
+  'thumbs.generating': ['generating…', 'đang tạo…'],
+  'thumbs.steps': ['{n} steps', '{n} bước'],
+  'thumbs.stepsTitle': ['Animation steps of this slide', 'Số bước hiệu ứng của slide'],
+  'split.bottom': [
+    'Drag to resize, double-click for the standard height',
+    'Kéo để đổi cỡ, nhấp đúp để về chiều cao chuẩn',
+  ],
+});

@@ -1,30 +1,41 @@
 // Puts the page together and fetches the program's state.
+//
+// A new panel is one file beside this one, say mixer.js, and its line among the imports below. The file holds it all:
+//   its texts in both languages  addTexts({ 'mixer.title': ['Mixer', 'Bàn trộn'] }), and t('mixer.title') gives one
+//   a dialog                     addDialog('dlgMixer', { title: 'mixer.title' }, '<div class="body form">…</div>')
+//   what it adds to the page     document.querySelector('.bottom').insertAdjacentHTML('beforeend', '…'), as in log.js
+//   its handlers and drawing     when('start', () => { $('btnMixer').onclick = openMixer; }), when('engine', drawMixer)
+//   a choice in + Add Input      inputChoices.push({ value: 'addTitle', text: 'title', icon: 'layers', open: … })
+//   an entry in an input's menu  menuEntries.push(cue => cue.title && { text: t('title.edit'), action: … })
+// While the files load, a panel may call core.js, dialogs.js, i18n.js and icons.js only: others may not be there yet.
+// What scenarios and tests call or assign goes into window-names.js. A text used by many panels belongs in i18n.js.
 
 import { setLanguage, t, translatePage } from '../shared/i18n.js';
 import { placeIcons } from '../icons/icons.js';
-import { $, S } from './core.js';
+import { happened, S } from './core.js';
 import { toast } from './dialogs.js';
-import { startAddInput } from './add-input.js';
-import { confirmExit } from './banners.js';
-import { drawBuses, dropPreviewPicture, startBuses } from './buses.js';
-import { startFileList } from './file-list.js';
-import { startInputs } from './input-actions.js';
-import { startInputEditor } from './input-editor.js';
-import { onPrerender, pollThumbs } from './input-marks.js';
-import { startMenus } from './input-menu.js';
-import { startKeys } from './keys.js';
-import { startLayers } from './layers.js';
 import { addLog, startLog } from './log.js';
-import { onVideoPosition, startMediaBars } from './media-bars.js';
-import { startOverlays } from './overlays.js';
-import { programPictureLoop, reportTiles, startTiles, wakeProgramPicture } from './program-picture.js';
-import { startRecording } from './recording.js';
-import { startScreens, stripLoop } from './screens.js';
-import { startSettings } from './settings.js';
-import { startShowFile } from './show-file.js';
-import { startSlides, startSplitter } from './slides.js';
-import { applyOutputs, drawAll, onEngine, onOutputs, onOutputStatus, onShow } from './state.js';
-import { buildEffects, onTbarSet, sendTbar, startTransitions } from './transitions.js';
+import { applyOutputs, drawAll } from './state.js';
+import './add-input.js';
+import './banners.js';
+import './buses.js';
+import './file-list.js';
+import './input-actions.js';
+import './input-editor.js';
+import './input-marks.js';
+import './input-menu.js';
+import './inputs.js';
+import './keys.js';
+import './layers.js';
+import './media-bars.js';
+import './overlays.js';
+import './program-picture.js';
+import './recording.js';
+import './screens.js';
+import './settings.js';
+import './show-file.js';
+import './slides.js';
+import './transitions.js';
 import './window-names.js';
 
 async function loadState() {
@@ -40,51 +51,9 @@ async function start() {
   translatePage();
   placeIcons(document);
   startLog();
-  startKeys();
-  startBuses();
-  startMediaBars();
-  startTransitions();
-  startOverlays();
-  startScreens();
-  startInputs();
-  startMenus();
-  startSlides();
-  startSplitter();
-  startShowFile();
-  startInputEditor();
-  startLayers();
-  startFileList();
-  startAddInput();
-  startSettings();
+  happened('start');
 
   addEventListener('contextmenu', event => { if (!event.target.closest?.('#logList')) event.preventDefault(); });
-  for (const button of document.querySelectorAll('[data-close]'))
-    button.onclick = () => button.closest('dialog').close('cancel');
-  // A notice inside a dialog goes on when the dialog closes.
-  document.addEventListener(
-    'close',
-    () => {
-      if (!$('toast').closest('dialog')?.open) document.body.append($('toast'));
-    },
-    true,
-  );
-
-  listen('engine', onEngine);
-  listen('show', onShow);
-  listen('outputs', onOutputs);
-  listen('output-status', onOutputStatus);
-  listen('pgm-monitor', on => { S.nativeMonitor = Boolean(on); wakeProgramPicture(); });
-  listen('frame-shown', ({ label }) => {
-    if (S.nextPress?.label !== label) return;
-    S.lastNextMs = Math.round(performance.now() - S.nextPress.at);
-    S.nextPress = null;
-    drawBuses();
-  });
-  listen('video-pos', onVideoPosition);
-  listen('prerender', onPrerender);
-  listen('confirm-exit', confirmExit);
-  listen('tbar-set', onTbarSet);
-  listen('window-moved', reportTiles);
 
   const state = await loadState();
   document.documentElement.classList.remove('starting');
@@ -95,20 +64,12 @@ async function start() {
   S.recovery = state.recovery;
   S.active = state.active ?? 0;
   setLanguage(state.settings.language);
-  buildEffects();
   applyOutputs(state.outputs);
-  // A mix that was half way when the console's page ended would stay on air with no bar to move it.
-  S.outputs.forEach((output, ch) => sendTbar('cancel', 0, ch));
   for (const entry of state.logs) addLog(entry);
-  dropPreviewPicture();
   S.ready = true;
   drawAll();
 
-  startRecording();
-  pollThumbs();
-  startTiles();
-  programPictureLoop();
-  stripLoop();
+  happened('ready');
 }
 
 start();

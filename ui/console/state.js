@@ -1,17 +1,13 @@
 // Takes what the program reports into the page's state, and says what must be drawn anew.
 
-import { S } from './core.js';
+import { happened, S, when } from './core.js';
 import { call } from './commands.js';
-import { drawBanners } from './banners.js';
 import { drawBuses, drawPreview } from './buses.js';
 import { markCues, pollThumbs } from './input-marks.js';
 import { renderCues } from './inputs.js';
-import { drawKeyHints } from './keys.js';
 import { drawOverlayGrid, drawPreviewOverlays } from './overlays.js';
 import { wakeProgramPicture } from './program-picture.js';
 import { checkNewMonitor, drawChip, drawFullscreen, renderMultiview } from './screens.js';
-import { drawShowName } from './show-file.js';
-import { applyView, drawSlides } from './slides.js';
 import { drawTransitions } from './transitions.js';
 
 function applyEngine(payload) {
@@ -40,23 +36,22 @@ function drawEngine() {
   drawFullscreen();
   renderMultiview();
   markCues();
-  drawSlides();
+  happened('engine');
 }
 
 function drawOutputs() {
   drawChip();
-  drawBanners();
   drawOverlayGrid();
   drawPreviewOverlays();
+  happened('outputs');
   drawEngine();
 }
 
 export function drawAll() {
-  drawKeyHints();
-  drawShowName();
   renderCues();
+  happened('show');
   drawOutputs();
-  applyView();
+  happened('language');
 }
 
 export function selectChannel(ch) {
@@ -69,7 +64,7 @@ export function selectChannel(ch) {
   wakeProgramPicture();
 }
 
-export function onEngine(payload) {
+function onEngine(payload) {
   applyEngine(payload);
   if (!S.ready) return;
   drawEngine();
@@ -83,7 +78,7 @@ export function onOutputs(outputs) {
   wakeProgramPicture();
 }
 
-export function onOutputStatus(status) {
+function onOutputStatus(status) {
   if (!S.outputs[status.ch]) return;
   S.outputs[status.ch] = status;
   if (status.ch === S.active) S.output = status;
@@ -93,12 +88,19 @@ export function onOutputStatus(status) {
   wakeProgramPicture();
 }
 
-export function onShow({ show, path }) {
+function onShow({ show, path }) {
   S.show = show;
   S.showPath = path;
   if (!S.ready) return;
   renderCues();
-  drawShowName();
   drawPreview();
   pollThumbs();
+  happened('show');
 }
+
+when('start', () => {
+  listen('engine', onEngine);
+  listen('show', onShow);
+  listen('outputs', onOutputs);
+  listen('output-status', onOutputStatus);
+});

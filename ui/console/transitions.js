@@ -1,7 +1,7 @@
 // CUT, FADE, the four effect buttons, the curtains and the T-bar.
 
-import { t } from '../shared/i18n.js';
-import { $, clamp, el, LS, S, setClass, setDisabled, setText, setTitle } from './core.js';
+import { addTexts, t } from '../shared/i18n.js';
+import { $, clamp, el, LS, S, setClass, setDisabled, setText, setTitle, when } from './core.js';
 import { toast } from './dialogs.js';
 import { cmd } from './commands.js';
 import { openMenu } from './input-menu.js';
@@ -33,7 +33,7 @@ function effectChoice() {
 
 function take(transition) { return cmd('command', { cmd: 'Take', transition }); }
 
-export function buildEffects() {
+function buildEffects() {
   $('effects').replaceChildren(...effectChoice().map((code, i) => {
     const label = EFFECTS.find(([known]) => known === code)[1];
     return el('button', {
@@ -113,7 +113,7 @@ function drawTbar(animate = false) {
 
 // One after the other: commands run side by side, and a position that overtakes its beginning is lost.
 let tbarSent = Promise.resolve();
-export function sendTbar(phase, pos, ch = S.active) {
+function sendTbar(phase, pos, ch = S.active) {
   return tbarSent = tbarSent.then(() => invoke('tbar', { ch, phase, pos })).catch(() => {});
 }
 
@@ -257,9 +257,36 @@ function startTbar() {
   });
 }
 
-export function startTransitions() {
+when('start', () => {
   $('btnCut').onclick = () => take('Cut');
   $('btnFade').onclick = () => take('Fade');
   buildEffects();
   startTbar();
-}
+  listen('tbar-set', onTbarSet);
+});
+
+// A mix that was half way when the console's page ended would stay on air with no bar to move it.
+when('ready', () => S.outputs.forEach((output, ch) => sendTbar('cancel', 0, ch)));
+
+addTexts({
+  'trans.cut.title': ['Preview to Program at once', 'Đưa Preview lên Program ngay'],
+  'trans.fade.title': ['Preview to Program with a fade', 'Đưa Preview lên Program với hiệu ứng mờ'],
+  'trans.btn.title': [
+    'Preview to Program with {name} (right-click: choose another)',
+    'Đưa Preview lên Program với {name} (chuột phải: chọn hiệu ứng khác)',
+  ],
+  'trans.noStinger': [
+    'Choose its video first: Settings, Screens, the button beside the screen',
+    'Hãy chọn video trước: Cài đặt, Màn hình, nút bên cạnh màn',
+  ],
+  'tbar.title': ['T-bar: mix Preview into Program by hand', 'T-bar: trộn Preview vào Program bằng tay'],
+  'tbar.noPreview': ['Nothing ready in Preview', 'Preview chưa có gì sẵn sàng'],
+  'curtain.black.title': ['Black on the screen; Program keeps running', 'Màn đen; Program vẫn chạy'],
+  'curtain.hold.title': ['Freeze the picture the audience sees', 'Giữ nguyên hình khán giả đang thấy'],
+  'curtain.still.title': [
+    'Show the still image chosen in Settings; black when there is none',
+    'Hiện ảnh tĩnh đã chọn trong Cài đặt; chưa chọn thì màn đen',
+  ],
+  'curtain.restore': ['RESTORE', 'TRỞ LẠI'],
+  'curtain.restore.title': ['Back to Program', 'Trở lại Program'],
+});

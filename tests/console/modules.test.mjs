@@ -1,0 +1,50 @@
+// What a slip in one of the console's modules would only show once somebody presses the button: a name that is used
+// but not imported, a text that is missing or there twice.
+//
+//   NODE_PATH=/usr/share/nodejs node tests/console/modules.test.mjs
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import {createRequire} from 'node:module';
+import path from 'node:path';
+import test from 'node:test';
+import {fileURLToPath} from 'node:url';
+
+const require = createRequire(import.meta.url);
+const acorn = require('acorn'), {analyze} = require('eslint-scope');
+const ui = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../../ui');
+const files = ['shared/i18n.js', 'icons/icons.js', 'index.html',
+               ...fs.readdirSync(`${ui}/console`).filter((name) => name.endsWith('.js')).map((name) => `console/${name}`)];
+const read = (name) => fs.readFileSync(`${ui}/${name}`, 'utf8').replace(/^ *\/\/.*$/gm, '');  // without comments
+const sources = new Map(files.map((name) => [name, read(name)]));
+
+test('each module imports what it uses', () => {
+  const owners = new Map(), used = [];
+  for (const [file, source] of sources) {
+    if (!file.endsWith('.js')) continue;
+    const tree = acorn.parse(source, {ecmaVersion: 2022, sourceType: 'module', ranges: true, locations: true});
+    const {globalScope} = analyze(tree, {ecmaVersion: 2022, sourceType: 'module'});
+    for (const {name, defs} of globalScope.childScopes[0].variables) {
+      if (defs.some((definition) => definition.type !== 'ImportBinding')) owners.set(name, file);
+    }
+    for (const {identifier} of globalScope.through) used.push({file, name: identifier.name, line: identifier.loc.start.line});
+  }
+  const missing = used.filter(({name}) => owners.has(name));
+  assert.deepEqual(missing.map(({file, line, name}) => `${file}:${line} ${name} of ${owners.get(name)}`), []);
+});
+
+test('every text is there, once', () => {
+  const owners = new Map(), twice = [], missing = [];
+  for (const [file, source] of sources) {
+    for (const [, key] of source.matchAll(/^  '([\w.]+)': \[/gm)) {
+      if (owners.has(key)) twice.push(`${key} in ${owners.get(key)} and ${file}`);
+      owners.set(key, file);
+    }
+  }
+  for (const [file, source] of sources) {
+    for (const [, literal, attribute] of source.matchAll(/\bt\('([\w.]+)'[,)]|data-i18n(?:-\w+)?="([\w.]+)"/g)) {
+      const key = literal ?? attribute;
+      if (!owners.has(key)) missing.push(`${key} in ${file}`);
+    }
+  }
+  assert.deepEqual({twice, missing}, {twice: [], missing: []});
+});
