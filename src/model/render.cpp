@@ -4,6 +4,32 @@
 
 namespace zuno {
 
+RenderSpec describe_source(const Cue& cue, std::string address) {
+  switch (cue.kind) {
+    case SourceKind::Image:
+    case SourceKind::Pdf: return RenderImage{std::move(address), {}};
+    case SourceKind::Video: {
+      RenderVideo video;
+      video.path = std::move(address);
+      video.playing = true;
+      video.looped = cue.loop_video;
+      video.muted = cue.muted;
+      video.volume = cue.volume;
+      return video;
+    }
+    case SourceKind::Canva: return RenderBrowser{std::move(address)};
+    case SourceKind::Camera: {
+      const CameraCfg wanted = cue.camera.value_or(CameraCfg{});
+      const auto or_usual = [](uint32_t value, uint32_t usual) { return value != 0 ? value : usual; };
+      return RenderCamera{cue.source, wanted.device_id, or_usual(wanted.width, 1920), or_usual(wanted.height, 1080),
+                          or_usual(wanted.fps, 30)};
+    }
+    case SourceKind::Stream: return RenderStream{std::move(address), cue.muted, cue.volume};
+    case SourceKind::PowerPoint: break;  // a window of its own
+  }
+  return RenderNone{};
+}
+
 const JsonShape& json_shape(const RenderNone*) {
   static const RecordTable<RenderNone> table("RenderNone", {
   });

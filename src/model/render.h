@@ -68,6 +68,10 @@ struct MultiItem {
 
 inline bool RenderMulti::operator==(const RenderMulti& other) const { return items == other.items; }
 
+// The picture of a cue's own source, before anybody plays it or turns its pages. `address` is what the pages load: a
+// file that they can show, the live address of a network input, a web address. A camera has none.
+RenderSpec describe_source(const Cue& cue, std::string address);
+
 // One operation on the video of a bus; JSON tagged by "op" with the lower-case name.
 struct VideoSeek {
   double t = 0;

@@ -8,7 +8,7 @@
 
 #include "base/record.h"
 #include "base/uuid.h"
-#include "model/cue.h"
+#include "model/render.h"
 
 namespace zuno {
 
@@ -25,6 +25,9 @@ struct OverlayItem {
   bool operator==(const OverlayItem&) const = default;
 };
 const JsonShape& json_shape(const OverlayItem*);
+
+// The item that shows a cue's own picture.
+OverlayItem make_overlay_item(const Cue& cue, const RenderSpec& picture);
 
 using OverlaySlots = std::array<std::optional<OverlayItem>, 8>;
 

@@ -23,43 +23,33 @@ LiveInputStarter& live_input_starter() {
   return starter;
 }
 
-Result<OverlayItem> single_item(App& app, const Cue& cue) {
-  OverlayItem item{cue.id, cue.display_name, "", cue.source, cue.loop_video, cue.muted, cue.layout, cue.volume, {}};
+// What the pages load for a cue's own picture, or why it cannot be an overlay.
+Result<std::string> address_for_pages(App& app, const Cue& cue) {
   switch (cue.kind) {
     case SourceKind::Image: {
       std::string extension = lower_ascii(path_extension(cue.source));
       if (extension == "tif" || extension == "tiff") {
         return fail(tr("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
       }
-      item.kind = "image";
-      item.src = path_for_pages(app.displayable_image(cue.source));
-      return item;
+      return path_for_pages(app.displayable_image(cue.source));
     }
-    case SourceKind::Video:
-      item.kind = "video";
-      item.src = path_for_pages(app.playable_video(cue.source));
-      item.loop = true;
-      return item;
-    case SourceKind::Canva:
-      if (lower_case(cue.source).contains("canva.")) break;
-      item.kind = "web";
-      return item;
-    case SourceKind::Camera:
-      item.kind = "camera";
-      if (cue.camera) {
-        item.src = fmt::format("{}|{}|{}|{}|{}", cue.camera->device_id, cue.source, cue.camera->width, cue.camera->height, cue.camera->fps);
-      }
-      return item;
+    case SourceKind::Video: return path_for_pages(app.playable_video(cue.source));
+    case SourceKind::Camera: return std::string();
     case SourceKind::Stream:
-      item.kind = "stream";
       if (!live_input_starter()) return fail("network inputs are not available");
-      item.src = TRY(live_input_starter()(cue));
-      return item;
+      return live_input_starter()(cue);
+    case SourceKind::Canva:
+      if (!lower_case(cue.source).contains("canva.")) return cue.source;
+      break;
     case SourceKind::Pdf:
     case SourceKind::PowerPoint: break;
   }
   return fail(tr("Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)",
                  "Chỉ ảnh, video và trang web làm overlay được (Canva, PDF và PowerPoint thì không)"));
+}
+
+Result<OverlayItem> single_item(App& app, const Cue& cue) {
+  return make_overlay_item(cue, describe_source(cue, TRY(address_for_pages(app, cue))));
 }
 
 void append_layers(App& app, const std::vector<ResolvedLayer>& layers, std::vector<OverlayItem>& items) {

@@ -141,6 +141,9 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
     if (item && each.kind == SourceKind::Video) {
       EXPECT_TRUE(item->loop);
     }
+    if (item && each.kind == SourceKind::Camera) {
+      EXPECT_EQ(item->src, "|Cam|1920|1080|30");  // found by its name
+    }
   }
   // Layers over a picture: the picture is the lowest, with its own layout.
   CuePtr logo = make_cue(SourceKind::Image, "/logo.png");

@@ -207,3 +207,11 @@ test("a video's sound goes through the cue's effects", async () => {
     [actx.state, low.gain.value, comp.ratio.value, !!gate, +pan.pan.value.toFixed(2), l2.gain.value])(document.querySelector('video')._fx)`);
   assert.deepEqual(chain, ['running', 6, 8, true, 0.3, 0.5]);
 });
+
+test('a video that got stuck and was renewed goes on as the one on air', async () => {
+  await output.show(video('cyan', {volume: 40, muted: false}));
+  await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");
+  const now = await output.program(`ZunoPicture.renew(before).then((video) =>
+    [document.querySelector('video') === video, isLiveVideo(video), video.paused, video.volume, video.muted, video.currentTime >= 3])`);
+  assert.deepEqual(now, [true, true, false, 0.4, false, true]);
+});

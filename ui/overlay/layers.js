@@ -3,6 +3,7 @@
 // it is ready; what leaves plays its way out first and then gives back its media.
 
 const MAX_LEAVE_MS = 3000;
+const FRAME = { allow: 'autoplay', allowtransparency: 'true' }; // of a web page
 
 const slots = Array.from({ length: 8 }, (_, i) => {
   const layer = document.createElement('div');
@@ -11,109 +12,35 @@ const slots = Array.from({ length: 8 }, (_, i) => {
   layer.dataset.fx = 'fade';
   document.body.append(layer);
   // turn: counts what was asked of the slot, so that a late step of an earlier wish does nothing
-  return { layer, key: null, src: '', turn: 0, content: null, leaveMs: 300 };
+  return { layer, item: null, key: null, turn: 0, coming: null, content: null, leaveMs: 300 };
 });
 
-const keyOf = (item) => item &&
-  `${item.kind}|${item.src}|${(item.subs || []).map((sub) => `${sub.kind}:${sub.src}`).join(',')}`;
-
-const volumeOf = (item) => Math.min(1, (item.volume ?? 100) / 100);
-
-// --- content
-
-function makeElement(item) {
-  if (item.kind === 'image') {
-    const image = new Image();
-    image.decoding = 'sync';
-    image.crossOrigin = 'anonymous';
-    image.src = fileAddress(item.src);
-    return image;
-  }
-  if (item.kind === 'camera' || item.kind === 'stream' || item.kind === 'video') {
-    const video = document.createElement('video');
-    video.playsInline = true;
-    if (item.kind === 'camera') ZunoCam.attach(video, ZunoCam.parse(item.src));
-    if (item.kind === 'stream') ZunoLive.attach(video, item.src, { muted: item.muted, volume: item.volume });
-    if (item.kind === 'video') {
-      video.crossOrigin = 'anonymous';
-      video.autoplay = true;
-      video.loop = !!item.loop;
-      video.src = fileAddress(item.src);
-    }
-    return video;
-  }
-  const frame = document.createElement('iframe');
-  frame.allow = 'autoplay';
-  frame.setAttribute('allowtransparency', 'true');
-  frame.src = /^https?:/i.test(item.src) ? item.src : fileAddress(item.src);
-  return frame;
+// Place, crop, keying and sound. Nobody sees what is coming yet: its videos stand at their beginning.
+function adjust({ coming, content, item }) {
+  const target = coming ?? content;
+  const spec = ZunoPicture.ofOverlay(item);
+  const wanted = coming ? ZunoPicture.paused(spec) : spec;
+  ZunoKey.apply(target.box, item.layout);
+  ZunoPicture.sync(target.box, wanted, target.spec);
+  target.spec = wanted;
 }
 
-function makeContent(item) {
-  const box = document.createElement('div');
+const discard = (content) => content && ZunoPicture.discard(content.box);
+
+async function enter(slot) {
+  const { turn } = slot;
+  const box = ZunoPicture.build(ZunoPicture.ofOverlay(slot.item), { frame: FRAME });
   box.className = 'content';
-  if (item.kind !== 'multi') {
-    box.append(makeElement(item));
-    return box;
-  }
-  for (const sub of item.subs || []) {
-    const part = document.createElement('div');
-    part.className = 'sub';
-    part.append(makeElement(sub));
-    box.append(part);
-  }
-  return box;
-}
-
-// Place, crop and keying, and a video's sound; a web page fills its layer as it is.
-function adjust(box, item) {
-  if (item.kind === 'multi') [...box.children].forEach((part, i) => adjust(part, item.subs[i]));
-  else if (item.kind !== 'web') ZunoKey.apply(box, item.layout);
-  if (item.kind !== 'video') return;
-  const video = box.querySelector('video');
-  video.muted = !!item.muted;
-  video.volume = volumeOf(item);
-}
-
-function loaded(element) {
-  if (element.tagName === 'IMG') return element.decode().catch(() => {});
-  const isFrame = element.tagName === 'IFRAME';
-  const events = isFrame ? ['load'] : ['loadeddata', 'error'];
-  return new Promise((resolve) => {
-    for (const event of events) element.addEventListener(event, resolve, { once: true });
-    setTimeout(resolve, isFrame ? 2500 : 1500);
-  });
-}
-
-function discard(box) {
-  if (!box) return;
-  ZunoCam.detachAll(box);
-  ZunoLive.detachAll(box);
-  ZunoKey.release(box);
-  box.remove();
-  for (const video of box.querySelectorAll('video')) {
-    video.pause();
-    video.removeAttribute('src');
-    video.load();
-  }
-}
-
-// --- slots
-
-async function enter(slot, item) {
-  const turn = slot.turn;
-  const box = makeContent(item);
   box.style.opacity = '0';
-  const waiting = [...box.querySelectorAll('img, video, iframe')].map(loaded);
   slot.layer.append(box);
-  adjust(box, item);
-  slot.coming = { box, item };
-  await Promise.all(waiting);
-  await Promise.race([ZunoKey.ready(box), new Promise((resolve) => setTimeout(resolve, 1500))]);
+  slot.coming = { box, spec: null };
+  adjust(slot);
+  await ZunoPicture.ready(box);
   if (slot.turn !== turn) return;
-  discard(slot.content?.box);
+  discard(slot.content);
   slot.content = slot.coming;
   slot.coming = null;
+  adjust(slot);
   box.style.opacity = '';
   requestAnimationFrame(() => slot.turn === turn && slot.layer.classList.add('on'));
 }
@@ -129,21 +56,21 @@ function leave(slot) {
   if (outMs) after(outMs, fadeOut);
   else fadeOut();
   after(outMs + slot.leaveMs + 40, () => {
-    discard(content?.box);
+    discard(content);
     slot.content = null;
   });
 }
 
 listen('overlays', (payload) => slots.forEach((slot, i) => {
   const item = payload[i] ?? null;
-  const key = keyOf(item);
-  if (key === slot.key) return item && adjust((slot.coming ?? slot.content).box, item);
+  const key = item && ZunoPicture.keyOf(ZunoPicture.ofOverlay(item));
+  slot.item = item;
+  if (key === slot.key) return item && adjust(slot);
   slot.key = key;
-  slot.src = item?.src ?? '';
   slot.turn++;
-  discard(slot.coming?.box);
+  discard(slot.coming);
   slot.coming = null;
-  if (item) enter(slot, item);
+  if (item) enter(slot);
   else leave(slot);
 }));
 
@@ -171,7 +98,7 @@ function tellTitle(slot, message) {
 }
 
 listen('title-values', ({ src, values }) => {
-  for (const slot of slots) if (slot.src === src) tellTitle(slot, { zunoTitle: values });
+  for (const slot of slots) if (slot.item?.src === src) tellTitle(slot, { zunoTitle: values });
 });
 listen('video-time', (payload) => slots.forEach((slot) => tellTitle(slot, { zunoVideo: payload ?? null })));
 

@@ -157,7 +157,7 @@ setInterval(() => {
 // play on without effects, which nobody hears, and get them again when they are loaded anew with their sound
 // (shared/sound-recovery.js).
 async function leaveContext(video) {
-  const fresh = await renewVideo(video);
+  const fresh = await ZunoPicture.renew(video);
   fresh?.addEventListener('emptied', () => fresh.getAttribute('src') && applyAudioFx(fresh, video._fxWanted), { once: true });
 }
 

@@ -119,7 +119,7 @@ async function prepare(key, spec, id) {
   ZunoKey.apply(layer, curLayout);
   sync(layer, waiting, null);
   if (current && next.effect === 'Merge') alignVideos(layer, current.layer, current.spec, spec);
-  await whenReady(layer, spec);
+  await ZunoPicture.ready(layer);
   if (coming !== next) return;
   coming = null;
   if (next.effect !== 'Merge') backVideos(layer); // Merge moves the videos themselves
@@ -216,7 +216,7 @@ function moveTbar({ phase, render, pos }) {
   const next = { key: contentKey(render), layer, spec: render, pos: 0, ready: false, before };
   tbar = next;
   // Until it has a picture it would only darken Program; what was mixed in before it stands so long.
-  whenReady(layer, render).then(() => {
+  ZunoPicture.ready(layer).then(() => {
     dropTbar(next.before);
     next.before = null;
     if (tbar !== next) return;
@@ -278,10 +278,7 @@ listen('render', (payload) => {
 });
 listen('preview-render', preloadPreview);
 listen('tbar', moveTbar);
-listen('released', (payload) => {
-  released = !!payload;
-  for (const video of document.querySelectorAll('video')) video.muted = released || video.dataset.muted === '1';
-});
+listen('released', (payload) => ZunoPicture.silence(!!payload)); // the output belongs to another application
 addEventListener('resize', layout);
 layout();
 invoke('program_ready').catch(() => {});

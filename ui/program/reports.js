@@ -9,6 +9,10 @@ let paintedFrames = 0; // how often the window has painted since the last report
 let statsFailureLogged = false;
 
 function watchVideo(video) {
+  video.dataset.quiet = '1'; // until it is the Program video
+  for (const event of ['loadedmetadata', 'seeked', 'play', 'pause', 'ended', 'synced']) {
+    video.addEventListener(event, () => isLiveVideo(video) && reportPosition(video));
+  }
   const record = { video, since: performance.now(), firstFrameMs: null, presented: 0, maxGapMs: 0, lastFrame: null };
   figures.set(video, record);
   const onFrame = (now) => {

@@ -54,7 +54,7 @@ function runStinger(slot, cut) {
   video.stopStinger = end;
 
   stage.append(video); // on top of the other one
-  video.muted = released;
+  video.muted = ZunoPicture.silent;
   video.currentTime = 0;
   video.style.visibility = '';
   let started = false;

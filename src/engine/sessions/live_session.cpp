@@ -27,10 +27,7 @@ SessionInfo CameraSession::status() {
 
 RenderSpec CameraSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
-  CameraCfg wanted = cue()->camera.value_or(CameraCfg{});
-  auto or_else = [](uint32_t value, uint32_t usual) { return value != 0 ? value : usual; };
-  return RenderCamera{cue()->source, wanted.device_id, or_else(wanted.width, 1920), or_else(wanted.height, 1080),
-                      or_else(wanted.fps, 30)};
+  return describe_source(*cue(), {});
 }
 
 StreamSession::StreamSession(CuePtr cue, bool live, ContextPtr context)
@@ -89,7 +86,9 @@ Result<> StreamSession::video_op(const VideoOp& op) {
 
 RenderSpec StreamSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
-  return RenderStream{address_, cue()->muted || !is_live(), cue()->volume};
+  auto view = std::get<RenderStream>(describe_source(*cue(), address_));
+  view.muted |= !is_live();
+  return view;
 }
 
 SessionInfo UnavailableSession::status() {

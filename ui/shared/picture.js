@@ -1,0 +1,285 @@
+'use strict';
+// Draws what a render description says, the same for Program, overlays, Preview, tiles and walls: a new kind of picture
+// is written here, once.
+//
+//   build(spec, options)     -> element with the picture; once it stands in the page, `sync` sets it going
+//   sync(box, spec, before)  takes over a description of the same content (same `keyOf`); `before` is the last one or null
+//   ready(box)               -> promise: its first picture is there, or will not come; call it right after `build`
+//   discard(box)             takes it off the page and gives back its decoders, cameras and streams at once
+//
+// Options, where the pages differ:
+//   muted: true              no sound, whatever the description says
+//   frame: {name: value}     shows a web page in a frame with these attributes; without it a page has its own window
+//   image: (path) => image   hands over an image that was loaded ahead
+//   onFileVideo: (video)     is told of each element that plays a file; these get the event "synced" after every `sync`
+//   soundEffects: (video, fx)  runs a video's sound through the cue's effects
+const ZunoPicture = (() => {
+  // A camera or a stream may never deliver. A file loads or fails, however busy the machine is.
+  const LIVE_LIMIT_MS = 1500;
+  const FILE_LIMIT_MS = 8000;
+  const PAGE_LIMIT_MS = 2500;
+
+  const optionsOf = new WeakMap(); // video -> the options of its picture
+  let silent = false; // the whole page
+
+  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+
+  // Same key: the same thing is shown, and a new description only changes it in place.
+  function keyOf(spec) {
+    switch (spec.type) {
+      case 'image':
+      case 'video':
+        return `${spec.type}:${spec.path}`;
+      case 'camera':
+        return `camera:${spec.deviceId}|${spec.label}|${spec.width}x${spec.height}@${spec.fps}`;
+      case 'stream':
+      case 'browser':
+        return `${spec.type}:${spec.url}`;
+      case 'multi':
+        return 'multi:' + spec.items.map((item) => keyOf(item.render)).join('|');
+      default:
+        return 'black';
+    }
+  }
+
+  // An overlay item as a description; its layout stays with the item.
+  function ofOverlay({ kind, src, loop, muted, volume, subs = [] }) {
+    switch (kind) {
+      case 'image':
+        return { type: 'image', path: src };
+      case 'video':
+        return { type: 'video', path: src, playing: true, looped: loop, muted, volume };
+      case 'camera':
+        return { type: 'camera', ...ZunoCam.parse(src) };
+      case 'stream':
+        return { type: 'stream', url: src, muted, volume };
+      case 'multi':
+        return { type: 'multi', items: subs.map((sub) => ({ render: ofOverlay(sub), layout: sub.layout })) };
+      default:
+        return { type: 'browser', url: src };
+    }
+  }
+
+  // --- building
+
+  function makeImage(path) {
+    const image = new Image();
+    image.crossOrigin = 'anonymous'; // the picture effects read its pixels
+    image.draggable = false;
+    image.src = fileAddress(path);
+    return image;
+  }
+
+  function makeVideo(options) {
+    const video = document.createElement('video');
+    video.playsInline = true;
+    optionsOf.set(video, options);
+    return video;
+  }
+
+  function makeFileVideo(address, options) {
+    const video = makeVideo(options);
+    video.crossOrigin = 'anonymous';
+    video.preload = 'auto';
+    // Loading a source resets the speed.
+    for (const event of ['loadedmetadata', 'playing']) {
+      video.addEventListener(event, () => {
+        const rate = +video.dataset.rate || 1;
+        if (video.playbackRate !== rate) video.playbackRate = rate;
+      }, { once: true });
+    }
+    video.src = address;
+    options.onFileVideo?.(video);
+    return video;
+  }
+
+  function makeFrame(url, attributes) {
+    const frame = document.createElement('iframe');
+    for (const [name, value] of Object.entries(attributes)) frame.setAttribute(name, value);
+    frame.src = /^https?:/i.test(url) ? url : fileAddress(url);
+    return frame;
+  }
+
+  // The element of each type. What is missing here is black, or a window of its own that lies over the page.
+  const ELEMENTS = {
+    image: ({ path }, { image = makeImage }) => image(path),
+    video: ({ path }, options) => makeFileVideo(fileAddress(path), options),
+    stream(spec, options) {
+      const video = makeVideo(options);
+      ZunoLive.attach(video, spec.url);
+      setSound(video, spec);
+      return video;
+    },
+    camera(spec, options) {
+      const video = makeVideo(options);
+      ZunoCam.attach(video, spec);
+      return video;
+    },
+    browser: ({ url }, { frame }) => frame && makeFrame(url, frame),
+  };
+
+  function build(spec, options = {}) {
+    const box = document.createElement('div');
+    box.className = 'layer';
+    const element = ELEMENTS[spec.type]?.(spec, options);
+    if (element) box.append(element);
+    for (const { render, layout } of (spec.type === 'multi' && spec.items) || []) {
+      const sub = build(render, options);
+      sub.className = 'sub';
+      ZunoKey.apply(sub, layout);
+      box.append(sub);
+    }
+    return box;
+  }
+
+  // --- the first picture
+
+  // Decoded is not enough: a video that takes the screen before its frame has reached the compositor flashes black.
+  function firstPicture(video) {
+    return new Promise((resolve) => {
+      const isSilentPicture = () => video.readyState >= 2 && !video.videoWidth; // sound only
+      const check = () => (video.error || video.dataset.camError || isSilentPicture()) && resolve();
+      for (const event of ['loadeddata', 'error']) video.addEventListener(event, check, { once: true });
+      const onFrame = (now, { mediaTime }) => {
+        // The wanted frame may be there before the seek reports its end, and a video that stands still sends no other.
+        if (video.seeking && Math.abs(mediaTime - video.currentTime) > 0.1) video.requestVideoFrameCallback(onFrame);
+        else requestAnimationFrame(() => requestAnimationFrame(resolve));
+      };
+      video.requestVideoFrameCallback(onFrame);
+      video.addEventListener('seeked', () => setTimeout(resolve, 300), { once: true });
+      check();
+    });
+  }
+
+  function wholeImage(image) {
+    image.decoding = 'sync'; // shown with its picture or not at all
+    return image.decode().catch(() => {});
+  }
+
+  const loadedFrame = (frame) =>
+    Promise.race([new Promise((resolve) => frame.addEventListener('load', resolve, { once: true })), pause(PAGE_LIMIT_MS)]);
+
+  // Every image decoded, every video at its first frame, every picture effect drawn, every page loaded.
+  async function ready(box) {
+    const all = (kind) => [...box.querySelectorAll(kind)];
+    const limit = pause(all('[data-camera], [data-live]').length ? LIVE_LIMIT_MS : FILE_LIMIT_MS);
+    const pictures = [...all('img').map(wholeImage), ...all('iframe').map(loadedFrame)];
+    await Promise.race([Promise.all(all('video').map(firstPicture)), limit]);
+    await Promise.all(pictures); // without the limit: what has come of an image so far is its upper part, the rest black
+    await Promise.race([ZunoKey.ready(box), limit]);
+  }
+
+  // --- keeping in step
+
+  const subLayers = (box) => [...box.children].filter((child) => child.classList.contains('sub'));
+  const videoOf = (box) => box.querySelector(':scope > video');
+
+  function setSound(video, spec) {
+    const muted = !!(spec.muted || optionsOf.get(video).muted);
+    video.dataset.muted = muted ? '1' : '';
+    video.muted = muted || silent;
+    video.volume = Math.min(1, Math.max(0, (spec.volume ?? 100) / 100));
+  }
+
+  function syncVideo(video, spec, before) {
+    if (!video || (spec.type !== 'video' && spec.type !== 'stream')) return;
+    setSound(video, spec);
+    if (spec.type === 'stream') return;
+    optionsOf.get(video).soundEffects?.(video, spec.fx ?? null);
+    video.loop = !!spec.looped;
+    const rate = spec.rate || 1;
+    video.dataset.rate = rate;
+    video.defaultPlaybackRate = rate;
+    if (video.playbackRate !== rate) video.playbackRate = rate;
+
+    const restarted = !!before && before.restart !== spec.restart;
+    const sought = !!spec.seek && spec.seek !== before?.seek;
+    if (restarted) video.currentTime = 0;
+    if (sought) video.currentTime = spec.seekTo || 0;
+
+    // Only the operator starts an ended video again, never a change of volume.
+    const asked = !before?.playing || restarted || sought;
+    if (spec.playing && video.paused && (!video.ended || asked)) {
+      video.play().catch((error) => console.warn(`video does not play: ${error}`));
+    } else if (!spec.playing && !video.paused) {
+      video.pause();
+    }
+    video.dispatchEvent(new Event('synced'));
+  }
+
+  function sync(box, spec, before) {
+    if (spec.type !== 'multi') return syncVideo(videoOf(box), spec, before);
+    subLayers(box).forEach((sub, i) => {
+      const { render, layout } = spec.items[i];
+      ZunoKey.apply(sub, layout);
+      sync(sub, render, before?.items?.[i]?.render);
+    });
+  }
+
+  // The same description with its videos standing still at the right place: how content waits for its turn.
+  function paused(spec) {
+    if (spec.type === 'multi') {
+      return { ...spec, items: spec.items.map((item) => ({ ...item, render: paused(item.render) })) };
+    }
+    return spec.type === 'video' ? { ...spec, playing: false } : spec;
+  }
+
+  // Silences the whole page, or gives every video its own sound back.
+  function silence(on) {
+    silent = on;
+    for (const video of document.querySelectorAll('video')) video.muted = on || video.dataset.muted === '1';
+  }
+
+  // Puts a new element in the place of a video that is stuck, as soon as it has the same picture. Null when the video
+  // left the page meanwhile.
+  async function renew(video) {
+    const fresh = makeFileVideo(video.src, optionsOf.get(video));
+    for (const mark of Object.keys(fresh.dataset)) delete fresh.dataset[mark];
+    Object.assign(fresh.dataset, video.dataset);
+    fresh.style.cssText = video.style.cssText;
+    for (const name of ['loop', 'muted', 'volume', 'defaultPlaybackRate', 'currentTime']) fresh[name] = video[name];
+    await firstPicture(fresh);
+    if (!video.isConnected) {
+      fresh.removeAttribute('src');
+      return null;
+    }
+    video.replaceWith(fresh);
+    if (!video.paused) fresh.play().catch((error) => console.warn(`video does not play on: ${error}`));
+    return fresh;
+  }
+
+  // --- leaving
+
+  // Stops all that plays and lets cameras and streams go, while the last picture stays.
+  function retire(box) {
+    for (const video of box.querySelectorAll('video')) {
+      video.pause();
+      ZunoCam.detach(video);
+      if (video.dataset.live) ZunoLive.detach(video);
+    }
+  }
+
+  // Empties an element that pictures stand in. Decoders are given back at once, not when the browser next collects.
+  function clear(root) {
+    retire(root);
+    ZunoKey.release(root);
+    for (const video of root.querySelectorAll('video')) {
+      video.removeAttribute('src');
+      video.load();
+      video.remove(); // the browser keeps a video that had audio effects, and with it whatever it stands in
+    }
+    root.replaceChildren();
+  }
+
+  function discard(box) {
+    box.remove();
+    clear(box);
+  }
+
+  return {
+    keyOf, ofOverlay, makeImage, build, ready, sync, paused, silence, renew, retire, clear, discard, subLayers, videoOf,
+    get silent() {
+      return silent;
+    },
+  };
+})();
