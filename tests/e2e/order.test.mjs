@@ -1,0 +1,129 @@
+// Whoever sends commands in a row, without waiting for an answer, gets them in that order. ROUNDS=1000 makes it a trial
+// of some minutes, best on a busy machine.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno} from './zuno.mjs';
+
+const rounds = Number(process.env.ROUNDS) || 12;
+let desktop, zuno, folder;
+const page = (script) => zuno.evaluate('main', `(async () => { ${script} })()`);
+const cue = (name) => `S.show.cues.find((cue) => cue.displayName === '${name}')`;
+
+// Runs the script once for each round in the console and counts the rounds that answered false.
+const failures = (script) =>
+  page(`
+    const until = async (test, limit = 3000) => {
+      for (const end = Date.now() + limit; Date.now() < end; await new Promise((done) => setTimeout(done, 5)))
+        if (test()) return true;
+      return false;
+    };
+    const send = (...calls) => Promise.all(calls.map(([name, args]) => invoke(name, { ch: 0, ...args })));
+    let failed = 0;
+    for (let round = 0; round < ${rounds}; round++) if (!await (async () => { ${script} })()) failed++;
+    return failed;`);
+
+before(async () => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-order-'));
+  const picture = (name, colour) =>
+    execFileSync('convert', ['-size', '640x360', `xc:${colour}`, path.join(folder, `${name}.png`)]);
+  ['navy', 'teal', 'olive', 'maroon'].forEach((colour, i) => picture(`picture${i}`, colour));
+  execFileSync(new URL('../samples/make-samples', import.meta.url).pathname, [folder, 'anim_test.pdf']);
+  fs.renameSync(path.join(folder, 'anim_test.pdf'), path.join(folder, 'first.pdf'));
+  fs.copyFileSync(path.join(folder, 'first.pdf'), path.join(folder, 'second.pdf'));
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=320x180:d=5', path.join(folder, 'film.mp4')]);
+  desktop = await startDesktop();
+  zuno = await startZuno(desktop);
+  await zuno.waitFor('main', 'S.ready && S.engine', 30000);
+  await page(`await invoke('add_sources', { paths: [${JSON.stringify(folder)}] });
+    await invoke('set_output', { ch: 0, settings: { ...S.outputs[0].settings, stillImage: ${cue('picture0')}.source } });`);
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('TAKE and then NEXT turns the page', async () => {
+  const failed = await failures(`
+    const deck = round % 2 ? ${cue('second')} : ${cue('first')};
+    await send(['select_preview', { id: deck.id, index: 1 }]);
+    await until(() => previewReady() && S.engine.preview.cue.id === deck.id, 30000);
+    await new Promise((done) => setTimeout(done, 160)); // sooner, the engine takes the next press for a bounce
+    await send(['command', { cmd: 'Take', transition: 'Cut' }], ['command', { cmd: 'NextStep' }]);
+    return until(() => S.engine.program?.cue.id === deck.id && S.engine.program.info.itemIndex === 2);`);
+  assert.equal(failed, 0);
+});
+
+test('of two selections the last one wins', async () => {
+  const failed = await failures(`
+    const seen = [];
+    const end = listen('engine', (state) => seen.push(state.channels[0].preview?.cue.id));
+    const [one, two, three] = [0, 1, 2].map((i) => S.show.cues.find((cue) => cue.displayName === 'picture' + (round + i) % 4).id);
+    await send(['select_preview', { id: one }], ['select_preview', { id: two }]);
+    await send(['select_preview', { id: three }]);
+    await until(() => seen.at(-1) === three);
+    end();
+    return seen.at(-1) === three && seen.findLast((id) => id !== three) === two;`);
+  assert.equal(failed, 0);
+});
+
+test('of two slider positions the last one is stored', async () => {
+  const failed = await failures(`
+    const film = ${cue('film')}.id, volume = (v) => ['video_ctl', { program: true, op: { op: 'volume', v }, cue: film }];
+    await send(volume(round % 50), volume(50 + round % 50));
+    return ${cue('film')}.volume === 50 + round % 50;`);
+  assert.equal(failed, 0);
+});
+
+test('four overlays switched on at once are all on air', async () => {
+  const shown = async (count) =>
+    zuno.waitFor('overlay-0', `document.querySelectorAll('.layer img').length === ${count}`, 5000).then(() => true, () => false);
+  const overlays = (ids) => page(`await Promise.all([0, 1, 2, 3].map((slot) => invoke('overlay_toggle',
+    { ch: 0, slot, preview: false, cueId: ${ids} ? S.show.cues.find((cue) => cue.displayName === 'picture' + slot).id : null })))`);
+  await overlays(true);
+  await zuno.waitFor('overlay-0', `document.querySelectorAll('.layer img').length === 4`, 30000);
+  let failed = 0;
+  for (let round = 0; round < rounds; round++) {
+    await overlays(false);
+    if (!(await shown(0))) failed++;
+    await overlays(true);
+    if (!(await shown(4))) failed++;
+  }
+  await overlays(false);
+  assert.equal(failed, 0);
+});
+
+test('STILL right after RESTORE shows the still', async () => {
+  await page(`await invoke('command', { ch: 0, cmd: 'Still' })`);
+  let failed = 0;
+  for (let round = 0; round < rounds; round++) {
+    await page(`const restored = invoke('command', { ch: 0, cmd: 'Restore' });
+      await new Promise((done) => setTimeout(done, ${round % 6}));
+      await Promise.all([restored, invoke('command', { ch: 0, cmd: 'Still' })]);`);
+    if (await zuno.evaluate('curtain-0', `document.getElementById('img').hidden`)) failed++;
+  }
+  await page(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
+  assert.equal(failed, 0);
+});
+
+test('a drive that has gone away holds up nobody', async () => {
+  const gone = path.join(folder, 'gone.png');
+  execFileSync('mkfifo', [gone]); // whoever opens it for reading waits
+  const state = await page(`
+    await invoke('add_sources', { paths: [${JSON.stringify(gone)}] });
+    const id = (name) => S.show.cues.find((cue) => cue.displayName === name).id;
+    window.answered = 0;
+    const hanging = [
+      invoke('cue_source_info', { id: id('gone') }),
+      invoke('overlay_toggle', { ch: 0, slot: 0, preview: false, cueId: id('gone') }),
+    ];
+    for (const call of hanging) call.catch(() => {}).finally(() => answered++);
+    await invoke('command', { ch: 0, cmd: 'NextStep' });
+    await invoke('overlay_toggle', { ch: 0, slot: 1, preview: false, cueId: id('picture1') });
+    return { answered };`);
+  assert.equal(state.answered, 0);
+});
