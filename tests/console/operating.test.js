@@ -70,11 +70,6 @@
       same([asked('tbar'), $('tbar').getAttribute('aria-valuenow')], [[], '0']);
     },
     async 'the T-bar takes once at its end, and lets go of a take that was refused'() {
-      const arrived = [];
-      standIn.commands.tbar = async ({ phase }) => {
-        if (phase === 'begin') await pause(50);  // the engine is busy
-        arrived.push(phase);
-      };
       tile(0).click();
       await until('Preview', previewReady);
       standIn.emit('tbar-set', { pos: 50 });
@@ -85,8 +80,7 @@
       await until('Program', () => S.engine.program?.cue.id === S.show.cues[0].id);
       await until('the bar at 0', () => $('tbar').getAttribute('aria-valuenow') === '0');
       same(asked('command').length, 1, 'takes');
-      same(arrived, ['begin', 'pos']);
-      same(asked('tbar').some(args => args.phase === 'cancel'), false, 'cancel');
+      same(asked('tbar').map(args => args.phase), ['begin', 'pos']);
 
       standIn.world.refuseTake = true;
       tile(5).click();

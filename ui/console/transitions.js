@@ -111,10 +111,8 @@ function drawTbar(animate = false) {
   node.setAttribute('aria-valuenow', Math.round(tbar.value));
 }
 
-// One after the other: commands run side by side, and a position that overtakes its beginning is lost.
-let tbarSent = Promise.resolve();
 function sendTbar(phase, pos, ch = S.active) {
-  return tbarSent = tbarSent.then(() => invoke('tbar', { ch, phase, pos })).catch(() => {});
+  invoke('tbar', { ch, phase, pos }).catch(() => {});
 }
 
 function springBack() {
@@ -194,7 +192,7 @@ async function finishTbar() {
     springBack();
     if (!tbar.drag) tbar.done = false;
   }, 250);
-  await sendTbar('pos', 1);  // a mix that begins after the take would lay the old picture over the new one
+  sendTbar('pos', 1);
   // The take may be refused because Preview changed meanwhile. The mixed-in picture would then stay on air over
   // the old Program, so it is taken off again.
   const onAir = () => S.chans.find(channel => channel.ch === ch)?.program?.cue.id === wanted;
