@@ -40,8 +40,10 @@ void emit_render(OutputChannel& channel, RenderEvent event) {
   emit_event(window_label("program", channel), "render", record_to_text(event));
 }
 
+PictureWindow program_web_window(const WebPair& web) { return web.swapped ? PictureWindow::WebB : PictureWindow::WebA; }
+
 PictureWindow picture_window(const OutputChannel& channel, const ChannelState& state) {
-  if (state.web.on_air) return state.web.swapped ? PictureWindow::WebB : PictureWindow::WebA;
+  if (state.web.on_air) return program_web_window(state.web);
   if (std::holds_alternative<RenderNative>(state.program_render) && channel.host_window) return PictureWindow::SlideShow;
   return PictureWindow::Page;
 }
@@ -49,7 +51,7 @@ PictureWindow picture_window(const OutputChannel& channel, const ChannelState& s
 // What the audience sees above the Program page before a change.
 PictureWindow visible_window(const OutputChannel& channel, const ChannelState& state) {
   if (state.leaving) return state.leaving->window;
-  if (state.web.on_air && !(state.web.painted && state.web.program().ready)) return PictureWindow::Page;
+  if (state.web.on_air && !(state.web.painted && state.web.program().ready())) return PictureWindow::Page;
   return picture_window(channel, state);
 }
 
@@ -99,7 +101,7 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
     state->render_number = event.id;
     state->render_moment = Clock::now();
     if (page) {
-      instant = state->web.put_on_air(page->url, has_preview_window);
+      instant = state->web.put_on_air(page->url, has_preview_window && before == program_web_window(state->web));
     } else {
       state->web.take_off_air();
     }
@@ -174,7 +176,7 @@ class ChannelScreen final : public OutputScreen {
   Size picture_size() override { return compute_output_size(*channel_); }
   bool canva_preview_ready() override {
     auto state = channel_->state.lock();
-    return is_canva_design(state->web.preview().url) && state->web.preview().ready;
+    return is_canva_design(state->web.preview().url) && state->web.preview().ready();
   }
   Result<> step_web_page(bool live, bool forward) override {
     return send_arrow_key(web_window_label(*channel_, !live), forward);

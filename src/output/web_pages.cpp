@@ -106,7 +106,7 @@ void update_web_windows(OutputChannel& channel) {
       if (load) {
         url = page.loaded = page.url;
         page.loading = !url.empty();
-        page.ready = !url.empty() && !(design_preparation() && is_canva_design(url));
+        page.prepared = !(design_preparation() && is_canva_design(url));
       }
     }
     if (mute_changes) set_page_muted(label, mute);
@@ -136,7 +136,7 @@ void mark_web_page_ready(App& app, std::string_view label) {
   if (!channel) return;
   {
     auto state = channel->state.lock();
-    state->web.windows[label == web_label(*channel, 0) ? 0 : 1].ready = true;
+    state->web.windows[label == web_label(*channel, 0) ? 0 : 1].prepared = true;
   }
   arrange_output_windows(*channel);
   set_web_page_volume(*channel);
@@ -167,7 +167,7 @@ void watch_web_page_appear(OutputChannel& channel) {
     auto state = channel.state.lock();
     const WebPair& web = state->web;
     const bool loaded = !web.program().loading || Clock::now() >= state->render_moment + longest_page_load;
-    if (!web.on_air || web.painted || !web.program().ready || !loaded || state->web_watch == state->render_number) return;
+    if (!web.on_air || web.painted || !web.program().ready() || !loaded || state->web_watch == state->render_number) return;
     number = state->web_watch = state->render_number;
   }
   run_blocking([channel = channel.shared_from_this(), number, label = web_window_label(channel, false)] {

@@ -7,14 +7,17 @@ namespace zuno {
 
 // A web window and the page in it.
 struct WebPage {
-  std::string url;     // what it is to show; empty: nothing
-  bool ready = false;  // has accepted that page, and may be shown; a design is prepared first
+  std::string url;  // what it is to show; empty: nothing
 
   // What has been done to the window so far; the placing thread brings it in line.
   std::string loaded;
   bool loading = false;
+  bool prepared = false;  // the loaded page may be shown; a design takes a while
   bool muted = false;
   double zoom = 1;
+
+  // The window holds the page that it is to show. A page that was only wanted away for a moment is still there.
+  bool ready() const { return prepared && loaded == url && !url.empty(); }
 };
 
 // The two web windows of a channel. One has the Program role, the other the Preview role; the roles change, so that
@@ -31,8 +34,9 @@ struct WebPair {
   const WebPage& program() const { return windows[swapped]; }
   const WebPage& preview() const { return windows[!swapped]; }
 
-  // Program shows `url` from now on. True when the page was ready in Preview and only the roles had to change.
-  bool put_on_air(const std::string& url, bool both_windows_exist = true);
+  // Program shows `url` from now on. True when the page was ready in Preview and only the roles had to change. A window
+  // that must be kept, since the audience is looking at it, loads nothing: the other one takes over.
+  bool put_on_air(const std::string& url, bool keep_program_window);
   void take_off_air() { on_air = painted = false; }
   // Gives the Preview window the page that is wanted there. True when it came back from Program by a change of
   // roles.

@@ -58,7 +58,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
     if (std::holds_alternative<RenderNative>(state->program_render)) {
       show_picture(has_slide_show ? channel.host_window : 0, state->slide_show_from <= now);
     } else if (state->web.on_air) {
-      show_picture(handle(program_web), state->web.program().ready && state->web.painted);
+      show_picture(handle(program_web), state->web.program().ready() && state->web.painted);
     } else {
       show(program, output.rect);
     }

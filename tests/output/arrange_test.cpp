@@ -91,7 +91,8 @@ TEST_F(Arrange, OtherProgramsMayCoverAnOutputWithoutAMonitorButNotADetachedOne) 
 }
 
 TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
-  ASSERT_EQ(std::system("xrandr --setmonitor LEFT 800/200x900/200+0+0 screen && xrandr --setmonitor RIGHT 800/200x900/200+800+0 none"), 0);
+  add_monitor("LEFT", "800/200x900/200+0+0", "screen");
+  add_monitor("RIGHT", "800/200x900/200+800+0");
   std::atomic<int> lines = 0;
   set_log_sink([&](LogLevel, std::string_view, std::string_view message) { lines += message == "Output screen lost RIGHT" || message == "Output screen RIGHT reconnected"; });
   OutputChannel &left = add_screen({100, 100, 400, 225}), &right = add_screen({0, 0, 0, 0});
@@ -104,7 +105,7 @@ TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
   EXPECT_EQ(color_at(810, 10), overlay);
 
   start_monitor_watch(app);
-  ASSERT_EQ(std::system("xrandr --delmonitor RIGHT"), 0);
+  remove_monitor("RIGHT");
   EXPECT_TRUE(eventually([&] { return color_at(810, 10) == console; }));
   EXPECT_TRUE(build_output_status(right).lost);
   EXPECT_THAT(*build_output_status(right).warning, testing::StartsWith("OUTPUT SCREEN LOST RIGHT"));
@@ -112,18 +113,17 @@ TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
   EXPECT_FALSE(build_output_status(left).lost);
   EXPECT_EQ(lines, 1);
 
-  ASSERT_EQ(std::system("xrandr --setmonitor RIGHT 800/200x900/200+800+0 none"), 0);
+  add_monitor("RIGHT", "800/200x900/200+800+0");
   EXPECT_TRUE(eventually([&] { return color_at(810, 10) == overlay; }));
   EXPECT_EQ(lines, 2);
 
   // A lost output that gets another monitor is seen there at once.
-  ASSERT_EQ(std::system("xrandr --delmonitor RIGHT"), 0);
+  remove_monitor("RIGHT");
   EXPECT_TRUE(eventually([&] { return build_output_status(right).lost; }));
   settings.monitor = "LEFT";
   apply_output_settings(right, settings);
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(10, 10), overlay);
-  set_log_sink({});
 }
 
 TEST_F(Arrange, TheConsoleSeesAnOutputThatLiesOffTheScreen) {
@@ -159,7 +159,7 @@ TEST_F(Arrange, ClearingOneSlotDoesNotCutAnotherShort) {
   set_overlay_slot(screen, 0, false, std::nullopt);
   set_overlay_slot(screen, 1, false, std::nullopt);
   set_overlay_slot(screen, 1, false, std::nullopt);  // nothing changes, nothing is sent
-  EXPECT_EQ(count_events("overlay-0", "overlays"), 2u);
+  EXPECT_EQ(count_events(window_label("overlay", screen), "overlays"), 2u);
   EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
   auto stayed = std::chrono::steady_clock::now() - cleared;
   EXPECT_GE(stayed, std::chrono::milliseconds(1850));  // 1000 of the longer fade and 900
@@ -173,7 +173,7 @@ TEST_F(Arrange, WithoutACompositorAnOverlayDoesNotBlackenThePicture) {
   std::thread guard([&] { zorder_guard_loop(app); });
   place_window(native_window("main"), {0, 0, 1600, 900}, Placement::Topmost);
   ASSERT_TRUE(eventually([&] { return color_at(300, 200) == overlay; }));  // the guard is at work
-  destroy_web_window("main");  // which posed as one
+  compositor().reset();
   EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
   set_overlay_slot(screen, 1, false, picture());
   ASSERT_TRUE(wait_until_arranged());
@@ -185,9 +185,9 @@ TEST_F(Arrange, WithoutACompositorAnOverlayDoesNotBlackenThePicture) {
 TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {
   OutputChannel& screen = add_screen({100, 100, 400, 225});
   std::thread hold([&] { EXPECT_TRUE(set_curtain(screen, CurtainMode::Hold)); });
-  ASSERT_TRUE(eventually([&] { return count_events("curtain-0", "curtain") == 1; }));
+  ASSERT_TRUE(eventually([&] { return count_events(window_label("curtain", screen), "curtain") == 1; }));
   EXPECT_EQ(color_at(300, 200), program);
-  Json event = last_event("curtain-0", "curtain");
+  Json event = last_event(window_label("curtain", screen), "curtain");
   EXPECT_EQ(event["mode"].text_or(""), "Hold");
   EXPECT_TRUE(std::filesystem::exists(event["image"].text_or("")));
   curtain_page_shown(screen, static_cast<uint64_t>(event["id"].number_or(0)));
@@ -214,7 +214,7 @@ TEST_F(Arrange, ASlideShowThatCannotBeHadLeavesTheRunningProgramAlone) {
   EXPECT_FALSE(set_program_render(screen, RenderNative{12345}, make_cue(SourceKind::PowerPoint)));
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(300, 200), 0xabcdefu);
-  EXPECT_EQ(count_events("program-0", "render"), 0u);
+  EXPECT_EQ(count_events(window_label("program", screen), "render"), 0u);
 
   // Off Program it waits, alive and far outside.
   ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));

@@ -12,11 +12,13 @@ namespace zuno {
 namespace {
 
 struct Channels : OutputTest {
+  // The numbers of the windows, counted from the first screen's.
   std::vector<uint64_t> windows() {
     std::vector<uint64_t> numbers;
-    for (const ChannelPtr& channel : list_channels(app)) numbers.push_back(channel->window_number);
+    for (const ChannelPtr& channel : list_channels(app)) numbers.push_back(channel->window_number - first());
     return numbers;
   }
+  uint64_t first() { return get_channel(app, 0)->window_number; }
 };
 
 TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
@@ -31,12 +33,12 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
 
   ASSERT_TRUE(remove_output_channel(app, 1));
   EXPECT_THAT(windows(), testing::ElementsAre(0, 2));
-  EXPECT_FALSE(has_web_window("program-1"));
-  EXPECT_TRUE(has_web_window("program-2"));
+  EXPECT_FALSE(has_web_window(window_label("program", first() + 1)));
+  EXPECT_TRUE(has_web_window(window_label("program", first() + 2)));
   EXPECT_EQ(app.active_channel, 1u);  // the same screen as before
   EXPECT_TRUE(get_channel(app, 1)->active);
   EXPECT_EQ(build_output_status(*get_channel(app, 1)).ch, 1u);
-  EXPECT_EQ(build_output_status(*get_channel(app, 1)).label, "program-2");
+  EXPECT_EQ(build_output_status(*get_channel(app, 1)).label, window_label("program", first() + 2));
   EXPECT_EQ(app.shared->show.lock()->outputs[1].name, "Screen 3");
   EXPECT_EQ(get_channel(app, 9), get_channel(app, 0));
 
@@ -69,7 +71,7 @@ TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
   EXPECT_EQ(sent["overlays"].as_array()->size(), 8u);
   EXPECT_EQ(sent["monitors"].dump(), R"([{"device":")" + settings.monitor + R"(","h":900,"primary":true,"w":1600,"x":0,"y":0}])");
 
-  ASSERT_EQ(std::system("xrandr --setmonitor MIRROR 1024/300x768/200+0+0 none"), 0);
+  add_monitor("MIRROR", "1024/300x768/200+0+0");
   settings.monitor = "MIRROR";
   apply_output_settings(*get_channel(app, 0), settings);
   EXPECT_TRUE(build_output_status(*get_channel(app, 0)).same_screen);
@@ -78,38 +80,39 @@ TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
 TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {
   add_output_page_commands(app);
   OutputChannel& screen = add_screen({100, 100, 640, 360});
+  const std::string page = window_label("program", screen);
   CuePtr cue = make_cue(SourceKind::Image);
   ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, cue));
   *screen.take_transition.lock() = {Transition::Wipe, std::chrono::steady_clock::now()};
   ASSERT_TRUE(set_program_render(screen, RenderImage{"/b.png"}, cue));
-  EXPECT_EQ(last_event("program-0", "render")["settings"]["transition"].text_or(""), "Wipe");
+  EXPECT_EQ(last_event(page, "render")["settings"]["transition"].text_or(""), "Wipe");
   forget_events();
   const auto* ready = app.commands.find("program_ready");
   ASSERT_TRUE(ready);
   EXPECT_TRUE(ready->body(CommandArgs("program_ready", {}, "main")));
-  EXPECT_EQ(count_events("program-0", "render"), 0u);
-  EXPECT_TRUE(ready->body(CommandArgs("program_ready", {}, "program-0")));
-  EXPECT_EQ(last_event("program-0", "render")["render"]["path"].text_or(""), "/b.png");
-  EXPECT_EQ(last_event("program-0", "render")["settings"]["transition"].text_or(""), "Cut");
-  EXPECT_EQ(count_events("program-0", "released"), 1u);
+  EXPECT_EQ(count_events(page, "render"), 0u);
+  EXPECT_TRUE(ready->body(CommandArgs("program_ready", {}, page)));
+  EXPECT_EQ(last_event(page, "render")["render"]["path"].text_or(""), "/b.png");
+  EXPECT_EQ(last_event(page, "render")["settings"]["transition"].text_or(""), "Cut");
+  EXPECT_EQ(count_events(page, "released"), 1u);
 }
 
 TEST_F(Channels, ListenersHearOfEachChangeOfCueOnce) {
   OutputChannel& screen = add_screen({100, 100, 640, 360});
-  std::mutex heard_lock;
-  std::vector<std::pair<std::optional<Uuid>, std::optional<Uuid>>> heard;
-  on_program_change([&](App&, std::optional<Uuid> left, std::optional<Uuid> came) {
-    std::lock_guard held(heard_lock);
-    heard.emplace_back(left, came);
+  // It listens as long as the process lives.
+  static Guarded<std::vector<std::pair<std::optional<Uuid>, std::optional<Uuid>>>> heard;
+  heard.lock()->clear();
+  on_program_change([&own = app](App& app, std::optional<Uuid> left, std::optional<Uuid> came) {
+    if (&app == &own) heard.lock()->emplace_back(left, came);
   });
   CuePtr cue = make_cue(SourceKind::Video);
   ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
   ASSERT_TRUE(set_program_render(screen, RenderVideo{"/a.mp4"}, cue));
   ASSERT_TRUE(set_program_render(screen, RenderVideo{"/a.mp4", true}, cue));
-  EXPECT_TRUE(eventually([&] { std::lock_guard held(heard_lock); return heard.size() == 1; }));
+  EXPECT_TRUE(eventually([&] { return heard.lock()->size() == 1; }));
   ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
-  EXPECT_TRUE(eventually([&] { std::lock_guard held(heard_lock); return heard.size() == 2; }));
-  EXPECT_EQ(heard[1], (std::pair{std::optional(cue->id), std::optional<Uuid>()}));
+  EXPECT_TRUE(eventually([&] { return heard.lock()->size() == 2; }));
+  EXPECT_EQ((*heard.lock())[1], (std::pair{std::optional(cue->id), std::optional<Uuid>()}));
 }
 
 TEST_F(Channels, ARecordedPictureMakesNoSound) {
@@ -118,10 +121,10 @@ TEST_F(Channels, ARecordedPictureMakesNoSound) {
   ASSERT_TRUE(create_output_windows(channel->window_number));
   RenderMulti layers{{{RenderVideo{"/a.mp4"}, {}}, {RenderStream{"http://localhost/"}, {}}}};
   ASSERT_TRUE(set_program_render(*channel, layers, nullptr));
-  Json items = last_event("program-1000", "render")["render"]["items"];
+  Json items = last_event(window_label("program", *channel), "render")["render"]["items"];
   for (const Json& item : *items.as_array()) EXPECT_TRUE(item["render"]["muted"].bool_or(false));
   ASSERT_TRUE(set_program_render(*channel, RenderStream{"http://localhost/"}, nullptr));
-  EXPECT_FALSE(last_event("program-1000", "render")["render"]["muted"].bool_or(true));
+  EXPECT_FALSE(last_event(window_label("program", *channel), "render")["render"]["muted"].bool_or(true));
   emit_output_status(*channel);
   EXPECT_EQ(count_events("main", "output-status"), 0u);
 }
@@ -172,9 +175,9 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
   OutputSettings settings = get_output_settings(screen);
   settings.hide_overlays = 4;
   apply_output_settings(screen, settings);
-  EXPECT_TRUE((*last_event("overlay-0", "overlays").as_array())[2].is_null());
+  EXPECT_TRUE((*last_event(window_label("overlay", screen), "overlays").as_array())[2].is_null());
   EXPECT_FALSE((*last_event("main", "output-status")["overlays"].as_array())[2].is_null());
-  EXPECT_EQ(last_event("overlay-0", "overlay-fx").as_array()->size(), 8u);
+  EXPECT_EQ(last_event(window_label("overlay", screen), "overlay-fx").as_array()->size(), 8u);
 }
 
 TEST(BackgroundTasks, AreSwitchedOffByName) {

@@ -68,10 +68,10 @@ TEST_F(Geometry, TheFirstRuleThatAppliesPlacesTheOutput) {
 
 TEST_F(Geometry, AVirtualChannelHasASaneSizeOffEveryScreen) {
   ChannelPtr first = new_virtual_channel_state(app, 100, 5000), second = new_virtual_channel_state(app, 1920, 1080);
-  EXPECT_EQ(first->window_number, 1000u);
-  EXPECT_EQ(get_output_settings(*first).name, "virtual 1000");
+  EXPECT_GE(first->window_number, 1000u);
+  EXPECT_EQ(get_output_settings(*first).name, "virtual " + std::to_string(first->window_number));
   EXPECT_EQ(get_output_rect(*first), (Rect{-24000, -24000, 320, 2160}));
-  EXPECT_EQ(second->window_number, 1001u);
+  EXPECT_EQ(second->window_number, first->window_number + 1);
   EXPECT_TRUE(second->detached);
 }
 

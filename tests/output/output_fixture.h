@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <condition_variable>
+#include <set>
 #include <thread>
 
+#include "base/log.h"
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/program.h"
@@ -17,9 +19,9 @@
 
 namespace zuno {
 
-// A program with a console and one or more screens on an X server of its own; the windows are the fake ones.
+// A program with a console and one or more screens; the windows are the fake ones. The tests of one process share an
+// X server, as threads of the program keep their connection to it, and each leaves it empty.
 struct OutputTest : testing::Test {
-  OwnDisplay display{"1600x900x24"};
   TemporaryFolder folder;
   App& app = *new App;  // threads that end with the process may still look at it
 
@@ -29,8 +31,10 @@ struct OutputTest : testing::Test {
   };
   std::mutex lock;
   std::vector<Event> events;
+  std::set<std::string> monitors;
 
   void SetUp() override {
+    static OwnDisplay& display = *new OwnDisplay("1600x900x24");  // ends with the process
     ASSERT_TRUE(display.ready());
     setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
     setenv("ZUNO_NO_BG", "extra", 1);  // add_screen makes all windows at once
@@ -42,13 +46,37 @@ struct OutputTest : testing::Test {
     fake_web_windows().on_loaded([&app = app](const std::string& label) { web_page_loaded(app, label); });
     set_initial_outputs_ready();
     ASSERT_TRUE(create_web_window({.label = "main", .rect = Rect{0, 0, 1600, 900}}));
-    fake_web_windows().all["main"].window->pose_as_compositor();
+    if (!compositor()) {
+      compositor() = std::make_unique<TestWindow>(Rect{-100, -100, 10, 10});
+      compositor()->pose_as_compositor();
+    }
+    ASSERT_TRUE(eventually(has_compositing_manager));  // one that comes while the program runs is trusted after 3 s
   }
   void TearDown() override {
     app.exiting = true;
     set_event_sink({});
+    set_log_sink({});
     fake_web_windows().on_loaded({});
     wait_until_arranged();
+    for (const ChannelPtr& channel : list_channels(app)) close_host_window(channel->host_window);
+    fake_web_windows().close_all();
+    while (!monitors.empty()) remove_monitor(*monitors.begin());
+  }
+
+  // What makes this a desktop with a compositing manager.
+  static std::unique_ptr<TestWindow>& compositor() {
+    static auto& window = *new std::unique_ptr<TestWindow>;
+    return window;
+  }
+
+  // Monitors as xrandr describes them; `output` is "screen" for the first one and "none" for others.
+  void add_monitor(const std::string& name, const std::string& place, const std::string& output = "none") {
+    ASSERT_EQ(std::system(fmt::format("xrandr --setmonitor {} {} {}", name, place, output).c_str()), 0);
+    monitors.insert(name);
+  }
+  void remove_monitor(std::string name) {
+    ASSERT_EQ(std::system(("xrandr --delmonitor " + name).c_str()), 0);
+    monitors.erase(name);
   }
 
   // A screen with all its windows, at a place of its own.

@@ -103,12 +103,44 @@ TEST_F(WebPages, APageKeptFromEarlierGoesBackToPreviewWhileAnotherIsOnAir) {
 TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
   ASSERT_TRUE(take(a));
   ASSERT_TRUE(shows(a));
-  fake_web_windows().on_loaded({});  // the next page is slow
+  fake_web_windows().on_loaded({});  // the next pages are slow
+  for (std::string before : {"", "another page", "nothing"}) {
+    if (!before.empty()) {
+      ASSERT_TRUE(before == "nothing" ? end_program() : take(b));
+    }
+    ASSERT_TRUE(take(c));
+    ASSERT_TRUE(wait_until_arranged());
+    EXPECT_EQ(on_screen(), a) << before;
+    web_page_loaded(app, web_window_label(*screen, false));
+    ASSERT_TRUE(shows(c)) << before;
+    ASSERT_TRUE(take(a));
+    ASSERT_TRUE(wait_until_arranged());
+    web_page_loaded(app, web_window_label(*screen, false));
+    ASSERT_TRUE(shows(a));
+  }
+}
+
+TEST_F(WebPages, APageThatWasNotWantedForAMomentIsShownWhenItIsTaken) {
+  // The placing thread is busy with another screen.
+  std::atomic<bool> busy = false, go_on = false;
+  set_design_preparation([&](App&, const std::string&, uint64_t) {
+    busy = true;
+    eventually([&] { return go_on.load(); });
+  });
+  OutputChannel& other = add_screen({800, 100, 640, 360});
   ASSERT_TRUE(take(c));
+  ASSERT_TRUE(shows(c));
+  preview(a);
   ASSERT_TRUE(wait_until_arranged());
-  EXPECT_EQ(on_screen(), a);
-  web_page_loaded(app, web_window_label(*screen, false));
-  EXPECT_TRUE(shows(c));
+  set_preview_web_page(other, RenderBrowser{"https://canva.example/design/1"});
+  ASSERT_TRUE(eventually([&] { return busy.load(); }));
+  preview(b);
+  preview(a);
+  ASSERT_TRUE(take(a));
+  go_on = true;
+  EXPECT_TRUE(shows(a));
+  ASSERT_TRUE(wait_until_arranged());
+  set_design_preparation({});
 }
 
 TEST_F(WebPages, QuickChangesEndOnTheLast) {
@@ -136,7 +168,7 @@ TEST_F(WebPages, ABadAddressLeavesTheRunningProgramAlone) {
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(on_screen(), a);
   EXPECT_TRUE(is_heard(a));
-  EXPECT_EQ(count_events("program-0", "render"), 0u);
+  EXPECT_EQ(count_events(window_label("program", *screen), "render"), 0u);
   EXPECT_EQ(screen->state.lock()->program_cue, cues[a]);
 }
 

@@ -36,6 +36,10 @@ struct FakeWebWindows {
     held.unlock();
     if (listener) listener(label);
   }
+  void close_all() {
+    std::lock_guard held(lock);
+    all.clear();
+  }
   std::string page(std::string_view label) {
     std::lock_guard held(lock);
     auto found = all.find(label);

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -18,6 +19,7 @@ class OwnDisplay {
     if (pipe(ends) != 0) return;
     server_ = fork();
     if (server_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // with the thread that made it, at the latest
       int null = open("/dev/null", O_WRONLY);
       dup2(null, 1);
       dup2(null, 2);
