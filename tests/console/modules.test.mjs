@@ -14,7 +14,7 @@ const acorn = require('acorn'), {analyze} = require('eslint-scope');
 const ui = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../../ui');
 const files = ['shared/i18n.js', 'icons/icons.js', 'index.html',
                ...fs.readdirSync(`${ui}/console`).filter((name) => name.endsWith('.js')).map((name) => `console/${name}`)];
-const read = (name) => fs.readFileSync(`${ui}/${name}`, 'utf8').replace(/^ *\/\/.*$/gm, '');  // without comments
+const read = (name) => fs.readFileSync(`${ui}/${name}`, 'utf8').replace(/^ *\/\/.*$/gm, '');
 const sources = new Map(files.map((name) => [name, read(name)]));
 
 test('each module imports what it uses', () => {
@@ -26,7 +26,7 @@ test('each module imports what it uses', () => {
     for (const {name, defs} of globalScope.childScopes[0].variables) {
       if (defs.some((definition) => definition.type !== 'ImportBinding')) owners.set(name, file);
     }
-    for (const {identifier} of globalScope.through) used.push({file, name: identifier.name, line: identifier.loc.start.line});
+    for (const {identifier: {name, loc}} of globalScope.through) used.push({file, name, line: loc.start.line});
   }
   const missing = used.filter(({name}) => owners.has(name));
   assert.deepEqual(missing.map(({file, line, name}) => `${file}:${line} ${name} of ${owners.get(name)}`), []);

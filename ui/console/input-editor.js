@@ -3,32 +3,22 @@
 
 import { addTexts, t } from '../shared/i18n.js';
 import {
-  $, clampInt, clockText, el, fileName, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource,
-  when,
+  $, clampInt, clockText, el, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource, when,
 } from './core.js';
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
-import { clearPicture, previewPlayer } from './buses.js';
+import { previewPlayer } from './buses.js';
 import { openListDialog } from './file-list.js';
 import { removeCue, updateCue } from './input-actions.js';
-import { CATEGORY_COLOURS, cuePicture } from './input-pictures.js';
+import { CATEGORY_COLOURS } from './input-pictures.js';
 import { openMultiDialog } from './layers.js';
-import { defaultLayout, layoutControls, storedLayout } from './layout-fields.js';
+import { applyEditedLayout, drawLayoutFields, endLayoutBox, startLayoutBox } from './layout-editor.js';
+import { defaultLayout, storedLayout } from './layout-fields.js';
 import { TRANSITIONS } from './transitions.js';
 
 export let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
 
-let LAYOUT_TABS = {
-  place: ['zoom', 'x', 'y', 'rotate', 'flipH', 'flipV'],
-  crop: ['cropL', 'cropR', 'cropT', 'cropB'],
-  colour: ['brightness', 'contrast', 'saturation', 'hue'],
-  effects: ['blur', 'glow', 'vignette', 'pixelate', 'posterize', 'sepia', 'grayscale', 'invert'],
-  chroma: ['chroma', 'key', 'similarity', 'smoothness', 'luma', 'lumaThreshold', 'lumaSoft', 'lumaInvert'],
-};
-let GRADING = ['lift', 'gamma', 'gain', 'temp', 'tint', 'sharpen', 'delay', 'lutMix', 'deinterlace'];
-
-let edited = null;  // {id, layout, opts} while the editor is open
-let layoutTab = 'place';
+export let edited = null;  // {id, layout, opts} while the editor is open
 
 export async function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
@@ -66,9 +56,7 @@ export async function editCue(cue) {
   const closed = openDialog('dlgCue');
   $('cueName').select();
   const answer = await closed;
-  clearInterval(scopeTimer);
-  document.querySelector('.cc-adv').open = false;
-  clearPicture($('layPrev'));
+  endLayoutBox();
   if (answer === 'ok') await saveCue(id, layoutBox);
   if (answer === 'remove' && findCue(id)) await removeCue(findCue(id));
 }
@@ -196,100 +184,6 @@ function copySettings(from) {
   toast(t('gen.copied', { name: other.displayName }), true);
 }
 
-// --- Layout, keying and colour, with a live picture ---
-
-function startLayoutBox(cue) {
-  const root = $('layPrev');
-  clearPicture(root);
-  const { thumb, video } = S.thumbs[cue.id] ?? {};
-  if (video && !thumb) {
-    const player = el('video', {
-      src: fileAddress(video),
-      autoplay: true,
-      playsinline: true,
-      crossorigin: 'anonymous',
-    });
-    player.muted = player.loop = true;
-    root.append(player);
-  } else {
-    const picture = cuePicture(cue, true);
-    if (picture.tagName === 'IMG') picture.crossOrigin = 'anonymous';
-    root.append(picture);
-  }
-  drawLayoutFields();
-}
-
-function applyEditedLayout() {
-  ZunoKey.apply($('layPrev'), { ...edited.layout, fit: $('genFit').value });
-  setClass($('layPrev'), 'keyed', edited.layout.chroma || edited.layout.luma);
-}
-
-function drawLayoutFields() {
-  redraw(
-    $('layTabs'),
-    Object.keys(LAYOUT_TABS).map(name =>
-      el(
-        'button',
-        {
-          role: 'tab',
-          'data-l': name,
-          class: name === layoutTab && 'on',
-          onclick: () => {
-            layoutTab = name;
-            drawLayoutFields();
-          },
-        },
-        t('lay.tab.' + name),
-      ),
-    ),
-  );
-  const changed = name => {
-    applyEditedLayout();
-    if (['chroma', 'luma'].includes(name)) drawLayoutFields();
-  };
-  // What a key needs shows only while the key is on.
-  const shown = LAYOUT_TABS[layoutTab].filter(
-    name =>
-      (edited.layout.chroma || !['key', 'similarity', 'smoothness'].includes(name)) &&
-      (edited.layout.luma || !/^luma./.test(name)),
-  );
-  redraw($('layFields'), layoutControls(edited.layout, shown, changed));
-  $('layAdvanced').replaceChildren(...layoutControls(edited.layout, GRADING, applyEditedLayout));
-  $('layLut').textContent = edited.layout.lut ? fileName(edited.layout.lut) : t('cc.lutNone');
-  setDisabled($('layLutNone'), !edited.layout.lut);
-  applyEditedLayout();
-}
-
-let scopeTimer = 0;
-// Brightness of the picture from left to right, as video engineers read it.
-function drawScope() {
-  const scope = $('layScope').getContext('2d'), root = $('layPrev');
-  const picture = root.querySelector('canvas') ?? root.querySelector('img, video');
-  scope.fillStyle = '#000';
-  scope.fillRect(0, 0, 300, 90);
-  scope.fillStyle = '#2e3035';
-  for (const part of [0.25, 0.5, 0.75]) scope.fillRect(0, Math.round(90 * part), 300, 1);
-  if (!picture) return;
-  const small = (drawScope.canvas ??= el('canvas', { width: 150, height: 60 })),
-    pen = small.getContext('2d', { willReadFrequently: true });
-  pen.clearRect(0, 0, 150, 60);
-  pen.filter = picture.style.filter || 'none';
-  let samples;
-  try {
-    pen.drawImage(picture, 0, 0, 150, 60);
-    samples = pen.getImageData(0, 0, 150, 60).data;
-  } catch {
-    drawScope.canvas = null;  // a picture that may not be read spoils its canvas for good
-    return;
-  }
-  scope.fillStyle = 'rgb(80, 220, 120)';
-  for (let i = 0; i < samples.length; i += 4) {
-    if (!samples[i + 3]) continue;
-    const luma = (0.2126 * samples[i] + 0.7152 * samples[i + 1] + 0.0722 * samples[i + 2]) / 255;
-    scope.fillRect((i / 4 % 150) * 2, Math.round((1 - luma) * 89), 2, 1);
-  }
-}
-
 when('start', () => {
   $('cueListEdit').onclick = () => {
     const cue = findCue(edited.id);
@@ -323,51 +217,6 @@ when('start', () => {
     for (let tries = 0; tries < 40 && !findCue(made); tries++) await new Promise(done => setTimeout(done, 50));
     if (findCue(made)) editCue(findCue(made));
   };
-  for (const button of $('layPresets').querySelectorAll('[data-preset]')) {
-    button.onclick = () => {
-      Object.assign(edited.layout, ZunoKey.PRESETS[button.dataset.preset], { cropL: 0, cropR: 0, cropT: 0, cropB: 0 });
-      drawLayoutFields();
-    };
-  }
-  $('layReset').onclick = () => {
-    const keep = [
-      'zoom',
-      'x',
-      'y',
-      'cropL',
-      'cropR',
-      'cropT',
-      'cropB',
-      'chroma',
-      'key',
-      'similarity',
-      'smoothness',
-      'luma',
-      'lumaThreshold',
-      'lumaSoft',
-      'lumaInvert',
-      'delay',
-      'deinterlace',
-      'fit',
-    ];
-    for (const [name, value] of Object.entries(defaultLayout())) if (!keep.includes(name)) edited.layout[name] = value;
-    drawLayoutFields();
-  };
-  $('layLutPick').onclick = async () => {
-    const files = await pickFiles({ filters: [{ name: 'LUT', extensions: ['cube'] }], multiple: false });
-    if (!files.length) return;
-    await call('allow_lut', { path: files[0] });
-    edited.layout.lut = files[0];
-    drawLayoutFields();
-  };
-  $('layLutNone').onclick = () => {
-    edited.layout.lut = '';
-    drawLayoutFields();
-  };
-  document.querySelector('.cc-adv').addEventListener('toggle', event => {
-    clearInterval(scopeTimer);
-    if (event.target.open) scopeTimer = setInterval(drawScope, 250);
-  });
 });
 
 addDialog('dlgCue', {
@@ -494,11 +343,6 @@ addTexts({
     'Virtual input created - set its own crop / zoom',
     'Đã tạo Virtual Input - hãy đặt vùng cắt / phóng riêng',
   ],
-  'lay.tab.place': ['Position', 'Vị trí'],
-  'lay.tab.crop': ['Crop', 'Cắt'],
-  'lay.tab.colour': ['Colour', 'Màu'],
-  'lay.tab.effects': ['Effects', 'Hiệu ứng'],
-  'lay.tab.chroma': ['Key', 'Tách nền'],
   'lay.full': ['Full', 'Toàn hình'],
   'lay.left': ['Left ½', 'Trái ½'],
   'lay.right': ['Right ½', 'Phải ½'],

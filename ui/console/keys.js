@@ -8,7 +8,7 @@ import { openDialogs, setTabbed, tabbed, takesText, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { menuKey } from './input-menu.js';
 import { toggleFullscreen, toggleFullscreenMenu } from './screens.js';
-import { ENGINE_COMMANDS, keyText } from './settings.js';
+import { ENGINE_COMMANDS, keyText } from './settings-keys.js';
 import { showActions } from './show-file.js';
 import { selectChannel } from './state.js';
 

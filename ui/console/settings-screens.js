@@ -1,9 +1,12 @@
-// The table of screens in the settings dialog. It edits working copies; Apply sends them.
+// Settings, Screens: the table of screens. Edited in working copies, sent on Apply.
 
 import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, clampInt, el, fillSelect, redraw, S } from './core.js';
-import { monitorLabel, monitorName, removeOutput } from './screens.js';
+import { $, clampInt, el, fillSelect, redraw, S, when } from './core.js';
+import { confirmBox } from './dialogs.js';
+import { call } from './commands.js';
+import { addOutput, monitorLabel, monitorName, removeOutput } from './screens.js';
+import { addSettingsTab } from './settings.js';
 import { TRANSITIONS } from './transitions.js';
 
 export let outDraft = [];  // one entry a screen: {settings, source, open}, and in `before` what both were
@@ -13,14 +16,9 @@ function screenSource(ch) {
   return channel?.source === 'input' ? 'input:' + (channel.aux?.cue.id ?? '') : channel?.source ?? 'program';
 }
 
-export function draftOf({ ch, settings }) {
+function draftOf({ ch, settings }) {
   const source = screenSource(ch);
   return { settings: structuredClone(settings), source, before: { settings: structuredClone(settings), source } };
-}
-
-export function draftScreens() {
-  outDraft = S.outputs.map(draftOf);
-  renderOutRows();
 }
 
 export function renderOutRows() {
@@ -244,7 +242,70 @@ function outMoreRow({ settings }) {
   );
 }
 
+async function checkScreens() {
+  const drafts = outDraft.map(draft => draft.settings), used = drafts.map(settings => settings.monitor).filter(Boolean);
+  if (new Set(used).size < used.length && !(await confirmBox(t('settings.monitorConfirm.title'), t('out.dupMonitor'))))
+    return false;
+  const covers = drafts.some(
+    (settings, ch) =>
+      settings.monitor &&
+      settings.monitor !== S.outputs[ch]?.settings.monitor &&
+      S.outputs[ch].monitors.length > 1 &&
+      S.outputs[ch].monitors.some(monitor => monitor.primary && monitor.device === settings.monitor),
+  );
+  return !covers || confirmBox(t('settings.monitorConfirm.title'), t('settings.monitorConfirm.primary'));
+}
+
+async function applyScreens() {
+  // Only what was edited here: a monitor that came or went meanwhile has changed the rest.
+  for (const [ch, { settings, source, before }] of outDraft.entries()) {
+    settings.name = settings.name.trim() || t('screen.n', { n: ch + 1 });
+    const isEdited = ([name, value]) => JSON.stringify(value) !== JSON.stringify(before.settings[name]);
+    const edits = Object.entries(settings).filter(isEdited);
+    if (edits.length)
+      await call('set_output', { ch, settings: { ...S.outputs[ch]?.settings, ...Object.fromEntries(edits) } });
+    if (source !== before.source) {
+      const [kind, cueId = null] = source.split(':');
+      await call('set_screen_source', { ch, source: kind, cueId, index: null }).catch(() => {});
+    }
+  }
+}
+
+addSettingsTab('outputs', 'set.tab.outputs', {
+  open() {
+    outDraft = S.outputs.map(draftOf);
+    renderOutRows();
+  },
+  check: checkScreens,
+  apply: applyScreens,
+}, `
+  <table id="outRows" class="rows"></table>
+  <div class="toolbar"><button type="button" id="outAdd" data-i18n="out.add"></button></div>
+  <p class="note" data-i18n="out.note"></p>
+`);
+
+when('start', () => {
+  $('outAdd').onclick = async () => {
+    await addOutput();
+    outDraft.push(...S.outputs.slice(outDraft.length).map(draftOf));
+    renderOutRows();
+  };
+});
+when('language', () => { if ($('dlgSettings').open) renderOutRows(); });
+
 addTexts({
+  'set.tab.outputs': ['Screens', 'Màn hình'],
+  'settings.monitorConfirm.title': ['Monitor', 'Màn hình'],
+  'settings.monitorConfirm.primary': [
+    'This monitor is the primary (control) display. The output will cover the control UI. Continue?',
+    'Đây là màn hình chính (điều khiển). Đầu ra sẽ che giao diện điều khiển. Tiếp tục?',
+  ],
+  'out.add': ['+ Add output', '+ Thêm đầu ra'],
+  'out.note': ['Each output has its own Preview and Program.', 'Mỗi đầu ra có Preview và Program riêng.'],
+  'out.dupMonitor': [
+    'Two outputs are set to the same monitor - they would cover each other. Apply anyway?',
+    'Hai đầu ra dùng chung một màn hình - chúng sẽ che nhau. Vẫn áp dụng?',
+  ],
   'settings.aspect': ['Aspect', 'Tỉ lệ'],
   'settings.aspectFull': ['Full', 'Đầy màn'],
   'settings.transition': ['Transition · ms', 'Chuyển cảnh · ms'],

@@ -6,8 +6,10 @@
 //   what it adds to the page     document.querySelector('.bottom').insertAdjacentHTML('beforeend', '…'), as in log.js
 //   its handlers and drawing     when('start', () => { $('btnMixer').onclick = openMixer; }), when('engine', drawMixer)
 //   a choice in + Add Input      inputChoices.push({ value: 'addTitle', text: 'title', icon: 'layers', open: … })
+//   a tab of the settings        addSettingsTab('remote', 'remote.title', { open, apply }, '…'), see settings.js
 //   an entry in an input's menu  menuEntries.push(cue => cue.title && { text: t('title.edit'), action: … })
-// While the files load, a panel may call core.js, dialogs.js, i18n.js and icons.js only: others may not be there yet.
+// While the files load, a panel may call core.js, dialogs.js, settings.js, i18n.js and icons.js only: others may not be
+// there yet.
 // What scenarios and tests call or assign goes into window-names.js. A text used by many panels belongs in i18n.js.
 
 import { setLanguage, t, translatePage } from '../shared/i18n.js';
@@ -27,12 +29,17 @@ import './input-menu.js';
 import './inputs.js';
 import './keys.js';
 import './layers.js';
+import './layout-editor.js';
 import './media-bars.js';
 import './overlays.js';
 import './program-picture.js';
+import './recorder-settings.js';
 import './recording.js';
 import './screens.js';
-import './settings.js';
+import './settings-general.js';
+import './settings-graphics.js';
+import './settings-keys.js';
+import './settings-screens.js';
 import './show-file.js';
 import './slides.js';
 import './transitions.js';

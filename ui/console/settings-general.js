@@ -1,0 +1,61 @@
+// Settings, General. The language is applied at once, the rest on Apply.
+
+import { addTexts, I18N, setLanguage } from '../shared/i18n.js';
+import { $, S, when } from './core.js';
+import { call } from './commands.js';
+import { dropPreviewPicture, previewPlayer } from './buses.js';
+import { openCast } from './recorder-settings.js';
+import { addSettingsTab } from './settings.js';
+import { drawAll } from './state.js';
+
+async function switchLanguage(lang) {
+  const applied = await call('set_language', { lang }).catch(() => I18N.lang);
+  applyLanguage(applied || lang);
+  invoke('recheck', {}).catch(() => {});  // its remarks on the inputs are written in the language of the time
+}
+
+// All texts of the page anew, in another language.
+function applyLanguage(lang) {
+  const before = I18N.lang;
+  setLanguage(lang);
+  S.settings.language = I18N.lang;
+  if (!S.ready || before === I18N.lang) return;
+  if (!previewPlayer()) dropPreviewPicture();  // a video keeps the place it was sought to
+  drawAll();
+}
+
+async function applyGeneral() {
+  const on = $('setSwap').checked;
+  await call('set_swap', { on });
+  S.settings.swapOnTake = on;
+}
+
+addSettingsTab('general', 'set.tab.general', {
+  open() {
+    $('selLang').value = I18N.lang;
+    $('setSwap').checked = S.settings.swapOnTake ?? true;
+  },
+  apply: applyGeneral,
+}, `
+  <label class="field"><span data-i18n="settings.language"></span><select id="selLang"><option
+      value="en">English</option><option value="vi">Tiếng Việt</option></select></label>
+  <label class="check"><input id="setSwap" type="checkbox"><span data-i18n="settings.swapOnTake"></span></label>
+  <div class="field"><span data-i18n="cast.cfg.rec"></span><button type="button" id="setRec"
+      data-i18n="cast.cfg.recBtn"></button></div>
+`);
+
+when('start', () => {
+  $('selLang').onchange = event => switchLanguage(event.target.value);
+  $('setRec').onclick = () => {
+    $('dlgSettings').close('cancel');
+    openCast('rec');
+  };
+  listen('lang', payload => applyLanguage(typeof payload === 'string' ? payload : payload?.lang));
+});
+
+addTexts({
+  'cast.cfg.recBtn': ['Recording…', 'Ghi hình…'],
+  'settings.language': ['Language / Ngôn ngữ', 'Language / Ngôn ngữ'],
+  'settings.swapOnTake': ['After CUT / FADE: swap Preview and Program', 'Sau CUT / FADE: hoán đổi Preview và Program'],
+  'set.tab.general': ['General', 'Chung'],
+});
