@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 
 #include "commands/commands.h"
@@ -93,8 +94,14 @@ Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
       if (changed) *stored = std::move(cue);
     }
   }
-  if (changed) app.shared->autosave_and_emit_show();
-  return Json();
+  if (!changed) return Json();
+  // A slider sends many positions: the show that holds the last of them is announced, and no TAKE waits for it.
+  static std::atomic<uint64_t> last_change{0};
+  return Rest{[&app, change = ++last_change]() -> Result<CommandAnswer> {
+                if (change == last_change) app.shared->autosave_and_emit_show();
+                return Json();
+              },
+              "slider"};
 }
 
 }  // namespace
