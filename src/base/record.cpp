@@ -229,7 +229,7 @@ bool RecordShape::read(void* record, JsonSource& in) const {
 }
 
 bool RecordShape::read_object(void* record, JsonSource& in) const {
-  std::bitset<64> seen;  // test() and set() throw beyond
+  std::bitset<max_fields> seen;
   size_t expected = 0;  // most objects have their keys in declared order
   for (;;) {
     std::string_view key;

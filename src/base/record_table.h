@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <initializer_list>
 #include <string>
 #include <string_view>
@@ -37,6 +38,7 @@ struct FieldEntry {
   const JsonShape& (*shape)();  // asked for at use: records may hold themselves
   void* (*member)(void* record);
   bool (*same)(const void* a, const void* b);
+  void (*copy)(const void* from, void* to);
 };
 
 template <class Record>
@@ -49,31 +51,38 @@ template <class Record, class Member>
 Member member_of(Member Record::*);
 
 template <auto Pointer>
-auto make_field(std::string_view name, FieldUse use) {
+constexpr auto make_field(std::string_view name, FieldUse use) {
   using Record = decltype(record_of(Pointer));
   using Member = decltype(member_of(Pointer));
   return Field<Record>{{name, use, shape_of<Member>,
                         [](void* record) -> void* { return &(static_cast<Record*>(record)->*Pointer); },
                         [](const void* a, const void* b) {
                           return static_cast<const Record*>(a)->*Pointer == static_cast<const Record*>(b)->*Pointer;
+                        },
+                        [](const void* from, void* to) {
+                          static_cast<Record*>(to)->*Pointer = static_cast<const Record*>(from)->*Pointer;
                         }}};
 }
 }  // namespace detail
 
 template <auto Pointer>
-auto field(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::Normal); }
+constexpr auto field(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::Normal); }
 template <auto Pointer>
-auto required(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::Required); }
+constexpr auto required(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::Required); }
 template <auto Pointer>
-auto unless_default(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::UnlessDefault); }
+constexpr auto unless_default(std::string_view name) {
+  return detail::make_field<Pointer>(name, FieldUse::UnlessDefault);
+}
 template <auto Pointer>
-auto read_only(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::ReadOnly); }
+constexpr auto read_only(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::ReadOnly); }
 template <auto Pointer>
-auto write_only(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::WriteOnly); }
+constexpr auto write_only(std::string_view name) { return detail::make_field<Pointer>(name, FieldUse::WriteOnly); }
 
 // The part of a table that does not depend on the record's type.
 class RecordShape : public JsonShape {
  public:
+  static constexpr size_t max_fields = 256;
+
   void write(const void* record, JsonSink& out) const override;
   bool read(void* record, JsonSource& in) const override;
   void write_members(const void* record, JsonSink& out) const;
@@ -98,10 +107,14 @@ template <class Record>
 class RecordTable final : public RecordShape {
  public:
   // A name with a blank in it ("struct variant VideoOp::Seek") is taken whole into messages.
-  RecordTable(std::string_view name, std::initializer_list<Field<Record>> fields, void (*prepare)(void*) = nullptr)
+  template <std::derived_from<Field<Record>> Entry, size_t count>
+  RecordTable(std::string_view name, const Entry (&fields)[count], void (*prepare)(void*) = nullptr)
       : RecordShape(name, &blank_, prepare) {
+    static_assert(count <= max_fields);
     for (const Field<Record>& field : fields) add(field);
   }
+  // A record without fields.
+  explicit RecordTable(std::string_view name) : RecordShape(name, &blank_, nullptr) {}
 
  private:
   const Record blank_{};

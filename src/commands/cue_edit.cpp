@@ -1,9 +1,7 @@
 #include "commands/cue_edit.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "base/strings.h"
 #include "base/text.h"
 #include "commands/commands.h"
 #include "engine/requests.h"
@@ -13,37 +11,6 @@
 #include "state/show_files.h"
 
 namespace zuno {
-
-namespace {
-
-// The stored cue with the edit's settings; `reload` tells that its camera is another one now.
-Cue merged(const Cue& stored, const Cue& edit, bool& reload) {
-  Cue cue = stored;
-  cue.display_name = edit.display_name;
-  cue.fallback_video = edit.fallback_video && !is_blank(*edit.fallback_video) ? edit.fallback_video : std::nullopt;
-  cue.auto_play = edit.auto_play;
-  cue.loop_video = edit.loop_video;
-  cue.start_index = std::max(1u, edit.start_index);
-  cue.muted = edit.muted;
-  cue.transition = edit.transition;
-  cue.layout = edit.layout;
-  cue.triggers = edit.triggers;
-  std::erase_if(cue.triggers, [](const Trigger& trigger) { return is_blank(trigger.function); });
-  cue.mark_in = std::isfinite(edit.mark_in) ? std::max(0.0, edit.mark_in) : 0;
-  cue.mark_out = std::isfinite(edit.mark_out) && edit.mark_out > cue.mark_in ? edit.mark_out : 0;
-  cue.audio_fx = edit.audio_fx;
-  cue.opts = edit.opts;
-  cue.speed = std::isfinite(edit.speed) ? std::clamp(edit.speed, 0.1f, 4.0f) : 1.0f;
-
-  if (stored.kind == SourceKind::Camera && edit.camera && !is_blank(edit.source)) {
-    reload = !same_camera(stored.camera, edit.camera) || stored.source != edit.source;
-    cue.source = trimmed(edit.source);
-    cue.camera = edit.camera;
-  }
-  return cue;
-}
-
-}  // namespace
 
 Error cue_not_found() { return Error(tr("cue not found", "không tìm thấy cue")); }
 
@@ -74,7 +41,9 @@ Result<> replace_cue(App& app, const Cue& edit) {
     }
     if (edit.muted != (*stored)->muted) muted = edit.muted;
     if (edit.loop_video != (*stored)->loop_video) looped = edit.loop_video;
-    *stored = std::make_shared<const Cue>(merged(**stored, edit, reload));
+    auto changed = std::make_shared<Cue>(**stored);
+    reload = take_edit(*changed, edit);
+    *stored = std::move(changed);
   }
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
   if (CuePtr cue = reload ? app.shared->find_cue(edit.id) : nullptr) reload_cue_in_previews(app, cue);

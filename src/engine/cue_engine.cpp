@@ -378,21 +378,7 @@ void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::op
     if (!session || session->cue()->id != edited.id) continue;
     // What the session itself has changed since (loop, sound) and what its source was opened from stay.
     auto merged = std::make_shared<Cue>(*session->cue());
-    merged->display_name = edited.display_name;
-    merged->input_layers = edited.input_layers;
-    merged->opts = edited.opts;
-    merged->triggers = edited.triggers;
-    merged->fallback_video = edited.fallback_video;
-    merged->layout = edited.layout;
-    merged->layers = edited.layers;
-    merged->audio_fx = edited.audio_fx;
-    merged->mark_in = edited.mark_in;
-    merged->mark_out = edited.mark_out;
-    merged->start_index = edited.start_index;
-    merged->speed = edited.speed;
-    merged->auto_play = edited.auto_play;
-    merged->iso = edited.iso;
-    merged->transition = edited.transition;
+    take_live_changes(*merged, edited);
     merged->muted = muted.value_or(merged->muted);
     merged->loop_video = looped.value_or(merged->loop_video);
     session->update_cue(std::move(merged));

@@ -1,8 +1,64 @@
 #include "model/cue.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "base/record_table.h"
+#include "base/strings.h"
 
 namespace zuno {
+
+namespace {
+
+// Who may change a field of a cue in the show, and whether the change reaches what already plays.
+enum CueChange : uint8_t {
+  by_own_command = 0,
+  by_editor = 1,
+  by_camera_editor = 2,
+  live = 4,  // not loop and sound: what plays can be switched alone, and stays so until the editor switches them
+};
+
+struct CueField : Field<Cue> {
+  constexpr CueField(Field<Cue> field, int who) : Field<Cue>(field), change(who) {}
+  int change;
+};
+
+constexpr CueField cue_fields[] = {
+    {required<&Cue::id>("id"), by_own_command},
+    {required<&Cue::kind>("kind"), by_own_command},
+    {required<&Cue::source>("source"), by_camera_editor},
+    {required<&Cue::display_name>("displayName"), by_editor | live},
+    {field<&Cue::start_index>("startIndex"), by_editor | live},
+    {field<&Cue::fallback_video>("fallbackVideo"), by_editor | live},
+    {field<&Cue::auto_play>("autoPlay"), by_editor | live},
+    {field<&Cue::loop_video>("loopVideo"), by_editor},
+    {field<&Cue::volume>("volume"), by_own_command},
+    {field<&Cue::muted>("muted"), by_editor},
+    {unless_default<&Cue::camera>("camera"), by_camera_editor},
+    {unless_default<&Cue::title>("title"), by_own_command},
+    {unless_default<&Cue::transition>("transition"), by_editor | live},
+    {unless_default<&Cue::layout>("layout"), by_editor | live},
+    {unless_default<&Cue::list>("list"), by_own_command},
+    {unless_default<&Cue::layers>("layers"), live},
+    {unless_default<&Cue::input_layers>("inputLayers"), live},
+    {unless_default<&Cue::opts>("opts"), by_editor | live},
+    {unless_default<&Cue::triggers>("triggers"), by_editor | live},
+    {unless_default<&Cue::mark_in>("markIn"), by_editor | live},
+    {unless_default<&Cue::mark_out>("markOut"), by_editor | live},
+    {unless_default<&Cue::iso>("iso"), live},
+    {unless_default<&Cue::audio_fx>("audioFx"), by_editor | live},
+    {unless_default<&Cue::speed>("speed"), by_editor | live},
+    {write_only<&Cue::health>("health"), by_own_command},
+    {write_only<&Cue::issues>("issues"), by_own_command},
+};
+
+void copy_fields(const Cue& from, Cue& to, int change) {
+  for (const CueField& field : cue_fields) {
+    if (field.change & change) field.copy(&from, &to);
+  }
+}
+
+}  // namespace
 
 bool same_camera(const std::optional<CameraCfg>& a, const std::optional<CameraCfg>& b) {
   if (!a || !b) return a.has_value() == b.has_value();
@@ -152,35 +208,25 @@ const JsonShape& json_shape(const AudioFx*) {
 }
 
 const JsonShape& json_shape(const Cue*) {
-  static const RecordTable<Cue> table("Cue", {
-      required<&Cue::id>("id"),
-      required<&Cue::kind>("kind"),
-      required<&Cue::source>("source"),
-      required<&Cue::display_name>("displayName"),
-      field<&Cue::start_index>("startIndex"),
-      field<&Cue::fallback_video>("fallbackVideo"),
-      field<&Cue::auto_play>("autoPlay"),
-      field<&Cue::loop_video>("loopVideo"),
-      field<&Cue::volume>("volume"),
-      field<&Cue::muted>("muted"),
-      unless_default<&Cue::camera>("camera"),
-      unless_default<&Cue::title>("title"),
-      unless_default<&Cue::transition>("transition"),
-      unless_default<&Cue::layout>("layout"),
-      unless_default<&Cue::list>("list"),
-      unless_default<&Cue::layers>("layers"),
-      unless_default<&Cue::input_layers>("inputLayers"),
-      unless_default<&Cue::opts>("opts"),
-      unless_default<&Cue::triggers>("triggers"),
-      unless_default<&Cue::mark_in>("markIn"),
-      unless_default<&Cue::mark_out>("markOut"),
-      unless_default<&Cue::iso>("iso"),
-      unless_default<&Cue::audio_fx>("audioFx"),
-      unless_default<&Cue::speed>("speed"),
-      write_only<&Cue::health>("health"),
-      write_only<&Cue::issues>("issues"),
-  });
+  static const RecordTable<Cue> table("Cue", cue_fields);
   return table;
 }
+
+bool take_edit(Cue& cue, const Cue& edit) {
+  const bool picks_camera = cue.kind == SourceKind::Camera && edit.camera && !is_blank(edit.source);
+  const bool other_camera = picks_camera && (!same_camera(cue.camera, edit.camera) || cue.source != edit.source);
+  copy_fields(edit, cue, picks_camera ? by_editor | by_camera_editor : by_editor);
+
+  if (picks_camera) cue.source = trimmed(edit.source);
+  if (cue.fallback_video && is_blank(*cue.fallback_video)) cue.fallback_video.reset();
+  cue.start_index = std::max(1u, cue.start_index);
+  std::erase_if(cue.triggers, [](const Trigger& trigger) { return is_blank(trigger.function); });
+  cue.mark_in = std::isfinite(cue.mark_in) ? std::max(0.0, cue.mark_in) : 0;
+  if (!std::isfinite(cue.mark_out) || cue.mark_out <= cue.mark_in) cue.mark_out = 0;
+  cue.speed = std::isfinite(cue.speed) ? std::clamp(cue.speed, 0.1f, 4.0f) : 1.0f;
+  return other_camera;
+}
+
+void take_live_changes(Cue& playing, const Cue& edited) { copy_fields(edited, playing, live); }
 
 }  // namespace zuno

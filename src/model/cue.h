@@ -12,7 +12,7 @@
 namespace zuno {
 
 // A member has the name of its JSON key in snake_case; the defaults here are those of a key missing in a file.
-// Nothing here clamps or checks: users apply their own limits.
+// Reading one clamps and checks nothing: users apply their own limits.
 
 enum class SourceKind { Image, Pdf, PowerPoint, Canva, Video, Camera, Stream };
 enum class CueHealth { Unknown, Ok, Warning, Error };
@@ -133,6 +133,14 @@ struct Cue {
 // A show is copied many times a second and a cue can hold megabytes, so cues never change: an edit puts a new
 // one in the old one's place.
 using CuePtr = std::shared_ptr<const Cue>;
+
+// Who may change which field stands in the cue's table (cue.cpp).
+
+// Takes over from `edit` what an editor of inputs may change, and repairs values out of range. True when the cue
+// is another camera now, which has to be opened again.
+bool take_edit(Cue& cue, const Cue& edit);
+// Takes over what reaches a cue that already plays.
+void take_live_changes(Cue& playing, const Cue& edited);
 
 // The JSON form of each (base/record.h).
 const JsonShape& json_shape(const SourceKind*);

@@ -18,12 +18,12 @@ const JsonShape& json_shape(const PtzZoom*) {
 }
 
 const JsonShape& json_shape(const PtzStop*) {
-  static const RecordTable<PtzStop> table("unit variant Cmd::Stop", {});
+  static const RecordTable<PtzStop> table("unit variant Cmd::Stop");
   return table;
 }
 
 const JsonShape& json_shape(const PtzHome*) {
-  static const RecordTable<PtzHome> table("unit variant Cmd::Home", {});
+  static const RecordTable<PtzHome> table("unit variant Cmd::Home");
   return table;
 }
 
@@ -38,7 +38,7 @@ const JsonShape& json_shape(const PtzSave*) {
 }
 
 const JsonShape& json_shape(const PtzAutoFocus*) {
-  static const RecordTable<PtzAutoFocus> table("unit variant Cmd::AutoFocus", {});
+  static const RecordTable<PtzAutoFocus> table("unit variant Cmd::AutoFocus");
   return table;
 }
 

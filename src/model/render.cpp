@@ -31,8 +31,7 @@ RenderSpec describe_source(const Cue& cue, std::string address) {
 }
 
 const JsonShape& json_shape(const RenderNone*) {
-  static const RecordTable<RenderNone> table("RenderNone", {
-  });
+  static const RecordTable<RenderNone> table("RenderNone");
   return table;
 }
 

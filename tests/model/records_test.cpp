@@ -33,6 +33,39 @@ TEST(Records, MinimalCueComesBackWithTheStatedKeys) {
             R"("source":"/a.mp4","startIndex":1,"volume":100})");
 }
 
+// The keys whose values `change` takes over from a cue that differs in everything.
+template <class Change>
+std::string taken(SourceKind kind, Change change) {
+  const Cue before{.kind = kind, .source = "/old", .camera = CameraCfg{}};
+  const Cue other{.id = {{9}}, .kind = SourceKind::Pdf, .source = "/new", .display_name = "New", .start_index = 2,
+                  .fallback_video = "/spare", .auto_play = false, .loop_video = true, .volume = 5, .muted = true,
+                  .camera = CameraCfg{.device_id = "new"}, .title = Json(1), .transition = Transition::Fade,
+                  .layout = InputLayout{}, .list = ListCfg{}, .layers = std::vector<LayerCfg>{}, .input_layers = {{}},
+                  .opts = {.go = "Fade"}, .triggers = {{.function = "Cut"}}, .mark_in = 1, .mark_out = 2, .iso = true,
+                  .audio_fx = AudioFx{}, .speed = 2, .health = CueHealth::Error, .issues = {"gone"}};
+  Cue cue = before;
+  change(cue, other);
+  const Json now = record_to_json(cue), old = record_to_json(before), wanted = record_to_json(other);
+  std::string keys;
+  for (const auto& [key, value] : *wanted.as_object()) {
+    EXPECT_NE(old[key].dump(), value.dump()) << key;
+    if (now[key].dump() == value.dump()) keys += key + ' ';
+  }
+  return keys;
+}
+
+TEST(CueEdits, TakeOverWhatMayChangeHere) {
+  EXPECT_EQ(taken(SourceKind::Video, take_edit),
+            "audioFx autoPlay displayName fallbackVideo layout loopVideo markIn markOut muted opts speed startIndex "
+            "transition triggers ");
+  EXPECT_EQ(taken(SourceKind::Camera, take_edit),
+            "audioFx autoPlay camera displayName fallbackVideo layout loopVideo markIn markOut muted opts source speed "
+            "startIndex transition triggers ");
+  EXPECT_EQ(taken(SourceKind::Video, take_live_changes),
+            "audioFx autoPlay displayName fallbackVideo inputLayers iso layers layout markIn markOut opts speed "
+            "startIndex transition triggers ");
+}
+
 TEST(Records, FileTextIsIndentedAndFinite) {
   Playlist playlist;
   EXPECT_EQ(record_to_file_text(playlist), "{\n  \"items\": [],\n  \"looped\": false\n}");
