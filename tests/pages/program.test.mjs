@@ -190,6 +190,16 @@ test('picture effects work without a graphics card', async () => {
   assert.equal(await output.program("document.querySelectorAll('canvas').length"), 0);
 });
 
+test('the pages know every field of a layout that the program has', async () => {
+  const call = (name, args) => output.zuno.evaluate('main', `invoke('${name}', ${JSON.stringify(args)})`);
+  const added = async () => (await call('get_state', {})).show.show.cues.at(-1);
+  await call('add_sources', {paths: [image('red').path]});
+  await call('update_cue', {cue: {...await added(), layout: {}}});
+  const rounded = (layout) => Object.fromEntries(Object.entries(layout).map(([name, value]) =>
+    [name, typeof value === 'number' ? Math.fround(value) : value]));  // as the program keeps them
+  assert.deepEqual(rounded(await output.program('ZunoKey.DEFAULTS')), (await added()).layout);
+});
+
 test('a delayed video shows frames of the right age', async () => {
   await output.show(video('yellow'), {layout: {delay: 700}});
   await output.waitFor("document.querySelector('canvas.key')?._shownAt");

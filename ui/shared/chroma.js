@@ -8,14 +8,24 @@ const ZunoKey = (() => {
   const MAX_DELAY_MS = 1500;
   const MAX_DELAYED_FRAMES = 120;
 
-  const DEFAULTS = {
+  // Every field of a layout, as it is in an unchanged picture, in the group that says how it is drawn.
+  const STYLED = {
     zoom: 1, x: 0, y: 0, rotate: 0, flipH: false, flipV: false,
     cropL: 0, cropT: 0, cropR: 0, cropB: 0, fit: '',
     brightness: 1, contrast: 1, saturation: 1, hue: 0, blur: 0, grayscale: false, sepia: 0, invert: false,
-    chroma: false, key: '#00ff00', similarity: 0.4, smoothness: 0.08,
-    luma: false, lumaThreshold: 0.15, lumaSoft: 0.1, lumaInvert: false,
-    lift: 0, gamma: 1, gain: 1, temp: 0, tint: 0, sharpen: 0, deinterlace: false,
-    lut: '', lutMix: 1, glow: 0, vignette: 0, pixelate: 0, posterize: 0, delay: 0,
+  };
+  const COMPUTED = {
+    chroma: false, luma: false, lift: 0, gamma: 1, gain: 1, temp: 0, tint: 0, sharpen: 0, deinterlace: false,
+    lut: '', glow: 0, vignette: 0, pixelate: 0, posterize: 0,
+  };
+  // Settings of those computed, which do nothing by themselves.
+  const DETAILS = {
+    key: '#00ff00', similarity: 0.4, smoothness: 0.08, lumaThreshold: 0.15, lumaSoft: 0.1, lumaInvert: false, lutMix: 1,
+  };
+  const DEFAULTS = { ...STYLED, ...COMPUTED, ...DETAILS, delay: 0 };
+  const LIMITS = {
+    cropL: [0, 0.45], cropT: [0, 0.45], cropR: [0, 0.45], cropB: [0, 0.45], lutMix: [0, 1], delay: [0, MAX_DELAY_MS],
+    sharpen: [0, Infinity], glow: [0, Infinity], vignette: [0, Infinity], pixelate: [0, Infinity], posterize: [0, Infinity],
   };
 
   const PRESETS = {
@@ -39,34 +49,28 @@ const ZunoKey = (() => {
       else full[name] = value === null || value === '' || !Number.isFinite(+value) ? fallback : +value;
     }
     full.zoom ||= 1;
-    for (const side of ['cropL', 'cropT', 'cropR', 'cropB']) full[side] = clamp(full[side], 0, 0.45);
-    full.lutMix = clamp(full.lutMix, 0, 1);
-    full.delay = clamp(full.delay, 0, MAX_DELAY_MS);
+    full.gamma ||= 1;
+    for (const [name, [low, high]] of Object.entries(LIMITS)) full[name] = clamp(full[name], low, high);
     return full;
   }
 
-  // What has to be computed pixel by pixel; a delay alone only needs the canvas.
-  function changesPixels(l) {
-    return l.chroma || l.luma || l.lift !== 0 || l.gamma !== 1 || l.gain !== 1 || l.temp !== 0 || l.tint !== 0 ||
-      l.sharpen > 0 || l.deinterlace || l.lut !== '' || l.glow > 0 || l.vignette > 0 || l.pixelate > 0 ||
-      l.posterize > 0;
-  }
+  const differs = (layout, fields) => Object.entries(fields).some(([name, value]) => layout[name] !== value);
+
+  // Whether anything has to be computed pixel by pixel; a delay alone only needs the canvas.
+  const changesPixels = (layout) => differs(layout, COMPUTED);
 
   function colourOf(text) {
     const digits = /^#?([0-9a-f]{6})$/i.exec(text)?.[1] ?? '00ff00';
     return [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255);
   }
 
-  // The numbers that both ways of drawing work with.
-  function pixelSettings(l) {
+  // The numbers that both ways of drawing work with. The table comes by a road of its own.
+  function pixelSettings(layout) {
+    const { lut, ...settings } = { ...COMPUTED, ...DETAILS };
+    for (const name of Object.keys(settings)) settings[name] = layout[name];
     return {
-      chroma: l.chroma, key: colourOf(l.key),
-      similarity: Math.max(0.01, l.similarity * 0.6), smoothness: Math.max(0.001, l.smoothness * 0.6),
-      luma: l.luma, lumaThreshold: l.lumaThreshold, lumaSoft: Math.max(l.lumaSoft, 0.001), lumaInvert: l.lumaInvert,
-      lift: l.lift, gamma: Math.max(l.gamma || 1, 0.05), gain: l.gain, temp: l.temp, tint: l.tint,
-      sharpen: Math.max(0, l.sharpen), deinterlace: l.deinterlace, lutMix: l.lutMix,
-      glow: Math.max(0, l.glow), vignette: Math.max(0, l.vignette), pixelate: Math.max(0, l.pixelate),
-      posterize: Math.max(0, l.posterize),
+      ...settings, key: colourOf(layout.key), gamma: Math.max(layout.gamma, 0.05), lumaSoft: Math.max(layout.lumaSoft, 0.001),
+      similarity: Math.max(0.01, layout.similarity * 0.6), smoothness: Math.max(0.001, layout.smoothness * 0.6),
     };
   }
 
@@ -641,6 +645,9 @@ const ZunoKey = (() => {
 
   return {
     PRESETS,
+    DEFAULTS,
+    // Whether a layout changes the picture.
+    changes: (layout) => differs(layout, { ...STYLED, ...COMPUTED, delay: 0 }),
     apply,
     // Resolves when every canvas under the element holds its first picture (or has given up).
     ready: (root) => Promise.all(canvasesIn(root).map((canvas) => keyers.get(canvas)?.firstPicture)),
