@@ -1,50 +1,40 @@
-// How a picture is laid out, keyed and coloured: the fields, their limits, and the sliders that edit them.
+// How a picture is laid out, keyed and coloured: the limits of its fields, and the sliders that edit them.
 
 import { addTexts, t } from '../shared/i18n.js';
 import { clamp, el, paintRange } from './core.js';
 
-let LAYOUT = {
-  zoom: [1, 0.1, 3, 0.01],
-  x: [0, -1.5, 1.5, 0.01],
-  y: [0, -1.5, 1.5, 0.01],
-  rotate: [0, -180, 180, 1],
-  cropL: [0, 0, 0.45, 0.005],
-  cropR: [0, 0, 0.45, 0.005],
-  cropT: [0, 0, 0.45, 0.005],
-  cropB: [0, 0, 0.45, 0.005],
-  flipH: [false],
-  flipV: [false],
-  chroma: [false],
-  key: ['#00ff00'],
-  similarity: [0.4, 0.02, 1, 0.01],
-  smoothness: [0.08, 0, 0.6, 0.01],
-  luma: [false],
-  lumaThreshold: [0.15, 0, 1, 0.01],
-  lumaSoft: [0.1, 0, 0.5, 0.01],
-  lumaInvert: [false],
-  brightness: [1, 0.2, 2, 0.01],
-  contrast: [1, 0.2, 2, 0.01],
-  saturation: [1, 0, 2, 0.01],
-  hue: [0, -180, 180, 1],
-  lift: [0, -0.3, 0.3, 0.01],
-  gamma: [1, 0.4, 2.5, 0.01],
-  gain: [1, 0.4, 2, 0.01],
-  temp: [0, -1, 1, 0.02],
-  tint: [0, -1, 1, 0.02],
-  sharpen: [0, 0, 1, 0.02],
-  delay: [0, 0, 1500, 10],
-  deinterlace: [false],
-  lut: [''],
-  lutMix: [1, 0, 1, 0.05],
-  blur: [0, 0, 1, 0.01],
-  glow: [0, 0, 1, 0.01],
-  vignette: [0, 0, 1, 0.01],
-  pixelate: [0, 0, 1, 0.01],
-  posterize: [0, 0, 1, 0.01],
-  sepia: [0, 0, 1, 0.01],
-  grayscale: [false],
-  invert: [false],
-  fit: [''],
+// Lowest and highest value and step of the sliders.
+let RANGES = {
+  zoom: [0.1, 3, 0.01],
+  x: [-1.5, 1.5, 0.01],
+  y: [-1.5, 1.5, 0.01],
+  rotate: [-180, 180, 1],
+  cropL: [0, 0.45, 0.005],
+  cropR: [0, 0.45, 0.005],
+  cropT: [0, 0.45, 0.005],
+  cropB: [0, 0.45, 0.005],
+  similarity: [0.02, 1, 0.01],
+  smoothness: [0, 0.6, 0.01],
+  lumaThreshold: [0, 1, 0.01],
+  lumaSoft: [0, 0.5, 0.01],
+  brightness: [0.2, 2, 0.01],
+  contrast: [0.2, 2, 0.01],
+  saturation: [0, 2, 0.01],
+  hue: [-180, 180, 1],
+  lift: [-0.3, 0.3, 0.01],
+  gamma: [0.4, 2.5, 0.01],
+  gain: [0.4, 2, 0.01],
+  temp: [-1, 1, 0.02],
+  tint: [-1, 1, 0.02],
+  sharpen: [0, 1, 0.02],
+  delay: [0, 1500, 10],
+  lutMix: [0, 1, 0.05],
+  blur: [0, 1, 0.01],
+  glow: [0, 1, 0.01],
+  vignette: [0, 1, 0.01],
+  pixelate: [0, 1, 0.01],
+  posterize: [0, 1, 0.01],
+  sepia: [0, 1, 0.01],
 };
 
 let LAYOUT_TEXT = {
@@ -77,23 +67,15 @@ let LAYOUT_TEXT = {
   sepia: 'efx.sepia',
 };
 
-// Settings that do nothing by themselves.
-let LAYOUT_IDLE = ['key', 'similarity', 'smoothness', 'lutMix', 'lumaThreshold', 'lumaSoft', 'lumaInvert'];
-
-export function defaultLayout() {
-  return Object.fromEntries(Object.entries(LAYOUT).map(([name, [value]]) => [name, value]));
-}
+export function defaultLayout() { return { ...ZunoKey.DEFAULTS }; }
 
 // A layout that changes nothing is stored as none.
-export function storedLayout(layout) {
-  const changed = Object.keys(LAYOUT).some(name => !LAYOUT_IDLE.includes(name) && layout[name] !== LAYOUT[name][0]);
-  return changed ? layout : null;
-}
+export function storedLayout(layout) { return ZunoKey.changes(layout) ? layout : null; }
 
 // Controls for some fields of `layout`; `changed` runs after every edit.
 export function layoutControls(layout, names, changed) {
   return names.map(name => {
-    const [standard, low, high, step] = LAYOUT[name], text = t(LAYOUT_TEXT[name] ?? 'cc.' + name);
+    const standard = ZunoKey.DEFAULTS[name], text = t(LAYOUT_TEXT[name] ?? 'cc.' + name);
     if (typeof standard === 'boolean') {
       const box = el('input', {
         type: 'checkbox',
@@ -122,6 +104,7 @@ export function layoutControls(layout, names, changed) {
         }),
       );
     }
+    const [low, high, step] = RANGES[name];
     const places = step >= 1 ? 0 : step >= 0.01 ? 2 : 3;
     const range = el('input', { type: 'range', min: low, max: high, step, 'data-field': name, tabindex: -1 });
     const field = el('input', { type: 'number', min: low, max: high, step, 'aria-label': text });
