@@ -152,6 +152,21 @@ test('a click on the film in Preview starts it over at its end only', async () =
   assert.equal(await clickAt('previewPlayer().duration'), 0);
 });
 
+test('a layer that is moved keeps its picture in Preview', async () => {
+  const save = (id, zoom) => page(`const [film, welcome] = ['film', 'welcome'].map(name => S.show.cues.find(cue => cue.displayName === name).id);
+    return call('multi_save', { id: ${id}, name: 'Both', proxy: false,
+                                layers: [{ cue: welcome, layout: {} }, { cue: film, layout: { zoom: ${zoom} } }] })`);
+  const id = JSON.stringify(await save(null, 0.5));
+  const film = `$('pvwScreen').querySelector('video')`;
+  await page(`call('select_preview', { ch: 0, id: ${id} })`);
+  await waitFor(`${film}?.readyState >= 2 && ${film}.style.transform.includes('0.5')`);
+  await page(`window.before = ${film}`);
+  await save(id, 0.25);
+  await waitFor(`${film}?.style.transform.includes('0.25')`);
+  assert.ok(await page(`return ${film} === before && before.muted`));
+  await page(`call('remove_cue', { id: ${id} })`);
+});
+
 test('a monitor that is plugged in is offered', async () => {
   await page(`await call('add_output')`);
   await waitFor('S.outputs.length === 2');

@@ -5,7 +5,7 @@ import { icon } from '../icons/icons.js';
 import { $, el, fillSelect, findCue, inputChoices, menuEntries, setDisabled, setHidden, when } from './core.js';
 import { addDialog, openDialog } from './dialogs.js';
 import { call } from './commands.js';
-import { clearPicture, emptyNote } from './buses.js';
+import { emptyNote } from './buses.js';
 import { openListDialog } from './file-list.js';
 import { updateCue } from './input-actions.js';
 import { openMultiDialog } from './layers.js';
@@ -85,18 +85,17 @@ function cameraChoice() {
 
 function showCamera() {
   const root = $('camPreview'), choice = cameraChoice();
-  clearPicture(root);
   $('camState').textContent = '';
-  if (!choice) return root.append(emptyNote(t('cam.none')));
-  const video = el('video', {});
+  if (!ZunoPicture.show(root, choice ? { type: 'camera', ...choice } : { type: 'none' })) {
+    return root.append(emptyNote(t('cam.none')));
+  }
+  const video = ZunoPicture.videoOf(root);
   video.addEventListener('loadedmetadata', () => {
     $('camState').textContent = t('cam.got', { w: video.videoWidth, h: video.videoHeight });
   });
   video.addEventListener('error', () => {
     $('camState').textContent = t('cam.failed') + ': ' + (video.dataset.camError ?? '');
   });
-  root.append(video);
-  ZunoCam.attach(video, choice);
 }
 
 // A new camera, or the settings of an existing one.
@@ -122,7 +121,7 @@ async function openCameraDialog(cue = null) {
     showCamera();
   }
   const saved = await answer === 'ok', choice = cameraChoice();
-  clearPicture($('camPreview'));
+  ZunoPicture.clear($('camPreview'));
   if (!saved || !choice) return;
   const { label, deviceId, width, height, fps } = choice, name = $('camName').value.trim();
   if (!cue) return call('add_camera', { label, deviceId, width, height, fps, name, audio: null });

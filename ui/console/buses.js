@@ -105,74 +105,33 @@ export function drawBuses() {
 // The layout as it stands in the show: the bus holds the copy made when the cue was loaded.
 function currentLayout(cue) { return (findCue(cue.id) ?? cue).layout ?? null; }
 
-export function clearPicture(root) {
-  ZunoCam.detachAll(root);
-  ZunoKey.release(root);
-  for (const video of root.querySelectorAll('video')) {
-    video.pause();
-    video.removeAttribute('src');
-    video.load();
-  }
-  root.replaceChildren();
-}
-
 export function emptyNote(title, text = '', error = false) {
   return el('div', { class: error ? 'empty err' : 'empty' }, el('b', {}, title), text && el('span', {}, text));
 }
 
-// One element that shows a picture description; null for what has no picture of its own.
-function renderElement(render, muted = true) {
-  if (render.type === 'image' && render.path)
-    return el('img', { src: fileAddress(render.path), draggable: 'false', alt: '' });
-  if (render.type === 'video') {
-    const video = el('video', { src: fileAddress(render.path), playsinline: true, preload: 'auto' });
-    video.muted = muted;
-    video.loop = Boolean(render.looped);
-    video.defaultPlaybackRate = video.playbackRate = render.rate || 1;
-    video.autoplay = Boolean(render.playing);
-    if (render.seekTo > 0)
-      video.addEventListener(
-        'loadedmetadata',
-        () => {
-          video.currentTime = render.seekTo;
-        },
-        { once: true },
-      );
-    return video;
-  }
-  if (render.type === 'camera') {
-    const video = el('video', {});
-    ZunoCam.attach(video, render);
-    return video;
-  }
-  return null;
-}
-
 let previewKey = '';
-let previewRestart = 0;
+let previewRender = null;
 export function dropPreviewPicture() { previewKey = ''; }
 
 export function previewPlayer() {
-  return S.engine?.preview?.render?.type === 'video' ? $('pvwScreen').querySelector(':scope > video') : null;
+  return S.engine?.preview?.render?.type === 'video' ? ZunoPicture.videoOf($('pvwScreen')) : null;
 }
 
 export function drawPreview() {
   const root = $('pvwScreen'), bus = S.engine?.preview;
   const render = bus?.render ?? { type: 'none' };
-  const key = !bus
-    ? 'none ' + I18N.lang
-    : (render.type === 'video' ? 'video:' + render.path : JSON.stringify(render)) +
-      bus.cue.id +
-      bus.info.state +
-      (bus.info.error ?? '');
+  const key = bus
+    ? ZunoPicture.keyOf(render) + bus.cue.id + bus.info.state + (bus.info.error ?? '')
+    : 'none ' + I18N.lang;
   if (key !== previewKey) {
     previewKey = key;
-    clearPicture(root);
     buildPreview(root, bus, render);
-  } else if (render.restart !== previewRestart) {
+  } else if (render.type === 'multi' && JSON.stringify(render) !== JSON.stringify(previewRender)) {
+    ZunoPicture.sync(root, render, previewRender);
+  } else if (render.restart !== previewRender.restart) {
     startOver(bus.cue);
   }
-  previewRestart = render.restart;
+  previewRender = render;
   if (bus) ZunoKey.apply(root, currentLayout(bus.cue));
 }
 
@@ -186,8 +145,10 @@ function startOver(cue) {
 }
 
 function buildPreview(root, bus, render) {
+  const failed = bus?.info.state === 'Error';
+  const seen = ZunoPicture.show(root, failed ? { type: 'none' } : render, { muted: true });
   if (!bus) return root.append(emptyNote(t('pvw.placeholder'), t('pvw.placeholder.more')));
-  if (bus.info.state === 'Error') return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
+  if (failed) return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
   if (render.type === 'browser') {
     return root.append(
       el(
@@ -200,28 +161,16 @@ function buildPreview(root, bus, render) {
       ),
     );
   }
-  if (render.type === 'multi') {
-    for (const item of render.items ?? []) {
-      const layer = el('div', { class: 'layer' }), picture = renderElement(item.render);
-      if (!picture) continue;
-      layer.append(picture);
-      root.append(layer);
-      ZunoKey.apply(layer, item.layout);
-    }
-    return;
-  }
-  const picture = renderElement(render);
-  if (!picture) {
+  if (!seen) {
     const loading = ['Loading', 'Idle'].includes(bus.info.state);
     return root.append(emptyNote(t(loading ? 'pos.loading' : 'pvw.rendering')));
   }
-  root.append(picture);
-  if (render.type === 'video') picture.addEventListener('loadedmetadata', () => animateMediaBars());
+  const video = ZunoPicture.videoOf(root);
+  if (render.type === 'video') video.addEventListener('loadedmetadata', () => animateMediaBars());
   if (render.type === 'camera') {
-    picture.addEventListener('error', () => {
-      const reason = picture.dataset.camError ?? '';
-      picture.hidden = true;
-      root.append(emptyNote(t('cam.failed'), reason, true));
+    video.addEventListener('error', () => {
+      video.hidden = true;
+      root.append(emptyNote(t('cam.failed'), video.dataset.camError ?? '', true));
     }, { once: true });
   }
 }

@@ -3,7 +3,6 @@
 import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { el, findCue, S } from './core.js';
-import { clearPicture } from './buses.js';
 
 export let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
 let AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|oga|opus|flac)$/i;
@@ -36,14 +35,7 @@ function kindIcon(cue) {
 // What an input looks like when it is not playing. `live` opens cameras; without it they show an icon.
 export function cuePicture(cue, live) {
   if (cue.kind === 'Camera' && live) {
-    const video = el('video', {});
-    ZunoCam.attach(video, {
-      deviceId: cue.camera?.deviceId,
-      label: cue.source,
-      width: cue.camera?.width,
-      height: cue.camera?.height,
-      fps: cue.camera?.fps,
-    });
+    const video = ZunoPicture.element({ type: 'camera', ...cue.camera, label: cue.source });
     video.addEventListener('error', () => video.replaceWith(pictureFallback(cue)), { once: true });
     return video;
   }
@@ -178,7 +170,7 @@ export function composeLayers(root, layers, live) {
 }
 
 export function fillPicture(root, cue) {
-  clearPicture(root);
+  ZunoPicture.clear(root);
   if (cue.layers) return composeLayers(root, cue.layers, false);
   if (cue.inputLayers?.length)
     return composeLayers(root, [{ cue: cue.id, layout: cue.layout }, ...cue.inputLayers], false);

@@ -5,7 +5,6 @@ import { addTexts, I18N, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { $, el, LS, S, setClass, setHidden, setText } from './core.js';
 import { openAddInput } from './add-input.js';
-import { clearPicture } from './buses.js';
 import { markCues } from './input-marks.js';
 import { CATEGORY_COLOURS, fillPicture, kindTag } from './input-pictures.js';
 import { showActions } from './show-file.js';
@@ -151,7 +150,7 @@ export function renderCues() {
   });
   for (const [id, tile] of tiles) {
     if (next.get(id) === tile) continue;
-    clearPicture(tile.querySelector('.picture') ?? tile);
+    ZunoPicture.clear(tile.querySelector('.picture') ?? tile);
     tile.remove();
   }
   tiles = next;

@@ -5,7 +5,6 @@ import { icon } from '../icons/icons.js';
 import { $, clamp, el, fillSelect, menuEntries, redraw, S, setDisabled, setHidden, when } from './core.js';
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
-import { clearPicture } from './buses.js';
 import { LAYOUT_KINDS } from './input-editor.js';
 import { composeLayers } from './input-pictures.js';
 import { defaultLayout, layoutControls } from './layout-fields.js';
@@ -52,7 +51,7 @@ export async function openMultiDialog(cue = null, base = null) {
   buildMultiPreview();
   drawMultiLayers();
   const answer = await openDialog('dlgMulti');
-  clearPicture($('multiPreview'));
+  ZunoPicture.clear($('multiPreview'));
   const { layers } = multi;
   if (answer !== 'ok') return;
   if (base) return call('cue_layers_save', { id: base.id, layers });
@@ -69,7 +68,7 @@ function newLayer(cue, [zoom, x, y]) { return { cue, layout: { ...defaultLayout(
 
 function buildMultiPreview() {
   const root = $('multiPreview');
-  clearPicture(root);
+  ZunoPicture.clear(root);
   if (multi.base) composeLayers(root, [{ cue: multi.base.id, layout: multi.base.layout }], true);
   composeLayers(root, multi.layers, true);
 }

@@ -3,7 +3,6 @@
 import { addTexts, t } from '../shared/i18n.js';
 import { $, el, fileName, redraw, S, setClass, setDisabled, when } from './core.js';
 import { call } from './commands.js';
-import { clearPicture } from './buses.js';
 import { edited } from './input-editor.js';
 import { cuePicture } from './input-pictures.js';
 import { defaultLayout, layoutControls } from './layout-fields.js';
@@ -21,18 +20,11 @@ let layoutTab = 'place';
 
 export function startLayoutBox(cue) {
   const root = $('layPrev');
-  clearPicture(root);
   const { thumb, video } = S.thumbs[cue.id] ?? {};
   if (video && !thumb) {
-    const player = el('video', {
-      src: fileAddress(video),
-      autoplay: true,
-      playsinline: true,
-      crossorigin: 'anonymous',
-    });
-    player.muted = player.loop = true;
-    root.append(player);
+    ZunoPicture.show(root, { type: 'video', path: video, playing: true, looped: true }, { muted: true });
   } else {
+    ZunoPicture.clear(root);
     const picture = cuePicture(cue, true);
     if (picture.tagName === 'IMG') picture.crossOrigin = 'anonymous';
     root.append(picture);
@@ -43,7 +35,7 @@ export function startLayoutBox(cue) {
 export function endLayoutBox() {
   clearInterval(scopeTimer);
   document.querySelector('.cc-adv').open = false;
-  clearPicture($('layPrev'));
+  ZunoPicture.clear($('layPrev'));
 }
 
 export function applyEditedLayout() {

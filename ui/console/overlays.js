@@ -4,7 +4,6 @@ import { addTexts, t } from '../shared/i18n.js';
 import { $, clampInt, el, fillSelect, S, setClass, setDisabled, setTitle, when } from './core.js';
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
-import { clearPicture } from './buses.js';
 import { markCues } from './input-marks.js';
 
 export function toggleOverlay(slot, preview, cueId) {
@@ -54,43 +53,16 @@ export function drawPreviewOverlays() {
   if (key === previewOverlayKey) return;
   previewOverlayKey = key;
   const root = $('pvwOverlays');
-  clearPicture(root);
+  ZunoPicture.clear(root);
   slots.forEach((item, slot) => {
     if (!item) return;
-    const parts = item.kind === 'multi' ? item.subs ?? [] : [item];
-    for (const part of parts) {
-      const picture = overlayPicture(part, root);
-      if (!picture) continue;
-      const layer = el('div', { class: 'layer', style: 'z-index:' + (10 + slot) }, picture);
-      root.append(layer);
-      ZunoKey.apply(layer, part.layout ?? null);
-    }
-  });
-}
-
-function overlayPicture(item, root) {
-  if (item.kind === 'image') return el('img', { src: fileAddress(item.src), alt: '' });
-  if (item.kind === 'video') {
-    const video = el('video', { src: fileAddress(item.src), autoplay: true, playsinline: true });
-    video.muted = video.loop = true;
-    return video;
-  }
-  if (item.kind === 'camera') {
-    const video = el('video', {});
-    ZunoCam.attach(video, ZunoCam.parse(item.src));
-    return video;
-  }
-  if (item.kind === 'web') {
+    const layer = el('div', { class: 'layer', style: 'z-index:' + (10 + slot) });
+    root.append(layer);
     // A page from outside: it may run its scripts, but not reach into this page.
-    const frame = el('iframe', {
-      src: /^https?:/i.test(item.src) ? item.src : fileAddress(item.src),
-      sandbox: 'allow-scripts',
-      tabindex: '-1',
-    });
-    frame.style.transform = `scale(${root.clientWidth / 1920})`;
-    return frame;
-  }
-  return null;
+    const frame = { sandbox: 'allow-scripts', tabindex: '-1', style: `transform:scale(${root.clientWidth / 1920})` };
+    ZunoPicture.show(layer, ZunoPicture.ofOverlay(item), { muted: true, frame });
+    ZunoKey.apply(layer, item.layout ?? null);
+  });
 }
 
 // --- Transitions of the overlay channels ---

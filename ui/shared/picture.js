@@ -2,10 +2,14 @@
 // Draws what a render description says, the same for Program, overlays, Preview, tiles and walls: a new kind of picture
 // is written here, once.
 //
-//   build(spec, options)     -> element with the picture; once it stands in the page, `sync` sets it going
-//   sync(box, spec, before)  takes over a description of the same content (same `keyOf`); `before` is the last one or null
-//   ready(box)               -> promise: its first picture is there, or will not come; call it right after `build`
-//   discard(box)             takes it off the page and gives back its decoders, cameras and streams at once
+//   show(root, spec, options)  puts the picture into an element of the page; -> whether there is anything to see
+//   sync(root, spec, before)   takes over a description of the same content (same `keyOf`); `before` is the last one or null
+//   clear(root)                empties the element and gives back decoders, cameras and streams at once
+//
+// Content that waits unseen for its turn:
+//   build(spec, options)       -> an element with the picture; once it stands in the page, `sync` sets it going
+//   ready(box)                 -> promise: the first picture is there, or will not come; to be asked right after `build`
+//   discard(box)               takes it off the page, with all that `clear` does
 //
 // Options, where the pages differ:
 //   muted: true              no sound, whatever the description says
@@ -102,7 +106,7 @@ const ZunoPicture = (() => {
 
   // The element of each type. What is missing here is black, or a window of its own that lies over the page.
   const ELEMENTS = {
-    image: ({ path }, { image = makeImage }) => image(path),
+    image: ({ path }, { image = makeImage }) => path && image(path),
     video: ({ path }, options) => makeFileVideo(fileAddress(path), options),
     stream(spec, options) {
       const video = makeVideo(options);
@@ -118,18 +122,31 @@ const ZunoPicture = (() => {
     browser: ({ url }, { frame }) => frame && makeFrame(url, frame),
   };
 
-  function build(spec, options = {}) {
-    const box = document.createElement('div');
-    box.className = 'layer';
-    const element = ELEMENTS[spec.type]?.(spec, options);
-    if (element) box.append(element);
+  const element = (spec, options = {}) => ELEMENTS[spec.type]?.(spec, options) || null;
+
+  function fill(box, spec, options) {
+    const own = element(spec, options);
+    if (own) box.append(own);
     for (const { render, layout } of (spec.type === 'multi' && spec.items) || []) {
       const sub = build(render, options);
       sub.className = 'sub';
       ZunoKey.apply(sub, layout);
       box.append(sub);
     }
+  }
+
+  function build(spec, options) {
+    const box = document.createElement('div');
+    box.className = 'layer';
+    fill(box, spec, options);
     return box;
+  }
+
+  function show(root, spec, options) {
+    clear(root);
+    fill(root, spec, options);
+    sync(root, spec, null);
+    return root.hasChildNodes();
   }
 
   // --- the first picture
@@ -277,7 +294,8 @@ const ZunoPicture = (() => {
   }
 
   return {
-    keyOf, ofOverlay, makeImage, build, ready, sync, paused, silence, renew, retire, clear, discard, subLayers, videoOf,
+    keyOf, ofOverlay, makeImage, element, show, build, ready, sync, paused, silence, renew, retire, clear, discard,
+    subLayers, videoOf,
     get silent() {
       return silent;
     },
