@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 constexpr std::string_view target = "zuno_core::engine";
 constexpr auto bounce_time = 150ms;
 constexpr auto opening_moment = 20ms;  // how long a request waits for its source before it goes on without it
+constexpr auto step_patience = 1s;     // whoever steps later than this means what the audience sees
 constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
 
 std::string_view source_name(ScreenSource source) {
@@ -270,6 +271,11 @@ bool CueEngine::put_on_program(Arrival arrival) {
 
 template <class Act>
 void CueEngine::with_program(std::string_view name, Act act) {
+  // Asked for right after a TAKE whose source still opens, it is meant for that source.
+  if (next_program_ && Clock::now() - next_program_->since < step_patience) {
+    after_take_.push_back([name, act](CueEngine& engine) { engine.with_program(name, act); });
+    return;
+  }
   if (!program_) return;
   if (SessionInfo info = program_->status(); info.state != SessionState::Ready) {
     return log_warn(target, "{}", trf("{} ignored: Program {} {}", "{} bỏ qua: Program {} {}", name,
@@ -280,15 +286,15 @@ void CueEngine::with_program(std::string_view name, Act act) {
 }
 
 void CueEngine::step_program(StepOperation operation, std::string_view name) {
-  with_program(name, [&](SourceSession& session) { return (session.*operation)(); });
+  with_program(name, [operation](SourceSession& session) { return (session.*operation)(); });
 }
 
 void CueEngine::goto_program_item(uint32_t item) {
-  with_program("Jump", [&](SourceSession& session) { return session.goto_item(item); });
+  with_program("Jump", [item](SourceSession& session) { return session.goto_item(item); });
 }
 
 void CueEngine::program_video_op(const VideoOp& op) {
-  with_program("Video", [&](SourceSession& session) { return session.video_op(op); });
+  with_program("Video", [op](SourceSession& session) { return session.video_op(op); });
 }
 
 // Puts the cue's spare video on Program. It has an id of its own and never stands in the show.
@@ -435,6 +441,10 @@ bool CueEngine::poll_arrivals() {
       }
       changed = true;
     }
+  }
+  if (!after_take_.empty() && (!next_program_ || Clock::now() - next_program_->since >= step_patience)) {
+    for (const auto& step : std::exchange(after_take_, {})) step(*this);
+    changed = true;
   }
   if (next_input_) {
     next_input_->session->poll();

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "engine/news_bell.h"
 #include "engine/requests.h"
@@ -93,6 +95,7 @@ class CueEngine {
 
   SessionPtr preview_, program_, input_;
   std::optional<Arrival> next_program_, next_input_;
+  std::vector<std::function<void(CueEngine&)>> after_take_;  // steps that wait for next_program_
   ScreenSource source_ = ScreenSource::Program;
   std::optional<std::string> last_error_;
   RenderSpec shown_render_, preview_render_;  // the views last accepted, so that no view is sent twice

@@ -110,6 +110,17 @@ const std::vector<Case> cases{
        EXPECT_TRUE(s.engine.poll_sessions());
      },
      {"C!: open at 2", "C!: from 1.5 s", "screen: C#2", "C!: on air", "A!: gone"}},
+    {"steps_after_a_slow_take_are_for_what_it_brings", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["B!"].state = SessionState::Loading;
+       take(s);
+       s.command(Action::NextStep);
+       s.engine.goto_program_item(3);
+       EXPECT_FALSE(s.engine.poll_sessions());
+       s.sources["B!"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: next step", "B!: item 3", "screen: B#3"}},
     {"slow_take_that_fails_keeps_program", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
