@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
@@ -28,22 +27,28 @@ CurtainMode curtain_after(Action key, CurtainMode now) {
 Result<CommandAnswer> run_command(App& app, const CommandArgs& args) {
   const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto action = TRY(args.get<Action>("cmd"));
-  auto transition = TRY(args.get<std::optional<Transition>>("transition"));
+  const auto transition = TRY(args.get<std::optional<Transition>>("transition"));
 
   if (action == Action::Black || action == Action::Hold || action == Action::Still || action == Action::Restore) {
     auto channel = get_channel(app, ch);
     TRY(set_curtain(*channel, curtain_after(action, get_curtain_mode(*channel))));
     return Json();
   }
-  if (action == Action::Take) {
-    if (!transition) {
-      if (auto state = app.engine->query(ch); state && state->preview) transition = state->preview->cue->transition;
-    }
-    if (transition) {
-      *get_channel(app, ch)->take_transition.lock() = {*transition, std::chrono::steady_clock::now()};
-    }
+  if (action != Action::Take) {
+    app.engine->send(request::ProgramCommand{ch, action});
+    return Json();
   }
-  app.engine->send(request::ProgramCommand{ch, action});
+  // With a cue, that one is taken instead of what Preview holds.
+  const auto id = TRY(args.get<std::optional<Uuid>>("cueId"));
+  if (!id) {
+    app.engine->send(request::ProgramCommand{ch, action, transition});
+    return Json();
+  }
+  CuePtr cue = app.shared->find_cue(*id);
+  if (!cue) return std::unexpected(cue_not_found());
+  const auto index = TRY(args.get<std::optional<uint32_t>>("index"));
+  const auto position = TRY(args.get<std::optional<double>>("position"));
+  app.engine->send(request::TakeCue{ch, cue, transition, index, position});
   return Json();
 }
 

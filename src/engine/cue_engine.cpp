@@ -15,6 +15,7 @@ constexpr std::string_view target = "zuno_core::engine";
 constexpr auto bounce_time = 150ms;
 constexpr auto opening_moment = 20ms;  // how long a request waits for its source before it goes on without it
 constexpr auto step_patience = 1s;     // whoever steps later than this means what the audience sees
+constexpr auto preview_limit = 8s;     // how long a cue taken directly may need to get ready in Preview
 constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
 
 std::string_view source_name(ScreenSource source) {
@@ -90,8 +91,9 @@ void CueEngine::refresh_output() {
   // A source that still opens has nothing to show: the picture before it stays until then.
   if (session && session->status().state == SessionState::Loading) return;
   RenderSpec view = session ? session->output_view() : RenderSpec{};
+  const auto transition = program_ && program_->lags() ? transition_ : std::exchange(transition_, {});
   if (view == shown_render_) return;
-  if (auto shown = output_->show_program(view, session ? session->cue() : nullptr); !shown) {
+  if (auto shown = output_->show_program(view, session ? session->cue() : nullptr, transition); !shown) {
     return set_error(tr("Output update", "Cập nhật đầu ra"), shown.error());
   }
   shown_render_ = std::move(view);
@@ -113,6 +115,7 @@ std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
 
 void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
   uint32_t item = from_one(index.value_or(cue->start_index));
+  if (!previews(*cue)) direct_take_.reset();
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
     if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
   } else {
@@ -148,7 +151,7 @@ void CueEngine::preview_video_op(const VideoOp& op) {
 
 // Program
 
-void CueEngine::program_command(Action action, Clock::time_point sent) {
+void CueEngine::program_command(Action action, Clock::time_point sent, std::optional<Transition> transition) {
   if (action != Action::TakeNow) {
     auto [entry, first] = recent_actions_.try_emplace(action, sent);
     if (!first && sent - entry->second < bounce_time) return;
@@ -156,7 +159,9 @@ void CueEngine::program_command(Action action, Clock::time_point sent) {
   }
   switch (action) {
     case Action::Take:
-    case Action::TakeNow: return take();
+      if (!transition && preview_) transition = preview_->cue()->transition;
+      return take(transition);
+    case Action::TakeNow: return take(transition);
     case Action::NextStep: return step_program(&SourceSession::next_step, "Next Step");
     case Action::PrevStep: return step_program(&SourceSession::prev_step, "Previous Step");
     case Action::NextItem: return step_program(&SourceSession::next_item, "Next Slide");
@@ -173,44 +178,65 @@ void CueEngine::program_command(Action action, Clock::time_point sent) {
   }
 }
 
-void CueEngine::take() {
+void CueEngine::take(std::optional<Transition> transition, std::optional<double> position) {
   if (!preview_) return log_warn(target, "{}", tr("TAKE ignored: no Preview", "TAKE bỏ qua: chưa có Preview"));
   SessionInfo info = preview_->status();
   if (info.state != SessionState::Ready) {
     return log_warn(target, "{}", trf("TAKE ignored: Preview not ready ({})", "TAKE bỏ qua: Preview chưa sẵn sàng ({})",
                                       enum_name(info.state)));
   }
-  take_cue(preview_->cue(), item_of(*preview_, info), preview_->position(), true);
+  if (!position) position = preview_->position();
+  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true});
 }
 
-bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start) {
-  return take_cue(std::move(cue), item, start, false);
+void CueEngine::load_and_take(const request::TakeCue& wanted) {
+  const Cue& cue = *wanted.cue;
+  // Asked again because nothing has happened yet: opening anew each time, it would never get there.
+  const bool opening = preview_ && plays(*preview_, cue) && preview_->status().state == SessionState::Loading;
+  if (!opening || wanted.item) load_preview(wanted.cue, wanted.item);
+  direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position};
+  take_when_ready();
 }
 
-bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start, bool swap) {
+bool CueEngine::take_when_ready() {
+  if (!direct_take_ || !preview_) return false;
+  const SessionState state = preview_->status().state;
+  const bool late = Clock::now() - direct_take_->since > preview_limit;
+  if (state == SessionState::Loading && !late) return false;
+  const DirectTake direct = *std::exchange(direct_take_, {});
+  if (state == SessionState::Ready) {
+    take(direct.transition, direct.position);
+  } else if (late) {
+    log_warn(target, "CutDirect: Preview not ready after 8 s: \"{}\" {}", preview_->cue()->display_name, enum_name(state));
+  }
+  return true;
+}
+
+bool CueEngine::take_cue(CuePtr cue, const Take& how) {
   auto began = Clock::now();
-  if (program_ && !start && plays(*program_, *cue)) {
+  if (program_ && !how.start && plays(*program_, *cue)) {
     SessionInfo info = program_->status();
     if (info.state == SessionState::Ready && info.position_known) {
-      if (auto moved = program_->goto_item(item); !moved) {
+      if (auto moved = program_->goto_item(how.item); !moved) {
         set_error("TAKE goto", moved.error());
         return false;
       }
       next_program_.reset();
+      transition_ = how.transition;
       refresh_output();
-      log_info(target, "TAKE (goto) '{}' #{} {} ms", cue->display_name, item, ms_since(began));
+      log_info(target, "TAKE (goto) '{}' #{} {} ms", cue->display_name, how.item, ms_since(began));
       return true;
     }
   }
 
   // Pressed again because nothing has happened yet: opening anew each time, it would never get there.
-  if (next_program_ && next_program_->item == item && plays(*next_program_->session, *cue)) {
-    next_program_->start = start;
+  if (next_program_ && next_program_->how.item == how.item && plays(*next_program_->session, *cue)) {
+    next_program_->how = how;
     return false;
   }
 
-  Arrival arrival{factory_->create(cue, true), item, start, swap, began};
-  if (auto opened = open(*arrival.session, from_one(item)); !opened) {
+  Arrival arrival{factory_->create(cue, true), how, began};
+  if (auto opened = open(*arrival.session, from_one(how.item)); !opened) {
     next_program_.reset();  // one asked for before must not come after "keeping Program"
     set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
                   cue->display_name),
@@ -229,7 +255,7 @@ bool CueEngine::take_cue(CuePtr cue, uint32_t item, std::optional<double> start,
 bool CueEngine::put_on_program(Arrival arrival) {
   SourceSession& session = *arrival.session;
   const std::string& name = session.cue()->display_name;
-  if (arrival.start) session.start_at(*arrival.start);
+  if (arrival.how.start) session.start_at(*arrival.how.start);
   if (SessionInfo info = session.status(); info.state != SessionState::Ready) {
     set_error(trf("TAKE failed, keeping Program. '{}'", "TAKE thất bại, giữ nguyên Program. '{}'", name),
               Error(info.error.value_or(std::string(tr("not ready", "không sẵn sàng")))));
@@ -237,7 +263,7 @@ bool CueEngine::put_on_program(Arrival arrival) {
   }
   if (source_ == ScreenSource::Program) {
     RenderSpec view = session.output_view();
-    if (auto shown = output_->show_program(view, session.cue()); !shown) {
+    if (auto shown = output_->show_program(view, session.cue(), arrival.how.transition); !shown) {
       set_error(tr("TAKE: output error", "TAKE: lỗi đầu ra"), shown.error());
       return false;
     }
@@ -252,13 +278,14 @@ bool CueEngine::put_on_program(Arrival arrival) {
   };
   std::optional<Left> left;
   // Not when Preview has the operator's next choice by now: this source was slow to open.
-  const bool swap = arrival.swap && swap_on_take && previews(*session.cue());
+  const bool swap = arrival.how.swap && swap_on_take && previews(*session.cue());
   if (program_ && swap && program_->cue()->id != session.cue()->id) {
     left = {program_->cue(), item_of(*program_, program_->status()), program_->position()};
   }
   next_program_.reset();  // whatever else was on its way has been overtaken
+  transition_.reset();
   program_ = std::move(arrival.session);
-  log_info(target, "TAKE '{}' #{} {} ms", name, arrival.item, ms_since(arrival.since));
+  log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));
   if (left) {
     load_preview(left->cue, left->item);
     if (left->position && preview_ && preview_->cue()->id == left->cue->id) {
@@ -269,10 +296,16 @@ bool CueEngine::put_on_program(Arrival arrival) {
   return true;
 }
 
+// Whether a source that still opens was asked for on Program a moment ago.
+bool CueEngine::was_just_taken() const {
+  const auto moment = Clock::now() - step_patience;
+  return (next_program_ && next_program_->since > moment) || (direct_take_ && direct_take_->since > moment);
+}
+
 template <class Act>
 void CueEngine::with_program(std::string_view name, Act act) {
   // Asked for right after a TAKE whose source still opens, it is meant for that source.
-  if (next_program_ && Clock::now() - next_program_->since < step_patience) {
+  if (was_just_taken()) {
     after_take_.push_back([name, act](CueEngine& engine) { engine.with_program(name, act); });
     return;
   }
@@ -281,6 +314,7 @@ void CueEngine::with_program(std::string_view name, Act act) {
     return log_warn(target, "{}", trf("{} ignored: Program {} {}", "{} bỏ qua: Program {} {}", name,
                                       enum_name(info.state), error_note(info.error)));
   }
+  transition_.reset();
   if (Result<> done = act(*program_); !done) set_error(name, done.error());
   refresh_output();
 }
@@ -314,15 +348,16 @@ void CueEngine::fall_back() {
   spare->display_name = trf("{} (fallback MP4)", "{} (MP4 dự phòng)", cue.display_name);
   spare->muted = cue.muted;
   spare->volume = cue.volume;
-  take_cue(std::move(spare), 1, {});
+  take_cue(std::move(spare), {});
 }
 
 void CueEngine::end_program() {
   next_program_.reset();
+  direct_take_.reset();
   SessionPtr ended = std::move(program_);
   if (!ended) return;
   if (source_ == ScreenSource::Program) {
-    if (auto shown = output_->show_program(RenderNone{}, nullptr); !shown) {
+    if (auto shown = output_->show_program(RenderNone{}, nullptr, {}); !shown) {
       set_error(tr("End", "Kết thúc"), shown.error());
     }
     shown_render_ = RenderNone{};
@@ -346,7 +381,7 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
                          opened.error());
       }
       if (session->status().state == SessionState::Loading) {
-        next_input_ = Arrival{std::move(session), item};
+        next_input_ = Arrival{std::move(session), {}};
         return;
       }
       return put_on_screen(std::move(session));
@@ -442,10 +477,6 @@ bool CueEngine::poll_arrivals() {
       changed = true;
     }
   }
-  if (!after_take_.empty() && (!next_program_ || Clock::now() - next_program_->since >= step_patience)) {
-    for (const auto& step : std::exchange(after_take_, {})) step(*this);
-    changed = true;
-  }
   if (next_input_) {
     next_input_->session->poll();
     SessionInfo info = next_input_->session->status();
@@ -471,7 +502,12 @@ bool CueEngine::poll_sessions() {
   if (program_changed || preview_changed || input_changed) refresh_output();
   if (preview_changed) refresh_preview_render();
   bool arrived = poll_arrivals();
-  return program_changed || preview_changed || input_changed || arrived;
+  bool taken = take_when_ready();
+  bool stepped = !after_take_.empty() && !was_just_taken();
+  if (stepped) {
+    for (const auto& step : std::exchange(after_take_, {})) step(*this);
+  }
+  return program_changed || preview_changed || input_changed || arrived || taken || stepped;
 }
 
 void CueEngine::clear() {

@@ -33,9 +33,18 @@ class CueEngine {
   void preview_video_op(const VideoOp& op);
 
   // `sent` is when the operator asked: two equal commands within 150 ms count once, but for TakeNow.
-  void program_command(Action action, Clock::time_point sent);
+  void program_command(Action action, Clock::time_point sent, std::optional<Transition> transition = {});
+  // The whole way of a cue to Program: into Preview, and on as soon as it is ready there (request::TakeCue).
+  void load_and_take(const request::TakeCue& wanted);
+  // How a cue comes on Program. All of it belongs to this take alone, however long its source needs to open.
+  struct Take {
+    uint32_t item = 1;
+    std::optional<double> start = {};
+    std::optional<Transition> transition = {};
+    bool swap = false;  // the cue before goes to Preview
+  };
   // True when the cue is on Program at the end; a source that still opens gets there by itself, or fails.
-  bool take_cue(CuePtr cue, uint32_t item, std::optional<double> start);
+  bool take_cue(CuePtr cue, const Take& how);
   void goto_program_item(uint32_t item);
   void program_video_op(const VideoOp& op);
   void end_program();
@@ -60,9 +69,13 @@ class CueEngine {
   // A session on its way to Program, or to the screen as an input.
   struct Arrival {
     SessionPtr session;
-    uint32_t item = 1;
-    std::optional<double> start;
-    bool swap = false;
+    Take how;
+    Clock::time_point since = Clock::now();
+  };
+  // Preview's cue goes on to Program once it is ready.
+  struct DirectTake {
+    std::optional<Transition> transition;
+    std::optional<double> position;
     Clock::time_point since = Clock::now();
   };
   using StepOperation = Result<> (SourceSession::*)();
@@ -70,8 +83,9 @@ class CueEngine {
   void set_error(std::string_view context, const Error& error);
   Result<> open(SourceSession& session, uint32_t item);
 
-  void take();
-  bool take_cue(CuePtr cue, uint32_t item, std::optional<double> start, bool swap);
+  void take(std::optional<Transition> transition, std::optional<double> position = {});
+  bool take_when_ready();
+  bool was_just_taken() const;
   bool put_on_program(Arrival arrival);
   void fall_back();
   void step_program(StepOperation operation, std::string_view name);
@@ -95,7 +109,9 @@ class CueEngine {
 
   SessionPtr preview_, program_, input_;
   std::optional<Arrival> next_program_, next_input_;
-  std::vector<std::function<void(CueEngine&)>> after_take_;  // steps that wait for next_program_
+  std::vector<std::function<void(CueEngine&)>> after_take_;  // steps that wait for what was just taken
+  std::optional<DirectTake> direct_take_;
+  std::optional<Transition> transition_;  // of a take that turned Program to another item, until its picture is there
   ScreenSource source_ = ScreenSource::Program;
   std::optional<std::string> last_error_;
   RenderSpec shown_render_, preview_render_;  // the views last accepted, so that no view is sent twice

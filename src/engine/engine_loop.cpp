@@ -28,6 +28,7 @@ std::string_view activity_of(const EngineRequest& request) {
   return std::visit(
       Overloaded{
           [](const request::ProgramCommand&) { return tr("Program command", "lệnh Program"); },
+          [](const request::TakeCue&) { return tr("Program command", "lệnh Program"); },
           [](const request::LoadPreview&) { return tr("loading Preview", "nạp Preview"); },
           [](const request::PreviewGoto&) { return std::string_view("Preview"); },
           [](const request::PreviewStep&) { return std::string_view("Preview"); },
@@ -117,7 +118,12 @@ void EngineLoop::handle(PostedRequest& posted) {
           [&](request::ProgramCommand& wanted) {
             if (!engine) return;
             engine->swap_on_take = links_.shared->settings.lock()->swap_on_take;
-            engine->program_command(wanted.action, posted.sent);
+            engine->program_command(wanted.action, posted.sent, wanted.transition);
+          },
+          [&](request::TakeCue& wanted) {
+            if (!engine || !wanted.cue) return;
+            engine->swap_on_take = links_.shared->settings.lock()->swap_on_take;
+            engine->load_and_take(wanted);
           },
           [&](request::LoadPreview& wanted) {
             if (!engine || !wanted.cue || (wanted.again && !engine->previews(*wanted.cue))) return;
@@ -219,7 +225,7 @@ void EngineLoop::update_virtual_outputs() {
     Channel* channel = find_channel(output.window);
     auto [view, cue] = channel ? channel->engine.preview_view() : std::pair<RenderSpec, CuePtr>();
     if (output.shown == view) continue;
-    if (auto shown = output.screen->show_program(view, cue); !shown) {
+    if (auto shown = output.screen->show_program(view, cue, {}); !shown) {
       log_warn(target, "virtual output {}: {}", output.key, shown.error().full());
     }
     output.shown = std::move(view);
@@ -289,7 +295,7 @@ bool EngineLoop::recover_slide_shows() {
                  "Khôi phục slide show '{}' (Màn {}) tại slide {} ({})", cue->display_name, ch + 1, slide,
                  info.error.value_or("")));
     set_engine_activity(links_.board->watch, tr("PowerPoint recovery", "khôi phục PowerPoint"));
-    if (channels_[ch].engine.take_cue(cue, slide, {})) {
+    if (channels_[ch].engine.take_cue(cue, {slide})) {
       log_info(target, "{}",
                trf("Slide show '{}' is running again at slide {}", "Slide show '{}' đã chạy lại tại slide {}",
                    cue->display_name, slide));

@@ -64,7 +64,17 @@ struct Done {};
 // Everything other threads can ask of the engine. `ch` counts channels from 0; a request for one that does not
 // exist is ignored, and a reply slot in it is dropped unanswered.
 namespace request {
-struct ProgramCommand { uint64_t ch; Action action; };
+// The transition is that of a Take: none stands for the cue's own, and without that for the screen's.
+struct ProgramCommand { uint64_t ch; Action action; std::optional<Transition> transition = {}; };
+// Takes this cue to Program, at this item and second or at its start, whatever Preview holds: it is loaded there and
+// taken as soon as it is ready, within 8 s. It stays there when it fails; loading another cue meanwhile calls it off.
+struct TakeCue {
+  uint64_t ch;
+  CuePtr cue;
+  std::optional<Transition> transition = {};
+  std::optional<uint32_t> item = {};
+  std::optional<double> position = {};
+};
 // `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out.
 struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false; };
 struct PreviewGoto { uint64_t ch; uint32_t index; };
@@ -89,11 +99,11 @@ struct Stop { ReplySlot<Done> reply; };
 }  // namespace request
 
 using EngineRequest =
-    std::variant<request::ProgramCommand, request::LoadPreview, request::PreviewGoto, request::PreviewStep,
-                 request::ProgramGoto, request::EndProgram, request::VideoControl, request::CueUpdated,
-                 request::SetScreenSource, request::AuxStep, request::AddOutput, request::RemoveOutput,
-                 request::Refresh, request::RefreshProgram, request::Query, request::Poll, request::SetVirtualOutput,
-                 request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;
+    std::variant<request::ProgramCommand, request::TakeCue, request::LoadPreview, request::PreviewGoto,
+                 request::PreviewStep, request::ProgramGoto, request::EndProgram, request::VideoControl,
+                 request::CueUpdated, request::SetScreenSource, request::AuxStep, request::AddOutput,
+                 request::RemoveOutput, request::Refresh, request::RefreshProgram, request::Query, request::Poll,
+                 request::SetVirtualOutput, request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;
 
 // A request on its way. The channel it names is bound to its window number when it is sent: places in the list
 // move while a channel is being removed.

@@ -79,6 +79,7 @@ class SourceSession {
   virtual void start_at(double) {}
   virtual void play_copy(std::string) {}  // of its video: another file with the same pictures, lighter to show
   virtual bool outdated() { return false; }  // its file has been changed since: only a new session shows that
+  virtual bool lags() { return false; }  // the picture of the last goto_item is on its way; the one before stands in
   virtual bool poll() { return false; }  // true when status or output_view may have changed
   virtual void on_air() {}               // the output has accepted this session's view on Program
 
@@ -111,8 +112,9 @@ class SessionFactory {
 class OutputSink {
  public:
   virtual ~OutputSink() = default;
-  // An error means that the screen refused the view and still shows what it showed before.
-  virtual Result<> show_program(const RenderSpec& view, const CuePtr& cue) = 0;
+  // With the transition of the take that brings the view; without one, with the screen's own. An error means that the
+  // screen refused the view and still shows what it showed before.
+  virtual Result<> show_program(const RenderSpec& view, const CuePtr& cue, std::optional<Transition> transition) = 0;
   virtual void show_preview(const RenderSpec& view) = 0;
 };
 

@@ -45,7 +45,7 @@ struct Standing {
 };
 
 // What a channel's lock guards: it is held to copy or store fields, never while an event is sent, a window is
-// moved, a line is logged or another lock is taken (take_transition is the one exception).
+// moved, a line is logged or another lock is taken.
 struct ChannelState {
   OutputSettings settings;
   std::vector<MonitorInfo> monitors;
@@ -53,6 +53,7 @@ struct ChannelState {
 
   RenderSpec program_render;
   CuePtr program_cue;
+  std::optional<Transition> take_transition;  // chosen for the take that brought the picture
   uint64_t render_number = 0;  // of the event that showed it
   std::chrono::steady_clock::time_point render_moment;  // when it came
   std::chrono::steady_clock::time_point slide_show_from;  // it has had time to draw itself: it may be seen
@@ -96,8 +97,6 @@ class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
   std::atomic<bool> hurried{false};   // its extra windows are being made before their time
 
   Guarded<ChannelState> state;
-  // The transition chosen with the last Take; the next Program render uses it when it is less than 5 s old.
-  Guarded<std::optional<std::pair<Transition, std::chrono::steady_clock::time_point>>> take_transition;
 };
 using ChannelPtr = std::shared_ptr<OutputChannel>;
 

@@ -63,14 +63,14 @@ class PaintWatch {
   uint64_t before_ = 0;
 };
 
-void emit_curtain(const OutputChannel& channel, CurtainEvent event) {
-  emit_event(window_label("curtain", channel), "curtain", record_to_text(event));
+void emit_curtain(const OutputChannel& channel, uint64_t number, const CurtainEvent& event) {
+  emit_state(window_label("curtain", channel), "curtain", number, record_to_text(event));
 }
 
 // The curtain is raised only once its page shows the picture, and the page drops it only once the curtain is down:
 // the audience never sees one without the other.
 void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std::string> image) {
-  CurtainEvent event{std::string(curtain_mode_name(mode)), image, next_event_id()};
+  CurtainEvent event{std::string(curtain_mode_name(mode)), image};
   if (image) allow_file(*image);
   const bool raise = mode != CurtainMode::None;
   bool was_up = false;
@@ -78,14 +78,14 @@ void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std:
     auto state = channel.state.lock();
     state->curtain = mode;
     state->curtain_image = std::move(image);
-    state->curtain_number = event.id;
+    state->curtain_number = event.id = next_state_number();
     was_up = state->curtain_up;
     if (!raise) state->curtain_up = false;
   }
   if (raise) {
     std::optional<PaintWatch> watch;
     if (!was_up && event.image) watch.emplace(channel_window_handle(channel, "curtain"));
-    emit_curtain(channel, event);
+    emit_curtain(channel, event.id, event);
     if (!was_up) {
       drawn_curtains().wait_for(channel.window_number, event.id, watch ? 1000ms : 250ms);
       if (watch) watch->wait_until_painted(100ms);
@@ -95,7 +95,7 @@ void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std:
   }
   arrange_output_windows(channel);
   wait_until_arranged();
-  if (!raise) emit_curtain(channel, event);
+  if (!raise) emit_curtain(channel, event.id, event);
   emit_output_status(channel);
   log_info("zuno::output", "{}{}", tr("Curtain: ", "Màn che: "), curtain_mode_name(mode));
 }
@@ -139,11 +139,13 @@ Result<std::string> capture_hold_frame(OutputChannel& channel) {
 
 void resend_curtain(OutputChannel& channel) {
   CurtainEvent event;
+  uint64_t number = 0;
   {
     auto state = channel.state.lock();
+    number = next_state_number();
     event = {std::string(curtain_mode_name(state->curtain)), state->curtain_image, state->curtain_number};
   }
-  emit_curtain(channel, std::move(event));
+  emit_curtain(channel, number, event);
 }
 
 void curtain_page_shown(OutputChannel& channel, uint64_t id) { drawn_curtains().note(channel.window_number, id); }

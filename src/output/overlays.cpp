@@ -124,18 +124,25 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
 
 void push_overlays(OutputChannel& channel) {
   OutputStatus::Slots slots;
+  uint64_t number = 0, fx_number = 0;
   {
     auto state = channel.state.lock();
+    number = next_state_number();
     for (size_t i = 0; i < state->program_overlays.size(); ++i) {
       bool hidden = state->settings.hide_overlays >> i & 1;
       slots.push_back(hidden ? std::nullopt : state->program_overlays[i]);
     }
   }
-  std::vector<OverlayFx> fx = channel.app.shared->show.lock()->overlay_fx;
+  std::vector<OverlayFx> fx;
+  {
+    auto show = channel.app.shared->show.lock();
+    fx_number = next_state_number();
+    fx = show->overlay_fx;
+  }
   fx.resize(slots.size());  // what is missing is a fade of 300 ms
   const std::string window = window_label("overlay", channel);
-  emit_event(window, "overlay-fx", record_to_text(fx));
-  emit_event(window, "overlays", record_to_text(slots));
+  emit_state(window, "overlay-fx", fx_number, record_to_text(fx));
+  emit_state(window, "overlays", number, record_to_text(slots));
 }
 
 void set_overlay_fx(App& app, std::vector<OverlayFx> fx) {

@@ -1,7 +1,5 @@
 #include "output/page_events.h"
 
-#include <atomic>
-
 #include "base/record_table.h"
 
 namespace zuno {
@@ -23,11 +21,6 @@ const JsonShape& json_shape(const CurtainEvent*) {
       field<&CurtainEvent::id>("id"),
   });
   return table;
-}
-
-uint64_t next_event_id() {
-  static std::atomic<uint64_t> last{0};
-  return ++last;
 }
 
 }  // namespace zuno

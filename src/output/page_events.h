@@ -11,8 +11,8 @@
 
 namespace zuno {
 
-// What the pages of the output windows are sent. `id` numbers the events, so that a page can say which of them it
-// has drawn.
+// What the pages of the output windows are sent. `id` is the number of the state that was set, so that a page can say
+// which it has drawn.
 struct RenderEvent {
   RenderSpec render;
   OutputSettings settings;
@@ -26,8 +26,5 @@ struct CurtainEvent {
 };
 const JsonShape& json_shape(const RenderEvent*);
 const JsonShape& json_shape(const CurtainEvent*);
-
-// A number that no earlier event has.
-uint64_t next_event_id();
 
 }  // namespace zuno

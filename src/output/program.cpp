@@ -7,6 +7,7 @@
 #include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/page_events.h"
+#include "output/status.h"
 #include "output/web_pages.h"
 #include "platform/web_window.h"
 #include "state/app.h"
@@ -35,9 +36,17 @@ RenderSpec mute_for_recording(RenderSpec render) {
   return render;
 }
 
-void emit_render(OutputChannel& channel, RenderEvent event) {
+// What the Program page is told of the channel's state; the page uses the transition when the picture is new to it.
+RenderEvent render_event(const ChannelState& state) {
+  RenderEvent event{state.program_render, state.settings, std::nullopt, state.render_number};
+  if (state.program_cue) event.layout = clone_input_layout(*state.program_cue);
+  if (state.take_transition) event.settings.transition = *state.take_transition;
+  return event;
+}
+
+void emit_render(OutputChannel& channel, uint64_t number, RenderEvent event) {
   if (channel.is_virtual) event.render = mute_for_recording(std::move(event.render));
-  emit_event(window_label("program", channel), "render", record_to_text(event));
+  emit_state(window_label("program", channel), "render", number, record_to_text(event));
 }
 
 PictureWindow program_web_window(const WebPair& web) { return web.swapped ? PictureWindow::WebB : PictureWindow::WebA; }
@@ -62,11 +71,6 @@ Clock::duration longest_leave(const RenderSpec& next) {
   return 1600ms;
 }
 
-Transition take_chosen_transition(OutputChannel& channel, Transition own) {
-  auto chosen = std::exchange(*channel.take_transition.lock(), std::nullopt);
-  return chosen && Clock::now() - chosen->second < 5s ? chosen->first : own;
-}
-
 // All that can go wrong is tried before anything changes: a refused view leaves the one on air alone.
 Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
   if (auto* page = std::get_if<RenderBrowser>(&render)) {
@@ -83,12 +87,13 @@ Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
 }
 }  // namespace
 
-Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, const CuePtr& cue) {
+Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, const CuePtr& cue,
+                            std::optional<Transition> transition) {
   TRY(prepare_windows(channel, render));
   const auto* page = std::get_if<RenderBrowser>(&render);
   const bool has_preview_window = has_web_window(web_window_label(channel, true));
 
-  RenderEvent event{render, {}, cue ? clone_input_layout(*cue) : std::nullopt, next_event_id()};
+  RenderEvent event;
   std::optional<Uuid> left, came;
   if (cue) came = cue->id;
   bool windows_change = false, instant = false, show_ends = false;
@@ -98,7 +103,8 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
     if (state->program_cue) left = state->program_cue->id;
     state->program_render = render;
     state->program_cue = cue;
-    state->render_number = event.id;
+    state->take_transition = transition;
+    state->render_number = next_state_number();
     state->render_moment = Clock::now();
     if (page) {
       instant = state->web.put_on_air(page->url, has_preview_window && before == program_web_window(state->web));
@@ -115,10 +121,9 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
     state->slide_show_from = state->render_moment + (before == PictureWindow::SlideShow ? 0ms : 150ms);
     show_ends = before == PictureWindow::SlideShow && after != PictureWindow::SlideShow;
     windows_change = before != PictureWindow::Page || after != PictureWindow::Page;
-    event.settings = state->settings;
-    event.settings.transition = take_chosen_transition(channel, state->settings.transition);
+    event = render_event(*state);
   }
-  emit_render(channel, std::move(event));
+  emit_render(channel, event.id, std::move(event));
   // The engine ends the show as soon as this returns, and its last picture is still needed.
   if (show_ends) freeze_host_window(channel.host_window);
   if (instant) {
@@ -137,20 +142,19 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
 
 void resend_program_render(OutputChannel& channel) {
   RenderEvent event;
+  uint64_t number = 0;
   {
     auto state = channel.state.lock();
-    event = {state->program_render, state->settings, std::nullopt, state->render_number};
-    if (state->program_cue) event.layout = clone_input_layout(*state->program_cue);
+    number = next_state_number();
+    event = render_event(*state);
   }
-  emit_render(channel, std::move(event));
+  emit_render(channel, number, std::move(event));
 }
 
 void resend_program_state(OutputChannel& channel) {
-  const std::string window = window_label("program", channel);
-  emit_event(window, "released", channel.released ? "true" : "false");
+  emit_released(channel);
   resend_program_render(channel);
-  const RenderSpec preview = channel.state.lock()->preview_render;
-  emit_event(window, "preview-render", record_to_text(preview));
+  resend_preview_render(channel);
 }
 
 void program_page_shown(OutputChannel& channel, uint64_t id) {
@@ -170,7 +174,9 @@ class ChannelScreen final : public OutputScreen {
  public:
   explicit ChannelScreen(ChannelPtr channel) : channel_(std::move(channel)) {}
 
-  Result<> show_program(const RenderSpec& view, const CuePtr& cue) override { return set_program_render(*channel_, view, cue); }
+  Result<> show_program(const RenderSpec& view, const CuePtr& cue, std::optional<Transition> transition) override {
+    return set_program_render(*channel_, view, cue, transition);
+  }
   void show_preview(const RenderSpec& view) override { set_preview_web_page(*channel_, view); }
   uint64_t window_number() const override { return channel_->window_number; }
   Size picture_size() override { return compute_output_size(*channel_); }

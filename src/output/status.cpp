@@ -122,11 +122,32 @@ std::vector<OutputStatus> collect_output_statuses(App& app) {
   return statuses;
 }
 
-void emit_output_status(OutputChannel& channel) {
-  if (!channel.is_virtual) emit_event("main", "output-status", record_to_text(build_output_status(channel)));
+// The console learns the state of the screens as a whole and screen by screen.
+static bool emit_statuses(std::string_view event, uint64_t number, std::string json) {
+  return emit_state("main", event, number, std::move(json), "outputs");
 }
 
-void emit_outputs(App& app) { emit_event("main", "outputs", record_to_text(collect_output_statuses(app))); }
+void emit_output_status(OutputChannel& channel) {
+  for (bool sent = false; !sent;) {
+    const uint64_t number = next_state_number();
+    const auto channels = list_channels(channel.app);
+    // A screen that has been removed would stand in the place of the next one.
+    if (std::ranges::find(channels, &channel, &ChannelPtr::get) == channels.end()) return;
+    sent = emit_statuses("output-status", number, record_to_text(build_output_status(channel)));
+  }
+}
+
+void emit_outputs(App& app) {
+  for (bool sent = false; !sent;) {
+    const uint64_t number = next_state_number();
+    sent = emit_statuses("outputs", number, record_to_text(collect_output_statuses(app)));
+  }
+}
+
+void emit_released(OutputChannel& channel) {
+  const uint64_t number = next_state_number();
+  emit_state(window_label("program", channel), "released", number, channel.released ? "true" : "false");
+}
 
 void apply_output_settings(OutputChannel& channel, const OutputSettings& settings) {
   // Whether the monitor now named is there is found out at once, not at the watcher's next look.
@@ -145,7 +166,7 @@ void apply_output_settings(OutputChannel& channel, const OutputSettings& setting
 
 void set_output_released(OutputChannel& channel, bool on) {
   if (channel.released.exchange(on) == on) return;
-  emit_event(window_label("program", channel), "released", on ? "true" : "false");
+  emit_released(channel);
   arrange_output_windows(channel);
 }
 

@@ -44,6 +44,8 @@ std::vector<OutputStatus> collect_output_statuses(App& app);
 // The events `output-status` (one channel; a virtual one sends nothing) and `outputs` (all) to the console.
 void emit_output_status(OutputChannel& channel);
 void emit_outputs(App& app);
+// The event `released` to the Program page, which is silent while the screen is off its monitor.
+void emit_released(OutputChannel& channel);
 
 // Changes that refresh the channel's pages, windows and status.
 void apply_output_settings(OutputChannel& channel, const OutputSettings& settings);

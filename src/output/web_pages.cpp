@@ -80,13 +80,24 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
     // A window that is still leaving the air keeps its page; the placing thread comes back to it.
     if (!state->leaving) came_back = state->web.update_preview();
   }
-  emit_event(window_label("program", channel), "preview-render", record_to_text(render));
+  resend_preview_render(channel);
   if (came_back) {
     log_info("zuno::output", "{}", tr("Web / Canva: back in Preview on the same page (not reloaded)",
                                       "Web / Canva: lùi về Preview đúng trang đang chiếu (không tải lại)"));
   }
   if (page) hurry_extra_windows(channel, "canvapvw");
   arrange_output_windows(channel);
+}
+
+void resend_preview_render(OutputChannel& channel) {
+  RenderSpec render;
+  uint64_t number = 0;
+  {
+    auto state = channel.state.lock();
+    number = next_state_number();
+    render = state->preview_render;
+  }
+  emit_state(window_label("program", channel), "preview-render", number, record_to_text(render));
 }
 
 void update_web_windows(OutputChannel& channel) {

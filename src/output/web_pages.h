@@ -16,6 +16,8 @@ namespace zuno {
 // Preview shows this view: its web window the page of a `browser` view, nothing for any other. The Program page is
 // told, so that it can load ahead what will be taken.
 void set_preview_web_page(OutputChannel& channel, const RenderSpec& render);
+// Tells the Program page again what is in Preview.
+void resend_preview_render(OutputChannel& channel);
 // The design in that window has been prepared and may be shown.
 void mark_web_page_ready(App& app, std::string_view label);
 // Applies the Program cue's volume and mute to the Program web window.

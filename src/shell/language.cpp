@@ -16,11 +16,16 @@ std::string format_main_window_title() {
 std::string apply_language(App& app, std::string_view code) {
   const Language language = language_from_code(code);
   const std::string applied(language_code(language));
-  set_ui_language(language);  // first: all texts made below are in the new language
+  uint64_t number = 0;
+  {
+    auto settings = app.shared->settings.lock();
+    set_ui_language(language);  // first: all texts made below are in the new language
+    settings->language = applied;
+    number = next_state_number();
+  }
   set_web_window_title("main", format_main_window_title());
-  app.shared->settings.lock()->language = applied;
   app.shared->save_settings();
-  emit_event_to_all("lang", Json(applied).dump());
+  emit_state_to_all("lang", number, Json(applied).dump());
   // The engine's and the outputs' states hold texts: both are sent anew.
   if (app.engine) app.engine->send(request::Refresh{});
   emit_outputs(app);

@@ -51,7 +51,7 @@ void SharedState::autosave_and_emit_show() {
   {
     auto held = show.lock();
     copy = *held;
-    number = ++show_number_;
+    number = next_state_number();
   }
   allow_show_files(copy);
   save_in_background("autosave.zushow", [this, told = false]() mutable {
@@ -63,11 +63,7 @@ void SharedState::autosave_and_emit_show() {
     return saved.has_value();
   });
 
-  std::string payload = show_event(copy, show_path.copy());
-  std::lock_guard in_order(emit_lock_);
-  if (number < emitted_show_) return;  // the console has a newer one already
-  emitted_show_ = number;
-  emit_event("main", "show", std::move(payload));
+  emit_state("main", "show", number, show_event(copy, show_path.copy()));
 }
 
 std::string show_event(const ShowFile& show, const std::optional<std::filesystem::path>& path) {

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -45,13 +44,8 @@ struct SharedState {
   // After a change of the settings, with no lock held: has settings.json written (state/save_queue.h).
   void save_settings();
   // After a change of the show, with no lock held: lets the pages load its files, has the autosave file written
-  // and sends the event `show` to the console, never an older show after a newer one.
+  // and sends the event `show` to the console.
   void autosave_and_emit_show();
-
- private:
-  uint64_t show_number_ = 0;  // counts the shows sent; under the lock of `show`
-  std::mutex emit_lock_;
-  uint64_t emitted_show_ = 0;
 };
 
 // The payload of the event `show`.

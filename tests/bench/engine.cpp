@@ -36,7 +36,7 @@ class Screen : public OutputScreen {
   Size picture_size() override { return {1920, 1080}; }
   bool canva_preview_ready() override { return false; }
   Result<> step_web_page(bool, bool) override { return {}; }
-  Result<> show_program(const RenderSpec&, const CuePtr&) override { return {}; }
+  Result<> show_program(const RenderSpec&, const CuePtr&, std::optional<Transition>) override { return {}; }
   void show_preview(const RenderSpec&) override {}
 
  private:

@@ -228,13 +228,25 @@ TEST_F(Commands, AnotherCameraIsLoadedAgainIntoThePreviewsThatShowIt) {
   EXPECT_EQ(loads[0].cue->camera->fps, 50u);
 }
 
-TEST_F(Commands, ATakeUsesTheCuesOwnTransitionWhenNoneIsNamed) {
-  *preview_.lock() = add_cue({.display_name = "Logo", .transition = Transition::Wipe});
-  run("command", R"({"ch":1,"cmd":"Take"})");
-  EXPECT_EQ(get_channel(*app_, 1)->take_transition.lock()->value().first, Transition::Wipe);
+TEST_F(Commands, ATakeIsOneRequestWithAllThatBelongsToIt) {
+  CuePtr cue = add_cue({.display_name = "Logo"});
+  const std::string id = cue->id.text();
+  run("command", R"({"ch":1,"cmd":"Take","transition":"Wipe"})");
   run("command", R"({"ch":0,"cmd":"NextStep","transition":"Fade"})");
-  EXPECT_FALSE(get_channel(*app_, 0)->take_transition.lock()->has_value());
-  EXPECT_EQ(sent<request::ProgramCommand>().size(), 2u);
+  auto commands = sent<request::ProgramCommand>();
+  ASSERT_EQ(commands.size(), 2u);
+  EXPECT_EQ(commands[0].transition, Transition::Wipe);
+  EXPECT_FALSE(commands[1].transition);
+
+  run("command", R"({"ch":1,"cmd":"Take","transition":"Fade","cueId":")" + id + R"(","index":3,"position":1.5})");
+  auto takes = sent<request::TakeCue>();
+  ASSERT_EQ(takes.size(), 1u);
+  EXPECT_EQ(takes[0].ch, 1u);
+  EXPECT_EQ(takes[0].cue, cue);
+  EXPECT_EQ(takes[0].transition, Transition::Fade);
+  EXPECT_EQ(takes[0].item, 3u);
+  EXPECT_EQ(takes[0].position, 1.5);
+  EXPECT_EQ(error("command", R"({"ch":0,"cmd":"Take","cueId":"00000000-0000-0000-0000-000000000001"})"), "cue not found");
 }
 
 TEST_F(Commands, TheTBarGoesToTheProgramPageOfItsScreen) {

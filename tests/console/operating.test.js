@@ -21,21 +21,8 @@
       await until('Preview', () => S.engine.preview?.cue.id === S.show.cues[0].id);
       tile(2).querySelector('.tcut').click();
       await until('Program', () => S.engine.program?.cue.id === S.show.cues[2].id);
-      same(asked('command').pop(), { ch: 0, cmd: 'Take', transition: 'Cut' });
+      same(asked('command').pop(), { ch: 0, cmd: 'Take', transition: 'Cut', cueId: S.show.cues[2].id, index: null, position: null });
       same([tile(2).classList.contains('pgm'), tile(0).classList.contains('pvw')], [true, false]);
-    },
-    async 'a quick cut gives up when another Preview is asked for'() {
-      const slow = standIn.commands.select_preview;
-      standIn.commands.select_preview = () => null;  // the first input takes its time
-      tile(0).querySelector('.tcut').click();
-      await pause(80);
-      standIn.commands.select_preview = slow;
-      tile(5).click();
-      await until('Preview', () => S.engine.preview?.cue.id === S.show.cues[5].id);
-      standIn.world.channels[0].preview = standIn.busOf(S.show.cues[0]);
-      standIn.sendEngine();
-      await pause(300);
-      same(asked('command'), []);
     },
     async 'CUT is not lost while another request runs'() {
       tile(0).click();

@@ -5,7 +5,10 @@ let standIn = (() => {
 let self = { calls: [], fail: {}, picked: [] };
 let listeners = {};
 
-function listen(event, handler) { (listeners[event] ??= []).push(handler); }
+function listen(event, handler) {
+  (listeners[event] ??= []).push(handler);
+  return () => { listeners[event] = listeners[event].filter(other => other !== handler); };
+}
 function emit(event, payload) { for (const handler of listeners[event] ?? []) handler(structuredClone(payload)); }
 function emitTo() {}
 async function windowRect() {
@@ -327,9 +330,10 @@ let commands = {
     sendEngine();
     return null;
   },
-  command: ({ ch, cmd }) => {
+  command: ({ ch, cmd, cueId }) => {
     const channel = world.channels[ch],
       curtain = { Black: 'Black', Hold: 'Hold', Still: 'Still', Restore: 'None' }[cmd];
+    if (cueId) channel.preview = busOf(worldCue(cueId));
     if (cmd === 'Take' && channel.preview && !world.refuseTake)
       [channel.program, channel.preview] = [channel.preview, channel.program];
     if (curtain) {

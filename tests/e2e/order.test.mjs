@@ -110,6 +110,58 @@ test('STILL right after RESTORE shows the still', async () => {
   assert.equal(failed, 0);
 });
 
+// Another page stands in for the phone or the panel in somebody else's hand.
+const other = (script) => zuno.evaluate('curtain-0', `(async () => { ${script} })()`);
+
+test('STILL by one hand right after RESTORE by another shows the still', async () => {
+  await page(`await invoke('command', { ch: 0, cmd: 'Still' })`);
+  let failed = 0;
+  for (let round = 0; round < rounds; round++) {
+    const restored = other(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
+    await zuno.waitFor('main', `S.output.curtain === 'None'`);
+    await Promise.all([restored, page(`await invoke('command', { ch: 0, cmd: 'Still' })`)]);
+    if (await zuno.evaluate('curtain-0', `document.getElementById('img').hidden`)) failed++;
+  }
+  await page(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
+  assert.equal(failed, 0);
+});
+
+test('six edits of the old input by another hand never bring it back', async () => {
+  let failed = 0;
+  for (let round = 0; round < rounds; round++) {
+    const next = `picture${(round + 1) % 4}`;
+    const old = await page(`const next = ${cue(next)};
+      await invoke('select_preview', { ch: 0, id: next.id, index: null });
+      return ${cue(`picture${round % 4}`)};`);
+    const edits = other(`await Promise.all([1, 2, 3, 4, 5, 6].map((i) =>
+      invoke('update_cue', { cue: { ...${JSON.stringify(old)}, layout: { zoom: 1 + i / 10 } } })))`);
+    await page(`await new Promise((done) => setTimeout(done, ${round % 8})); await invoke('command', { ch: 0, cmd: 'TakeNow' })`);
+    await edits;
+    await zuno.waitFor('main', `S.engine.program?.cue.displayName === '${next}'`);
+    const shows = `[...document.images].every((image) => image.src.endsWith('/${next}.png')) && document.images.length > 0`;
+    if (!(await zuno.waitFor('program-0', shows, 3000).then(() => true, () => false))) failed++;
+  }
+  assert.equal(failed, 0);
+});
+
+test('the second click on WIPE leaves nothing for the next page', async () => {
+  await page(`await invoke('set_swap', { on: false }); await invoke('select_preview', { ch: 0, id: ${cue('first')}.id, index: 1 })`);
+  await zuno.waitFor('main', `previewReady() && S.engine.preview.cue.displayName === 'first' && S.pending === 0`, 30000);
+  // The layers of the Program page that wipe.
+  await zuno.evaluate('program-0', `window.wiped = new Set(); new MutationObserver((changes) => {
+    for (const { target } of changes) if (target.style.clipPath) wiped.add(target);
+  }).observe(document.body, { subtree: true, attributes: true, attributeFilter: ['style'] }); 0`);
+  const wipesAtPage = async (number) => {
+    await zuno.waitFor('program-0', `document.images.length === 1 && document.images[0].src.includes('-p${number}-')`);
+    return zuno.evaluate('program-0', 'wiped.size');
+  };
+  await page(`const button = document.querySelector('[data-effect=Wipe]'); button.click(); button.click()`);
+  assert.equal(await wipesAtPage(1), 1);
+  await page(`await invoke('command', { ch: 0, cmd: 'NextItem' })`);
+  assert.equal(await wipesAtPage(2), 1);
+  await page(`await invoke('set_swap', { on: true })`);
+});
+
 test('a drive that has gone away holds up nobody', async () => {
   const gone = path.join(folder, 'gone.png');
   execFileSync('mkfifo', [gone]); // whoever opens it for reading waits

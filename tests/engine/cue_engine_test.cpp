@@ -22,6 +22,8 @@ void load_a(Stage& s) { s.load("A"); }
 void program_a(Stage& s) { s.on_program("A"); }
 void program_a_preview_b(Stage& s) { s.on_program("A"), s.load("B"); }
 void take(Stage& s) { s.command(Action::Take); }
+void wipe(Stage& s) { s.command(Action::Take, Transition::Wipe); }
+void fade_to_b(Stage& s) { s.engine.load_and_take({0, s.cue("B"), Transition::Fade}); }
 
 const std::vector<Case> cases{
     // Loading Preview
@@ -78,14 +80,14 @@ const std::vector<Case> cases{
     {"take_cue_that_does_not_open", program_a,
      [](Stage& s) {
        s.sources["C"].prepare_error = "gone";
-       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), 1, {}));
+       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), {1}));
        EXPECT_EQ(s.engine.program()->cue()->display_name, "A");
      },
      {"C!: open at 1", "C!: gone"}, "TAKE failed, keeping Program. Load 'C': gone"},
     {"take_cue_that_is_not_ready", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Idle;
-       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), 1, {}));
+       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), {1}));
      },
      {"C!: open at 1", "C!: gone"}, "TAKE failed, keeping Program. 'C': not ready"},
     {"take_refused_by_the_screen", program_a_preview_b,
@@ -103,7 +105,7 @@ const std::vector<Case> cases{
     {"slow_take_arrives_by_itself", program_a_preview_b,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
-       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), 2, 1.5));
+       EXPECT_FALSE(s.engine.take_cue(s.cue("C"), {2, 1.5}));
        EXPECT_FALSE(s.engine.poll_sessions());
        EXPECT_EQ(s.engine.program()->cue()->display_name, "A");
        s.sources["C"].state = SessionState::Ready;
@@ -124,7 +126,7 @@ const std::vector<Case> cases{
     {"slow_take_that_fails_keeps_program", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
-       s.engine.take_cue(s.cue("C"), 2, {});
+       s.engine.take_cue(s.cue("C"), {2});
        s.sources["C"].state = SessionState::Error;
        s.sources["C"].error = "damaged";
        EXPECT_TRUE(s.engine.poll_sessions());
@@ -133,7 +135,7 @@ const std::vector<Case> cases{
     {"slow_take_is_overtaken_by_the_next", program_a_preview_b,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
-       s.engine.take_cue(s.cue("C"), 1, {});
+       s.engine.take_cue(s.cue("C"), {1});
        take(s);
        s.sources["C"].state = SessionState::Ready;
        EXPECT_FALSE(s.engine.poll_sessions());
@@ -161,9 +163,9 @@ const std::vector<Case> cases{
     {"failed_take_calls_off_a_slow_one", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
-       s.engine.take_cue(s.cue("C"), 1, {});
+       s.engine.take_cue(s.cue("C"), {1});
        s.sources["D"].prepare_error = "gone";
-       s.engine.take_cue(s.cue("D"), 1, {});
+       s.engine.take_cue(s.cue("D"), {1});
        s.sources["C"].state = SessionState::Ready;
        EXPECT_FALSE(s.engine.poll_sessions());
      },
@@ -171,7 +173,7 @@ const std::vector<Case> cases{
     {"ending_program_calls_off_a_slow_take", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
-       s.engine.take_cue(s.cue("C"), 1, {});
+       s.engine.take_cue(s.cue("C"), {1});
        s.engine.end_program();
      },
      {"C!: open at 1", "C!: gone", "screen: black", "A!: gone"}},
@@ -182,6 +184,91 @@ const std::vector<Case> cases{
        EXPECT_FALSE(s.engine.poll_sessions());
      },
      {}, "Load Preview 'A': damaged"},
+
+    // A transition belongs to its take
+    {"take_brings_its_transition", program_a_preview_b, wipe,
+     {"B!: open at 1", "screen: B#1 by Wipe", "B!: on air", "A!: gone"}},
+    {"take_uses_the_cues_own_transition",
+     [](Stage& s) {
+       auto cue = std::make_shared<Cue>(*s.cue("A"));
+       cue->transition = Transition::Zoom;
+       s.engine.load_preview(cue, {});
+     },
+     take, {"A!: open at 1", "screen: A#1 by Zoom", "A!: on air"}},
+    {"double_take_leaves_no_transition_for_the_next_page", load_a,
+     [](Stage& s) { wipe(s), wipe(s), s.command(Action::NextItem); },
+     {"A!: open at 1", "screen: A#1 by Wipe", "A!: on air", "A!: item 1", "A!: next item", "screen: A#2"}},
+    {"slow_take_keeps_its_transition", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["B!"].state = SessionState::Loading;
+       wipe(s);
+       s.sources["A!"].changed = true;
+       s.engine.poll_sessions();
+       s.sources["B!"].state = SessionState::Ready;
+       s.engine.poll_sessions();
+     },
+     {"B!: open at 1", "screen: B#1 by Wipe", "B!: on air", "A!: gone"}},
+    {"slow_page_keeps_the_transition_of_its_take", [](Stage& s) { s.on_program("A"), s.engine.preview_goto(5); },
+     [](Stage& s) {
+       s.sources["A!"].lags = true;
+       wipe(s);
+       s.sources["A!"].lags = false;
+       s.sources["A!"].changed = true;
+       s.engine.poll_sessions();
+       s.command(Action::NextItem);
+     },
+     {"A!: item 5", "screen: A#5 by Wipe", "A!: next item", "screen: A#6"}},
+
+    // A cue taken directly
+    {"direct_take", program_a, fade_to_b,
+     {"A: gone", "B: open at 1", "tile: B#1", "B!: open at 1", "screen: B#1 by Fade", "B!: on air", "A!: gone"}},
+    {"direct_take_at_an_item_and_a_second", load_a, [](Stage& s) { s.engine.load_and_take({0, s.cue("A"), {}, 4, 2.5}); },
+     {"A: item 4", "tile: A#4", "A!: open at 4", "A!: from 2.5 s", "screen: A#4", "A!: on air"}},
+    {"direct_take_waits_for_its_source", program_a,
+     [](Stage& s) {
+       s.sources["B"].state = SessionState::Loading;
+       for (int i = 0; i < 3; ++i) fade_to_b(s);
+       EXPECT_FALSE(s.engine.poll_sessions());
+       s.sources["B"] = {.changed = true};
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"A: gone", "B: open at 1", "tile: black", "tile: B#1", "B!: open at 1", "screen: B#1 by Fade", "B!: on air", "A!: gone"}},
+    {"steps_after_a_direct_take_are_for_what_it_brings", program_a,
+     [](Stage& s) {
+       s.sources["B"].state = SessionState::Loading;
+       fade_to_b(s);
+       s.command(Action::NextItem);
+       s.sources["B"] = {.changed = true};
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"A: gone", "B: open at 1", "tile: black", "tile: B#1", "B!: open at 1", "screen: B#1 by Fade", "B!: on air",
+      "A!: gone", "B!: next item", "screen: B#2"}},
+    {"direct_take_that_fails_stays_in_preview", program_a,
+     [](Stage& s) {
+       s.sources["B"].state = SessionState::Loading;
+       fade_to_b(s);
+       s.sources["B"].poll_error = "damaged";
+       s.engine.poll_sessions();
+       EXPECT_EQ(s.engine.snapshot().preview->cue->display_name, "B");
+     },
+     {"A: gone", "B: open at 1", "tile: black"}, "Load Preview 'B': damaged"},
+    {"direct_take_is_called_off_by_the_next_choice", program_a,
+     [](Stage& s) {
+       s.sources["B"].state = SessionState::Loading;
+       fade_to_b(s);
+       s.load("C");
+       s.engine.poll_sessions();
+     },
+     {"A: gone", "B: open at 1", "tile: black", "B: gone", "C: open at 1", "tile: C#1"}},
+    {"direct_take_is_called_off_by_the_end", program_a,
+     [](Stage& s) {
+       s.sources["B"].state = SessionState::Loading;
+       fade_to_b(s);
+       s.engine.end_program();
+       s.sources["B"] = {.changed = true};
+       s.engine.poll_sessions();
+     },
+     {"A: gone", "B: open at 1", "tile: black", "screen: black", "A!: gone", "tile: B#1"}},
 
     // Steps
     {"next_step", program_a, [](Stage& s) { s.command(Action::NextStep); }, {"A!: next step"}},
@@ -220,7 +307,7 @@ const std::vector<Case> cases{
     {"end", program_a, [](Stage& s) { s.engine.end_program(); }, {"screen: black", "A!: gone"}},
     {"end_of_nothing", load_a, [](Stage& s) { s.engine.end_program(); }, {}},
     {"clear", program_a, [](Stage& s) { s.engine.clear(); }, {"screen: black", "A!: gone", "A: gone", "tile: black"}},
-    {"program_fails_while_on_air", [](Stage& s) { s.load("B"), s.engine.take_cue(s.cue("A"), 1, {}); },
+    {"program_fails_while_on_air", [](Stage& s) { s.load("B"), s.engine.take_cue(s.cue("A"), {1}); },
      [](Stage& s) {
        s.sources["A"].poll_error = "unplugged";
        EXPECT_TRUE(s.engine.poll_sessions());

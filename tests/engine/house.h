@@ -44,7 +44,7 @@ class FakeScreen : public OutputScreen {
     steps.lock()->push_back(fmt::format("{} {}", live ? "program" : "preview", forward ? "forward" : "back"));
     return {};
   }
-  Result<> show_program(const RenderSpec& view, const CuePtr&) override {
+  Result<> show_program(const RenderSpec& view, const CuePtr&, std::optional<Transition>) override {
     shown.lock()->push_back(view);
     return {};
   }

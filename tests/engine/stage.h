@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/record.h"
 #include "engine/cue_engine.h"
 #include "recorder.h"
 
@@ -30,6 +31,7 @@ struct Behaviour {
   std::string step_error;
   std::optional<double> position;
   bool position_known = true;
+  bool lags = false;         // shows the item before
   bool changed = false;      // what poll answers
   std::string poll_error;    // poll finds that the source has failed
 };
@@ -52,6 +54,7 @@ class ScriptedSession : public SourceSession {
   Result<> video_op(const VideoOp&) override { return step("video"); }
   std::optional<double> position() override { return how().position; }
   void start_at(double seconds) override { note(fmt::format("from {} s", seconds)); }
+  bool lags() override { return how().lags; }
   bool poll() override;
   void on_air() override { note("on air"); }
 
@@ -65,7 +68,7 @@ class ScriptedSession : public SourceSession {
 
   Stage& stage_;
   std::string name_;
-  uint32_t item_ = 1;
+  uint32_t item_ = 1, shown_ = 1;
 };
 
 struct Stage {
@@ -76,8 +79,9 @@ struct Stage {
   class Screen : public OutputSink {
    public:
     explicit Screen(Stage& stage) : stage_(stage) {}
-    Result<> show_program(const RenderSpec& view, const CuePtr&) override {
-      stage_.journal.push_back("screen: " + describe(view) + (stage_.refuse ? " refused" : ""));
+    Result<> show_program(const RenderSpec& view, const CuePtr&, std::optional<Transition> transition) override {
+      const std::string by = transition ? fmt::format(" by {}", enum_name(*transition)) : "";
+      stage_.journal.push_back("screen: " + describe(view) + by + (stage_.refuse ? " refused" : ""));
       if (stage_.refuse) return fail("no window");
       return {};
     }
@@ -109,8 +113,8 @@ struct Stage {
     return made;
   }
   void load(const std::string& name) { engine.load_preview(cue(name), {}); }
-  void command(Action action) {
-    engine.program_command(action, now);
+  void command(Action action, std::optional<Transition> transition = {}) {
+    engine.program_command(action, now, transition);
     now += std::chrono::seconds(1);
   }
   void on_program(const std::string& name) {
@@ -155,7 +159,8 @@ inline bool ScriptedSession::poll() {
 }
 inline RenderSpec ScriptedSession::output_view() {
   if (status().state != SessionState::Ready) return RenderNone{};
-  return RenderImage{fmt::format("{}#{}", cue()->display_name, item_), {}};
+  if (!how().lags) shown_ = item_;
+  return RenderImage{fmt::format("{}#{}", cue()->display_name, shown_), {}};
 }
 inline Result<> ScriptedSession::step(const std::string& what) {
   note(what);

@@ -82,10 +82,9 @@ TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {
   OutputChannel& screen = add_screen({100, 100, 640, 360});
   const std::string page = window_label("program", screen);
   CuePtr cue = make_cue(SourceKind::Image);
-  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, cue));
-  *screen.take_transition.lock() = {Transition::Wipe, std::chrono::steady_clock::now()};
-  ASSERT_TRUE(set_program_render(screen, RenderImage{"/b.png"}, cue));
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, cue, Transition::Wipe));
   EXPECT_EQ(last_event(page, "render")["settings"]["transition"].text_or(""), "Wipe");
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/b.png"}, cue));
   forget_events();
   const auto* ready = app.commands.find("program_ready");
   ASSERT_TRUE(ready);

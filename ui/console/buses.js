@@ -135,11 +135,13 @@ export function drawPreview() {
   if (bus) ZunoKey.apply(root, currentLayout(bus.cue));
 }
 
+export function isAtEnd(player, cue) { return !(player.currentTime < (cue.markOut || player.duration) - 0.1); }
+
 // A click on the input in Preview starts it over. The player follows from its end only: elsewhere it may stand where
 // the operator is about to set a mark.
 function startOver(cue) {
   const player = previewPlayer();
-  if (player.currentTime < (cue.markOut || player.duration) - 0.1) return;
+  if (!isAtEnd(player, cue)) return;
   player.currentTime = cue.markIn || 0;
   animateMediaBars();
 }

@@ -2,6 +2,7 @@
 
 import { addTexts, t } from '../shared/i18n.js';
 import { $, debounce, findCue, LS, onProgramAnywhere, S, setTitle, when } from './core.js';
+import { isAtEnd, previewPlayer } from './buses.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { editCue } from './input-editor.js';
@@ -11,39 +12,20 @@ import { togglePreviewPlayer } from './media-bars.js';
 import { overlayTip, toggleOverlay } from './overlays.js';
 import { applyView } from './slides.js';
 
-let previewWish = 0;  // grows with every request for another Preview
+export function selectPreview(id) { return call('select_preview', { ch: S.active, id, index: null }); }
 
-export function selectPreview(id) {
-  previewWish++;
-  return call('select_preview', { ch: S.active, id, index: null });
-}
-
-// Loads the input into Preview and takes it as soon as it is ready. Gives up when the operator asks for another
-// Preview, when it fails, or after 8 seconds.
+// Takes the input whatever Preview holds: it is loaded there, and goes on air as soon as it is ready.
 let lastQuickCut = {};
-export async function quickCut(id, transition) {
+export function quickCut(id, transition) {
   // A double click means one take: the second would load the input behind itself and start it anew.
   const now = performance.now(), ch = S.active;
   const again = lastQuickCut.id === id && lastQuickCut.ch === ch && now - lastQuickCut.at < 600;
   lastQuickCut = { id, ch, at: now };
   if (again) return;
-  const loading = selectPreview(id), wish = previewWish;
-  await loading;
-  let arrived = false;
-  for (const end = performance.now() + 8000; performance.now() < end; await new Promise(done => setTimeout(done, 60))) {
-    if (wish !== previewWish || ch !== S.active) return;
-    const bus = S.engine?.preview;
-    if (bus?.cue.id !== id) {
-      if (arrived) return;
-      continue;
-    }
-    arrived = true;
-    if (bus.info.state === 'Error') return;
-    if (bus.info.state === 'Ready' && S.pending === 0) {
-      await cmd('command', { cmd: 'Take', transition });
-      return;
-    }
-  }
+  // A film that stands in Preview begins where the operator left it, but not at its end.
+  const player = S.engine?.preview?.cue.id === id ? previewPlayer() : null;
+  const position = player && !isAtEnd(player, findCue(id)) ? player.currentTime : null;
+  return call('command', { ch, cmd: 'Take', transition, cueId: id, index: null, position });
 }
 
 function clickCue(cue) {

@@ -45,13 +45,18 @@ import './slides.js';
 import './transitions.js';
 import './window-names.js';
 
+// An event that comes while the answer is on its way may be newer than it: then the answer is asked for again.
 async function loadState() {
+  let changes = 0, state = null;
+  const endings = ['show', 'outputs', 'output-status'].map(event => listen(event, () => changes++));
   for (let tries = 0; tries < 50; tries++) {
-    const state = await invoke('get_state', {}).catch(() => null);
-    if (state) return state;
-    await new Promise(done => setTimeout(done, 100));
+    const before = changes;
+    state = (await invoke('get_state', {}).catch(() => null)) ?? state;
+    if (state && changes === before) break;
+    if (!state) await new Promise(done => setTimeout(done, 100));
   }
-  return null;
+  for (const end of endings) end();
+  return state;
 }
 
 async function start() {

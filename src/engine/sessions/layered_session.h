@@ -32,6 +32,7 @@ class LayeredSession : public SourceSession {
   std::optional<double> position() override;
   void start_at(double seconds) override;
   bool outdated() override;
+  bool lags() override { return base() && base()->lags(); }
   bool poll() override;
   void on_air() override;
 

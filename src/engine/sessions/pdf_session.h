@@ -23,6 +23,7 @@ class PdfSession : public SourceSession {
   Result<> prev_item() override { return goto_item(current_ > 1 ? current_ - 1 : 1); }
   Result<> goto_item(uint32_t item) override;
   bool outdated() override { return view_ && view_->outdated(); }
+  bool lags() override { return wanted_.has_value(); }
   bool poll() override;
 
  private:

@@ -18,6 +18,7 @@ class PictureSession : public SourceSession {
   SessionInfo status() override;
   RenderSpec output_view() override;
   Result<> goto_item(uint32_t item) override;
+  bool lags() override { return opening_.running(); }
   bool poll() override;
 
  private:
