@@ -45,6 +45,7 @@ void measure() {
   }
   time_calls("invoke('echo', {n})", 200);
   print("a call", time_calls("invoke('echo', {n})", 1000));
+  print("a call that is preceded by an event", time_calls("invoke('tell')", 300));
   run_script("bench", "invoke('busy')");
   print("a call while a command runs for 10 s", time_calls("invoke('echo', {n})", 1000));
   print("100 kB answered", time_calls("invoke('picture')", 300));
@@ -77,6 +78,10 @@ int main() {
   App& app = *new App;
   app.commands.add("echo", Route::Worker,
                    [](const CommandArgs& args) -> Result<CommandAnswer> { return args.raw("n"); });
+  app.commands.add("tell", Route::Worker, [](const CommandArgs&) -> Result<CommandAnswer> {
+    send_page_event("bench", "news", "1");
+    return Json();
+  });
   app.commands.add("busy", Route::Blocking, [](const CommandArgs&) -> Result<CommandAnswer> {
     for (const auto end = Clock::now() + std::chrono::seconds(10); Clock::now() < end;) {}
     return Json();

@@ -1,4 +1,7 @@
 #include <fmt/format.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <QCoreApplication>
@@ -74,6 +77,9 @@ class Bridge : public QObject {
   QString listen() {
     const Result<Uuid> secret = new_uuid();
     if (!secret || !server_.listen(QHostAddress::LocalHost)) return {};
+    // Else an answer that follows an event waits 40 ms for the page's system to confirm the event. Sockets inherit it.
+    const int at_once = 1;
+    setsockopt(int(server_.socketDescriptor()), IPPROTO_TCP, TCP_NODELAY, &at_once, sizeof at_once);
     secret_ = "/" + QString::fromStdString(secret->text()) + "/";
     return QString("ws://127.0.0.1:%1%2").arg(server_.serverPort()).arg(secret_);
   }
