@@ -36,7 +36,9 @@ std::unique_ptr<AudioSource> AudioMixer::open_source(AudioCaptureMode mode) {
   return std::make_unique<Source>(shared_from_this(), mode);
 }
 
-void AudioMixer::apply(const AppSettings& settings) {
+void AudioMixer::apply() {
+  std::lock_guard held(applying_);
+  const AppSettings settings = shared_->settings.copy();
   set_page_volume(static_cast<float>(settings.audio_master) / 100, settings.audio_master_mute);
   mix_.set_ducking(settings.audio_duck);
   output_.set(settings.audio_master_fx, settings.audio_master_delay_ms);
@@ -76,8 +78,8 @@ void AudioMixer::run_meter() {
 }
 
 void set_up_audio(App& app) {
-  app.audio = std::make_shared<AudioMixer>();
-  app.audio->apply(app.shared->settings.copy());
+  app.audio = std::make_shared<AudioMixer>(app.shared);
+  app.audio->apply();
   app.cast->set_audio_source([mixer = app.audio](AudioCaptureMode mode) { return mixer->open_source(mode); });
 }
 

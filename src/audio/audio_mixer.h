@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "audio/loudness_meter.h"
 #include "audio/master_mix.h"
@@ -13,8 +14,11 @@ namespace zuno {
 // The sound of the show: the pages' sound, the inputs, the master and its meters. Any thread may use it.
 class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
  public:
-  // Does what the settings say; after every change of the mixer.
-  void apply(const AppSettings& settings);
+  explicit AudioMixer(std::shared_ptr<SharedState> shared) : shared_(std::move(shared)) {}
+
+  // Does what the settings say now; after every change of them (audio/change_mixer.h). Calls from several threads come
+  // one after the other, each with the newest settings, and wait for no device.
+  void apply();
 
   // What recordings and sends hear (cast/audio_source.h).
   std::unique_ptr<AudioSource> open_source(AudioCaptureMode mode);
@@ -32,6 +36,8 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
 
   void run_meter();
 
+  std::shared_ptr<SharedState> shared_;
+  std::mutex applying_;
   MasterMix mix_;
   MasterOutput output_;
   LoudnessMeter loudness_;

@@ -82,7 +82,8 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
   const Program other(play(foreign));
   start_page_sound("zuno_test");
   const Program page(play(own));  // as the web engine does, it obeys the environment
-  const auto mixer = std::make_shared<AudioMixer>();
+  const auto shared = std::make_shared<SharedState>();
+  const auto mixer = std::make_shared<AudioMixer>(shared);
   const auto measures = [&](AudioCaptureMode mode, float lufs) {
     return comes_true([&] { return std::abs(mixer->read_loudness(mode).momentary - lufs) < 0.3; });
   };
@@ -93,12 +94,11 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
     return level.playing && std::abs(level.peak - 0.1f) < 0.005f;
   }));
 
-  AppSettings settings;
-  settings.audio_master = 50;
-  mixer->apply(settings);
+  shared->settings.lock()->audio_master = 50;
+  mixer->apply();
   EXPECT_TRUE(measures(AudioCaptureMode::App, -26));
-  settings.audio_master_mute = true;
-  mixer->apply(settings);
+  shared->settings.lock()->audio_master_mute = true;
+  mixer->apply();
   EXPECT_TRUE(measures(AudioCaptureMode::App, -99));
   EXPECT_TRUE(measures(AudioCaptureMode::System, -8));  // a meter that runs takes the new mode
   stop_page_sound();

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+
+#include "state/app.h"
+
+namespace zuno {
+
+// Whether a change outlives the program: a sound that is only tried out does not.
+enum class KeepChange { Saved, UntilRestart };
+
+// The one way to change the mixer, for its panel, keys, scripts and remote controls alike: `change` works on the settings
+// under their lock, then they are saved and heard. One that fails must not have changed anything; its error is handed
+// on. Any thread; waits for neither the disk nor a device.
+Result<> change_mixer(App& app, const std::function<Result<>(AppSettings&)>& change,
+                      KeepChange keep = KeepChange::Saved);
+
+}  // namespace zuno
