@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+struct zip;
+
+namespace zuno {
+
+// A ZIP archive in memory: workbooks and packages of title designs are such files. What an archive says about the
+// size of its members is not believed: unpacking stops at the caller's limit.
+class Archive {
+ public:
+  // In the order of the archive's directory; a name may stand there twice.
+  const std::vector<std::string>& names() const { return names_; }
+  // The first member of this name.
+  std::optional<size_t> find(std::string_view name) const;
+  // The member's bytes, their checksum verified; none when there are more than the limit.
+  Result<std::optional<std::string>> read(size_t member, size_t limit);
+
+ private:
+  friend Result<Archive> read_archive(std::string_view bytes);
+  struct Close {
+    void operator()(zip* archive) const;
+  };
+  std::unique_ptr<zip, Close> archive_;
+  std::vector<std::string> names_;
+};
+
+// The bytes must outlive the archive.
+Result<Archive> read_archive(std::string_view bytes);
+
+}  // namespace zuno

@@ -1,0 +1,70 @@
+#include <zip.h>
+
+#include <algorithm>
+
+#include "platform/archive.h"
+
+namespace zuno {
+
+namespace {
+
+Error text_of(zip_error_t* error) { return Error(zip_error_strerror(error)); }
+
+struct CloseMember {
+  void operator()(zip_file_t* member) const { zip_fclose(member); }
+};
+
+}  // namespace
+
+void Archive::Close::operator()(zip* archive) const { zip_discard(archive); }
+
+Result<Archive> read_archive(std::string_view bytes) {
+  zip_error_t error;
+  // To the library an empty file is an empty archive; here it is a file that was never written.
+  if (bytes.empty()) {
+    zip_error_init_with_code(&error, ZIP_ER_NOZIP);
+    return std::unexpected(text_of(&error));
+  }
+  zip_error_init(&error);
+  zip_source_t* source = zip_source_buffer_create(bytes.data(), bytes.size(), 0, &error);
+  zip_t* opened = source ? zip_open_from_source(source, ZIP_RDONLY, &error) : nullptr;
+  if (!opened) {
+    if (source) zip_source_free(source);
+    const Error why = text_of(&error);
+    zip_error_fini(&error);
+    return std::unexpected(why);
+  }
+  Archive archive;
+  archive.archive_.reset(opened);
+  const zip_int64_t count = zip_get_num_entries(opened, 0);
+  for (zip_int64_t i = 0; i < count; ++i) {
+    const char* name = zip_get_name(opened, static_cast<zip_uint64_t>(i), ZIP_FL_ENC_GUESS);
+    archive.names_.emplace_back(name ? name : "");
+  }
+  return archive;
+}
+
+std::optional<size_t> Archive::find(std::string_view name) const {
+  const auto found = std::ranges::find(names_, name);
+  if (found == names_.end()) return std::nullopt;
+  return static_cast<size_t>(found - names_.begin());
+}
+
+Result<std::optional<std::string>> Archive::read(size_t member, size_t limit) {
+  const std::unique_ptr<zip_file_t, CloseMember> file(zip_fopen_index(archive_.get(), member, 0));
+  if (!file) return std::unexpected(text_of(zip_get_error(archive_.get())));
+  constexpr size_t kStep = 256 << 10;
+  std::string bytes;
+  for (;;) {
+    const size_t had = bytes.size();
+    bytes.resize(had + kStep);
+    // The last read, which gives nothing, is the one that verifies the checksum.
+    const zip_int64_t got = zip_fread(file.get(), bytes.data() + had, kStep);
+    if (got < 0) return std::unexpected(text_of(zip_file_get_error(file.get())));
+    bytes.resize(had + static_cast<size_t>(got));
+    if (bytes.size() > limit) return std::optional<std::string>();
+    if (got == 0) return bytes;
+  }
+}
+
+}  // namespace zuno
