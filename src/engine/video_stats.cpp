@@ -9,6 +9,7 @@
 
 #include "base/guarded.h"
 #include "base/log.h"
+#include "base/percent.h"
 #include "base/record_table.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -59,19 +60,6 @@ struct LogLine {
 Guarded<std::map<std::string, VideoStatsEntry>>& entries() {
   static auto* table = new Guarded<std::map<std::string, VideoStatsEntry>>;
   return *table;
-}
-
-std::string percent_decoded(std::string_view text) {
-  std::string bytes;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 && hex_value(text[i + 2]) >= 0) {
-      bytes += static_cast<char>(hex_value(text[i + 1]) * 16 + hex_value(text[i + 2]));
-      i += 2;
-    } else {
-      bytes += text[i];
-    }
-  }
-  return valid_utf8(bytes);
 }
 
 std::string_view fault_of(uint32_t code) {
@@ -192,7 +180,8 @@ std::optional<uint64_t> program_window(std::string_view label) {
 void take_video_stats(EngineHandle& engine, const EngineServices& services, const std::string& label,
                       VideoStats stats) {
   bool usable_rate = std::isfinite(stats.rate) && stats.rate > 0;
-  VideoReport report{percent_decoded(stats.src), stats.duration, stats.time, stats.playing, usable_rate ? stats.rate : 1};
+  VideoReport report{valid_utf8(percent_decoded(stats.src)), stats.duration, stats.time, stats.playing,
+                     usable_rate ? stats.rate : 1};
   report.failed = stats.error.has_value();
   store_video_report(label, report);
 
