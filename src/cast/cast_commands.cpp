@@ -6,6 +6,7 @@
 #include "cast/cast_settings.h"
 #include "cast/recording_control.h"
 #include "cast/recording_plan.h"
+#include "cast/streaming_control.h"
 #include "containers/file_names.h"
 #include "engine/requests.h"
 #include "platform/open_folder.h"
@@ -82,6 +83,16 @@ void add_cast_commands(App& app) {
   add("cast_record", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     const bool on = TRY(args.get<bool>("on"));
     return Rest{[&app, on]() -> Result<CommandAnswer> { return TRY(run_cast_record(app, on)); }, "recording"};
+  });
+  add("cast_stream", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const bool on = TRY(args.get<bool>("on"));
+    return Rest{[&app, on]() -> Result<CommandAnswer> { return TRY(run_cast_stream(app, on)); }, "streaming"};
+  });
+  add("cast_stream_one", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto index = TRY(args.get<uint64_t>("index"));
+    const bool on = TRY(args.get<bool>("on"));
+    return Rest{[&app, index, on]() -> Result<CommandAnswer> { return TRY(run_cast_stream_one(app, index, on)); },
+                "streaming"};
   });
 }
 

@@ -9,12 +9,17 @@ namespace {
 // How much later than its picture the sound comes out of its encoder.
 constexpr std::chrono::milliseconds sound_delay{140};
 
-// Ends a pipeline that nobody can find any more. Its queues close, its thread works off what is queued.
-void end(PipelineEntry entry) {
-  *entry.stop = true;
-  entry.packets.close();
-  entry.raw_frames.close();
-  if (entry.thread.joinable()) entry.thread.join();
+// Ends pipelines that nobody can find any more. Their queues close, their threads work off what is queued, side by side:
+// each destination of a stream may take a moment for its goodbye.
+void end(std::vector<PipelineEntry> entries) {
+  for (PipelineEntry& entry : entries) {
+    *entry.stop = true;
+    entry.packets.close();
+    entry.raw_frames.close();
+  }
+  for (PipelineEntry& entry : entries) {
+    if (entry.thread.joinable()) entry.thread.join();
+  }
 }
 
 }  // namespace
@@ -29,7 +34,9 @@ Result<std::shared_ptr<EngineRun>> CastEngine::start(uint32_t fps, AudioCaptureM
 
 void CastEngine::add_pipeline(const std::string& name, PipelineEntry entry) {
   std::shared_ptr<EngineRun> run = entry.engine;
-  if (auto previous = parts_.registry->put(name, std::move(entry))) end(std::move(*previous));
+  std::vector<PipelineEntry> previous;
+  if (auto entry_before = parts_.registry->put(name, std::move(entry))) previous.push_back(std::move(*entry_before));
+  end(std::move(previous));
   if (run) run->key_requested = true;
 }
 
@@ -43,9 +50,11 @@ void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
     waits_for_sound |= !held->ended();
   }
   if (waits_for_sound) std::this_thread::sleep_for(sound_delay);
+  std::vector<PipelineEntry> ended;
   for (const std::string& name : names) {
-    if (auto entry = parts_.registry->take(name)) end(std::move(*entry));
+    if (auto entry = parts_.registry->take(name)) ended.push_back(std::move(*entry));
   }
+  end(std::move(ended));
 }
 
 bool CastEngine::is_pipeline_running(const std::string& name) { return parts_.registry->status_of(name) != nullptr; }

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/record.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -79,6 +81,11 @@ Result<std::string> sealed(std::string_view secret) {
 }
 
 }  // namespace
+
+std::string_view service_address(std::string_view service) {
+  const auto found = std::ranges::find(services, service, &Service::id);
+  return found == std::end(services) ? std::string_view() : found->address;
+}
 
 Json run_cast_get(App& app) {
   CastConfig config = app.shared->settings.lock()->cast;

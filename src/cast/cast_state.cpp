@@ -6,6 +6,7 @@
 #include "base/strings.h"
 #include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
+#include "cast/recording_control.h"
 #include "state/app.h"
 #include "state/events.h"
 
@@ -66,7 +67,7 @@ Json build_cast_state(App& app) {
   state["fps"] = finite_or_null(std::round(status.engine.fps * 10.0) / 10);
   state["audioDb"] = finite_or_null(std::round(status.engine.audio_db));
   state["encoders"] = Json(status.engine.encoders);
-  state["autoRecord"] = false;
+  state["autoRecord"] = is_recording_with_stream();
   state["inputs"] = hidden_input_entries(app);
   state["iso"] = Json::Array{};
   Json::Array outputs;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 
 #include "base/log.h"
@@ -23,12 +24,9 @@ constexpr std::string_view log_target = "zuno::cast_ui";
 // One start or stop at a time: two starts at once would write the same recording twice.
 std::mutex starting_or_stopping;
 
-std::string pipeline_name(size_t number) { return fmt::format("record:{}", number); }
+std::atomic<bool> began_with_stream{false};
 
-AudioCaptureMode audio_mode(const CastConfig& config) {
-  if (config.audio == "off") return AudioCaptureMode::Off;
-  return config.audio == "system" ? AudioCaptureMode::System : AudioCaptureMode::App;
-}
+std::string pipeline_name(size_t number) { return fmt::format("record:{}", number); }
 
 Result<> start_recorder(App& app, const CastConfig& config, size_t number) {
   RecordingSpec spec = build_recording_plan(app, number, config.recorders[number - 1]);
@@ -93,10 +91,28 @@ Result<Json> run_cast_record(App& app, bool on) {
       // What started before a failure goes on; the operator reads why the other did not.
       if (auto started = start_recorders(app); !started) return fail(started.error().full());
     } else {
+      began_with_stream = false;
       stop_recorders(app);
     }
   }
   return build_cast_state(app);
 }
+
+void start_recording_with_stream(App& app) {
+  if (app.cast->is_pipeline_alive(pipeline_name(1)) || app.cast->is_pipeline_alive(pipeline_name(2))) return;
+  auto started = run_cast_record(app, true);
+  if (started) {
+    began_with_stream = true;
+  } else {
+    log_message(LogLevel::Warn, log_target, trf("Auto recording did not start: {}", "Không tự bắt đầu ghi hình được: {}",
+                                                started.error().full()));
+  }
+}
+
+void stop_recording_with_stream(App& app) {
+  if (began_with_stream.exchange(false)) (void)run_cast_record(app, false);
+}
+
+bool is_recording_with_stream() { return began_with_stream; }
 
 }  // namespace zuno

@@ -11,4 +11,9 @@ struct App;
 // interface's: it waits for windows and files.
 Result<Json> run_cast_record(App& app, bool on);
 
+// The recording that goes with a stream: started unless one is at work already, and only such a one is stopped.
+void start_recording_with_stream(App& app);
+void stop_recording_with_stream(App& app);
+bool is_recording_with_stream();
+
 }  // namespace zuno

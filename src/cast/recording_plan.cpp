@@ -111,6 +111,11 @@ std::filesystem::path videos_folder() {
 
 std::filesystem::path default_recording_folder() { return videos_folder() / "Zuno"; }
 
+AudioCaptureMode audio_mode(const CastConfig& config) {
+  if (config.audio == "off") return AudioCaptureMode::Off;
+  return config.audio == "system" ? AudioCaptureMode::System : AudioCaptureMode::App;
+}
+
 VideoEncodeSettings encoder_profile_from_quality(std::string_view source, const EncodeQuality& quality) {
   VideoEncodeSettings settings;
   settings.source = normal_source(source);

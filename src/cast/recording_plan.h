@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "cast/audio_source.h"
 #include "cast/recording_thread.h"
 #include "cast/video_settings.h"
 #include "model/settings.h"
@@ -23,6 +24,9 @@ struct RecordingSpec {
 
 // `number` counts recorders from 1.
 RecordingSpec build_recording_plan(App& app, size_t number, const RecorderCfg& recorder);
+
+// What the engine starts with when nothing runs yet.
+AudioCaptureMode audio_mode(const CastConfig& config);
 
 VideoEncodeSettings encoder_profile_from_quality(std::string_view source, const EncodeQuality& quality);
 

@@ -61,6 +61,8 @@ class Connection {
   // After the last answer, before letting go: tells the other side that nothing follows, and swallows for a moment what
   // it still sends. Closing with unread bytes would make it lose the answer.
   virtual void finish() = 0;
+  // How much the system takes before the other side has: with a live stream, what waits must be seen to wait.
+  virtual void limit_unsent(size_t bytes) = 0;
   virtual SocketAddress peer() const = 0;
   virtual SocketAddress local() const = 0;
 };
@@ -68,6 +70,12 @@ using ConnectionPtr = std::shared_ptr<Connection>;
 
 // Tries every address of the name in turn; `limit` is for all of it.
 Result<ConnectionPtr> connect_tcp(std::string_view host, uint16_t port, std::chrono::milliseconds limit);
+// The same connection, encrypted from now on. The other side must prove that it is `host`, by a certificate that this
+// system trusts; otherwise the error says "certificate" and why.
+Result<ConnectionPtr> start_tls(ConnectionPtr connection, std::string_view host, std::chrono::milliseconds limit);
+
+// Nobody listens on that port.
+bool is_refused(const Error& error);
 
 class TcpListener {
  public:

@@ -140,6 +140,9 @@ class TcpConnection final : public Connection {
     }
   }
 
+  void limit_unsent(size_t bytes) override {
+    switch_on(socket_.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, static_cast<int>(bytes));
+  }
   SocketAddress peer() const override { return address_of(socket_.get(), getpeername); }
   SocketAddress local() const override { return address_of(socket_.get(), getsockname); }
 
@@ -337,6 +340,8 @@ Result<std::vector<SocketAddress>> resolve(std::string_view host, uint16_t port,
   if (!received || !*received || (*received)->empty()) return fail(no_addresses);
   return std::move(**received);
 }
+
+bool is_refused(const Error& error) { return error == system_error(ECONNREFUSED); }
 
 Result<ConnectionPtr> connect_tcp(std::string_view host, uint16_t port, milliseconds limit) {
   const auto deadline = Clock::now() + limit;

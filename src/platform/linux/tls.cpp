@@ -1,0 +1,158 @@
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+
+#include <memory>
+#include <mutex>
+
+#include "base/text.h"
+#include "platform/sockets.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::milliseconds;
+using Clock = std::chrono::steady_clock;
+using Session = std::unique_ptr<SSL, decltype(&SSL_free)>;
+
+std::string library_error() {
+  char text[200] = "TLS error";
+  if (const auto code = ERR_get_error()) ERR_error_string_n(code, text, sizeof(text));
+  ERR_clear_error();
+  return text;
+}
+
+// The library works on memory only; bytes go to and from the plain connection outside its lock, so that one thread can
+// read while another writes.
+class TlsConnection final : public Connection {
+ public:
+  TlsConnection(ConnectionPtr plain, Session session) : plain_(std::move(plain)), session_(std::move(session)) {}
+
+  Result<> shake_hands(std::string_view host, milliseconds limit) {
+    const auto deadline = Clock::now() + limit;
+    while (true) {
+      ERR_clear_error();
+      const int done = SSL_do_handshake(session_.get());
+      const int problem = SSL_get_error(session_.get(), done);
+      auto sent = flush(limit);  // also the reason why we refuse
+      if (done == 1) return sent;
+      if (const long verdict = SSL_get_verify_result(session_.get()); verdict != X509_V_OK) {
+        return fail(trf("the certificate of {} is not valid: {}", "chứng chỉ của {} không hợp lệ: {}", host,
+                        X509_verify_cert_error_string(verdict)));
+      }
+      if (problem != SSL_ERROR_WANT_READ) return fail(library_error());
+      TRY(std::move(sent));
+      const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
+      const ReadState state = TRY(take_more(std::max(left, 0ms)));
+      if (state == ReadState::TimedOut) return fail(tr("no answer to TLS", "không trả lời TLS"));
+      if (state == ReadState::Ended) return fail(tr("the connection was closed during TLS", "kết nối bị đóng khi bắt đầu TLS"));
+    }
+  }
+
+  Result<ReadOutcome> read(std::span<uint8_t> room, milliseconds limit) override {
+    const auto deadline = Clock::now() + limit;
+    while (true) {
+      size_t size = 0;
+      bool answers = false;
+      {
+        std::lock_guard held(lock_);
+        ERR_clear_error();
+        if (SSL_read_ex(session_.get(), room.data(), room.size(), &size) == 1) return ReadOutcome{ReadState::Data, size};
+        const int problem = SSL_get_error(session_.get(), 0);
+        if (problem == SSL_ERROR_ZERO_RETURN) return ReadOutcome{ReadState::Ended};
+        if (problem != SSL_ERROR_WANT_READ) return fail(library_error());
+        answers = BIO_pending(SSL_get_wbio(session_.get())) > 0;
+      }
+      if (answers) TRY(flush(5s));
+      const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
+      const ReadState state = TRY(take_more(std::max(left, 0ms)));
+      if (state != ReadState::Data) return ReadOutcome{state};
+    }
+  }
+
+  Result<> write_all(std::span<const uint8_t> bytes, milliseconds limit) override {
+    std::lock_guard in_order(writing_);
+    if (!bytes.empty()) {
+      std::lock_guard held(lock_);
+      size_t size = 0;
+      ERR_clear_error();
+      if (SSL_write_ex(session_.get(), bytes.data(), bytes.size(), &size) != 1) return fail(library_error());
+    }
+    return write_pending(limit);
+  }
+
+  void stop() override { plain_->stop(); }
+  void finish() override {
+    {
+      std::lock_guard held(lock_);
+      SSL_shutdown(session_.get());
+    }
+    (void)flush(500ms);
+    plain_->finish();
+  }
+  void limit_unsent(size_t bytes) override { plain_->limit_unsent(bytes); }
+  SocketAddress peer() const override { return plain_->peer(); }
+  SocketAddress local() const override { return plain_->local(); }
+
+ private:
+  Result<> flush(milliseconds limit) {
+    std::lock_guard in_order(writing_);
+    return write_pending(limit);
+  }
+
+  // What the library has made for the other side. The caller holds `writing_`.
+  Result<> write_pending(milliseconds limit) {
+    std::vector<uint8_t> pending;
+    {
+      std::lock_guard held(lock_);
+      BIO* made = SSL_get_wbio(session_.get());
+      pending.resize(BIO_ctrl_pending(made));
+      if (!pending.empty()) BIO_read(made, pending.data(), static_cast<int>(pending.size()));
+    }
+    return plain_->write_all(pending, limit);
+  }
+
+  Result<ReadState> take_more(milliseconds limit) {
+    std::array<uint8_t, 16384> room;
+    const ReadOutcome got = TRY(plain_->read(room, limit));
+    if (got.state == ReadState::Data) {
+      std::lock_guard held(lock_);
+      BIO_write(SSL_get_rbio(session_.get()), room.data(), static_cast<int>(got.size));
+    }
+    return got.state;
+  }
+
+  ConnectionPtr plain_;
+  Session session_;
+  std::mutex lock_;     // of the session
+  std::mutex writing_;  // keeps what goes out in order; taken before `lock_`
+};
+
+}  // namespace
+
+Result<ConnectionPtr> start_tls(ConnectionPtr connection, std::string_view host, milliseconds limit) {
+  const std::string name(host);
+  const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  if (!context) return fail(library_error());
+  SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+  SSL_CTX_set_default_verify_paths(context.get());
+  SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+
+  Session session(SSL_new(context.get()), SSL_free);
+  if (!session) return fail(library_error());
+  SSL_set_connect_state(session.get());
+  SSL_set_bio(session.get(), BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
+  // A certificate may be for an address in digits; those are not announced by name.
+  if (X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(session.get()), name.c_str()) != 1) {
+    ERR_clear_error();
+    if (SSL_set1_host(session.get(), name.c_str()) != 1 || SSL_set_tlsext_host_name(session.get(), name.c_str()) != 1) {
+      return fail(library_error());
+    }
+  }
+  auto secured = std::make_shared<TlsConnection>(std::move(connection), std::move(session));
+  TRY(secured->shake_hands(host, limit));
+  return secured;
+}
+
+}  // namespace zuno
