@@ -1,62 +1,67 @@
 #include "audio/audio_input.h"
 
 #include <algorithm>
-#include <cmath>
+#include <cstdlib>
 
 namespace zuno {
 
 namespace {
 
-constexpr size_t samples_per_ms = 96;
-constexpr size_t most_late = 300 * samples_per_ms, cut_to = 100 * samples_per_ms;
-
-int32_t scaled(int16_t sample, float gain) {
-  const float value = static_cast<float>(sample) * gain;
-  if (std::isnan(value)) return 0;
-  return static_cast<int32_t>(std::clamp(value, -2147483648.0f, 2147483520.0f));
+float peak_of(const std::vector<int16_t>& samples) {
+  int highest = 0;
+  for (int16_t sample : samples) highest = std::max(highest, std::abs(static_cast<int>(sample)));
+  return static_cast<float>(highest) / 32768;
 }
 
 }  // namespace
 
-void SampleQueue::push(const int16_t* samples, size_t count, size_t limit) {
-  std::lock_guard held(lock_);
-  samples_.insert(samples_.end(), samples, samples + count);
-  if (samples_.size() > limit) samples_.erase(samples_.begin(), samples_.end() - static_cast<ptrdiff_t>(limit));
+void AudioInput::set(InputMix mix, const EffectSettings& effects) {
+  *settings_.lock() = effects;
+  *mix_.lock() = std::move(mix);
 }
 
-void SampleQueue::clear() {
-  std::lock_guard held(lock_);
-  samples_.clear();
+void AudioInput::add(std::vector<int16_t>& samples, Clock::time_point came) {
+  effects_.apply(settings_.copy(), samples.data(), samples.size());
+  reduction_db_ = effects_.reduction_db();
+  timeline_.add(samples.data(), samples.size() / 2, came);
+  const float peak = peak_of(samples) * mix_.lock()->gain();
+  auto meter = meter_.lock();
+  meter->peak = std::max(meter->peak, peak);
 }
 
-void SampleQueue::read_delayed(size_t count, size_t delay, float gain, int32_t* sum) {
-  std::lock_guard held(lock_);
-  if (samples_.size() > delay + most_late) {
-    samples_.erase(samples_.begin(), samples_.end() - static_cast<ptrdiff_t>(delay + cut_to));
+float AudioInput::read_peak(Clock::time_point now) {
+  auto meter = meter_.lock();
+  if (now - meter->read >= std::chrono::milliseconds(80)) {
+    meter->told = std::exchange(meter->peak, 0.0f);
+    meter->read = now;
   }
-  if (samples_.size() < count + delay) return;
-  for (size_t i = 0; i < count; ++i) sum[i] += scaled(samples_[i], gain);
-  samples_.erase(samples_.begin(), samples_.begin() + static_cast<ptrdiff_t>(count));
+  return meter->told;
 }
 
-size_t InputMix::delay_samples() const { return std::min(delay_ms, 2000u) * samples_per_ms; }
-
-std::vector<int32_t> mix_inputs_for_output(AudioInputs& inputs, MixOutput output, size_t bus, size_t count) {
-  std::vector<int32_t> sum(count);
+std::vector<HeardInput> InputReader::read(AudioInputs& inputs, int64_t first, size_t frames, bool delayed,
+                                          const GainOf& gain_of) {
+  std::vector<HeardInput> heard;
+  std::vector<Known> known;
+  std::vector<int16_t> samples(frames * 2);
   for (const AudioInputPtr& input : inputs.copy()) {
-    const InputMix mix = input->mix.copy();
-    const float gain = mix.muted ? 0 : mix.volume;  // a muted input is read all the same, to keep pace
-    switch (output) {
-      case MixOutput::Monitor:
-        if (mix.monitor) input->monitor.read_delayed(count, mix.delay_samples(), gain, sum.data());
-        break;
-      case MixOutput::Headphones:
-        if (mix.solo) input->solo.read_delayed(count, 0, 1, sum.data());
-        break;
-      case MixOutput::Bus: input->buses.at(bus).read_delayed(count, 0, gain, sum.data()); break;
+    InputMix mix = input->mix();
+    const float gain = gain_of(mix);
+    const auto before = std::ranges::find(known_, input, &Known::input);
+    const float from = before == known_.end() ? gain : before->gain;
+    known.push_back({input, gain});
+    if (from == 0 && gain == 0) continue;
+    const int64_t delay = delayed ? std::min(mix.delay_ms, 2'000u) * int64_t{48} : 0;
+    input->read(first - delay, frames, samples.data());
+    const float level = mix.muted ? 0 : peak_of(samples) * mix.volume;
+    std::vector<int32_t> scaled(samples.size());
+    for (size_t i = 0; i < samples.size(); ++i) {
+      const float now = from + (gain - from) * static_cast<float>(i / 2 + 1) / static_cast<float>(frames);
+      scaled[i] = static_cast<int32_t>(static_cast<float>(samples[i]) * now);
     }
+    heard.push_back({std::move(mix), std::move(scaled), level});
   }
-  return sum;
+  known_ = std::move(known);
+  return heard;
 }
 
 }  // namespace zuno

@@ -1,60 +1,95 @@
 #pragma once
 
 #include <array>
-#include <deque>
+#include <atomic>
+#include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
+#include "audio/audio_effects.h"
+#include "audio/sound_timeline.h"
 #include "base/guarded.h"
 
 namespace zuno {
 
-// Sound on its way from an input to one of the places where it is heard: interleaved left and right, 48 kHz. Counts
-// are samples, 96 a millisecond.
-class SampleQueue {
- public:
-  // Beyond `limit` the oldest samples go.
-  void push(const int16_t* samples, size_t count, size_t limit);
-  void clear();
-  // Adds the next `count` samples to `sum`, which has room for them, and leaves the newest `delay` samples waiting.
-  // Too few: nothing is taken, and the queue grows towards the delay. Far too many: it is cut, or the sound would stay
-  // late for good after a reader was held up.
-  void read_delayed(size_t count, size_t delay, float gain, int32_t* sum);
-
- private:
-  std::mutex lock_;
-  std::deque<int16_t> samples_;
-};
-
-// How an input takes part in the mix; the effective values, with master fader, solo and all muting rules worked in.
-struct InputMix {
-  std::string id;
-  float volume = 1;
-  uint32_t delay_ms = 0;  // to the master and the monitor; 2000 at most
-  bool muted = false;
-  bool monitor = false, solo = false, to_master = true;
-  // One of our own outputs (monitor, headphones or a bus) plays it on the default device, where a capture of all
-  // that is played hears it too.
-  bool on_speakers = false;
-
-  size_t delay_samples() const;
-};
-
 constexpr size_t master_bus = 7;  // after buses A to G
 
-// One input of the mixer, shared by its capture and everyone who reads it.
-struct AudioInputState {
-  Guarded<InputMix> mix;
-  SampleQueue master, monitor, solo;
-  std::array<SampleQueue, 8> buses;
+// How an input takes part in the mix; all rules worked in.
+struct InputMix {
+  std::string id;
+  float volume = 1;       // its own fader
+  float master = 1;       // the Master fader lowers it everywhere but in the headphones
+  uint32_t delay_ms = 0;  // to the master and the monitor
+  bool muted = false;
+  bool monitor = false, solo = false;  // heard on the speakers; in the headphones
+  bool to_master = true;
+  std::array<bool, master_bus> buses{};  // A to G
+
+  float gain() const { return muted ? 0 : volume * master; }
+  bool feeds(size_t bus) const { return bus == master_bus ? to_master : buses.at(bus); }
 };
-using AudioInputPtr = std::shared_ptr<AudioInputState>;
+
+// One input of the mixer: its sound after its effects, as a time line that any number of readers follow, each at its own
+// place. Any thread may use it; only one adds.
+class AudioInput {
+ public:
+  using Clock = SoundTimeline::Clock;
+
+  void set(InputMix mix, const EffectSettings& effects);
+  InputMix mix() { return mix_.copy(); }
+
+  // A piece that came at this time, interleaved left and right; changed by the effects.
+  void add(std::vector<int16_t>& samples, Clock::time_point came);
+  void read(int64_t first, size_t frames, int16_t* samples) { timeline_.read(first, frames, samples); }
+
+  // The highest level of 1, behind the fader, since the last time somebody asked; whoever asks within 80 ms gets the
+  // same. So several readers see every peak.
+  float read_peak(Clock::time_point now = Clock::now());
+  // What the compressor takes away.
+  float reduction_db() const { return reduction_db_; }
+
+ private:
+  struct Meter {
+    float peak = 0, told = 0;
+    Clock::time_point read;
+  };
+
+  Guarded<InputMix> mix_;
+  Guarded<EffectSettings> settings_;
+  AudioEffects effects_;  // only of the thread that adds
+  SoundTimeline timeline_{3 * 48'000};  // the longest delay and a second
+  Guarded<Meter> meter_;
+  std::atomic<float> reduction_db_{0};
+};
+using AudioInputPtr = std::shared_ptr<AudioInput>;
 using AudioInputs = Guarded<std::vector<AudioInputPtr>>;
 
-enum class MixOutput { Monitor, Headphones, Bus };
-// The next `count` samples for one of the outputs beside the master. `bus` is 0 to 7.
-std::vector<int32_t> mix_inputs_for_output(AudioInputs& inputs, MixOutput output, size_t bus, size_t count);
+// What one reader hears of an input.
+struct HeardInput {
+  InputMix mix;
+  std::vector<int32_t> samples;
+  float level;  // the highest, of 1, behind the input's fader but before the Master's
+};
+
+// One place at which the inputs are heard. A changed volume is reached over a whole stretch, so that neither a fader nor
+// a mute clicks: that is why each place has a reader of its own.
+class InputReader {
+ public:
+  using GainOf = std::function<float(const InputMix&)>;
+
+  // The inputs that are heard from frame `first` of the clock on (SoundTimeline::frame_at), behind their own delays
+  // when `delayed`.
+  std::vector<HeardInput> read(AudioInputs& inputs, int64_t first, size_t frames, bool delayed, const GainOf& gain_of);
+
+ private:
+  struct Known {
+    AudioInputPtr input;
+    float gain;
+  };
+  std::vector<Known> known_;
+};
 
 }  // namespace zuno

@@ -1,7 +1,10 @@
 #include "audio/audio_mixer.h"
 
+#include <algorithm>
 #include <thread>
 
+#include "audio/input_rules.h"
+#include "base/strings.h"
 #include "base/thread.h"
 #include "cast/cast_engine.h"
 
@@ -11,18 +14,19 @@ using namespace std::chrono_literals;
 
 class AudioMixer::Source final : public AudioSource {
  public:
-  Source(std::shared_ptr<AudioMixer> mixer, AudioCaptureMode mode) : mixer_(std::move(mixer)), program_(mode) {}
+  Source(std::shared_ptr<AudioMixer> mixer, AudioCaptureMode mode)
+      : mixer_(std::move(mixer)), program_(mode), mix_(mixer_->inputs_) {}
 
   void read(size_t frames, bool with_tracks, AudioBlock& block) override {
     program_.read(frames, block.master);
     block.program.clear();
     block.microphones.clear();
     if (with_tracks) block.program = block.master;
-    mixer_->mix_.mix(block.master, program_.mode() == AudioCaptureMode::App,
-                     with_tracks ? &block.microphones : nullptr);
-    mixer_->output_.process(block.master);
+    mixer_->mix(mix_, program_, block.master, with_tracks ? &block.microphones : nullptr);
+    output_.process(block.master, mixer_->master_.copy());
+    mixer_->master_reduction_db_ = output_.reduction_db();
     mixer_->encoder_fed_ = Clock::now();
-    mixer_->loudness_.feed(block.master);
+    if (!is_recent(mixer_->measured_instead_)) mixer_->loudness_.feed(block.master);
   }
   std::chrono::microseconds lateness() const override { return program_.lateness(); }
   AudioCaptureMode mode() const override { return program_.mode(); }
@@ -30,35 +34,135 @@ class AudioMixer::Source final : public AudioSource {
  private:
   std::shared_ptr<AudioMixer> mixer_;
   ProgramSound program_;
+  MasterMix mix_;
+  MasterOutput output_;
 };
 
 std::unique_ptr<AudioSource> AudioMixer::open_source(AudioCaptureMode mode) {
   return std::make_unique<Source>(shared_from_this(), mode);
 }
 
+void AudioMixer::mix(MasterMix& mix, const ProgramSound& program, std::vector<int16_t>& block,
+                     std::vector<int16_t>* microphones) {
+  MasterMix::AlreadyIn already_in;
+  if (program.mode() == AudioCaptureMode::System) already_in = [this](const InputMix& one) { return is_on_speakers(one); };
+  mix.mix(block, program.place(), ducking_.copy(), already_in, microphones);
+  ducked_ = mix.ducked();
+}
+
+bool AudioMixer::is_on_speakers(const InputMix& mix) {
+  if (mix.monitor) return true;
+  const std::string speakers = speakers_id();
+  const auto devices = devices_.lock();
+  const auto plays = [&](const std::string& device) { return !device.empty() && split_device_id(device).id == speakers; };
+  if (mix.solo && plays(devices->headphones)) return true;
+  for (size_t bus = 0; bus < devices->buses.size(); ++bus) {
+    if (mix.feeds(bus) && plays(devices->buses[bus])) return true;
+  }
+  return false;
+}
+
 void AudioMixer::apply() {
   std::lock_guard held(applying_);
   const AppSettings settings = shared_->settings.copy();
   set_page_volume(static_cast<float>(settings.audio_master) / 100, settings.audio_master_mute);
-  mix_.set_ducking(settings.audio_duck);
-  output_.set(settings.audio_master_fx, settings.audio_master_delay_ms);
+  *ducking_.lock() = settings.audio_duck;
+  *master_.lock() = {effect_settings(settings.audio_master_fx), settings.audio_master_delay_ms};
+  apply_inputs(settings);
+  apply_outputs(settings);
+}
+
+// An input whose device stays goes on without a gap, whatever else changes.
+void AudioMixer::apply_inputs(const AppSettings& settings) {
+  const std::vector<Uuid> on_program = on_program_.copy();
+  std::vector<RunningInput> old = running_.copy(), now;
+  std::vector<AudioInputPtr> heard;
+  for (const AudioInputCfg& config : settings.audio_inputs) {
+    InputMix mix = input_mix(settings, config, on_program);
+    const auto found = std::ranges::find_if(old, [&](const RunningInput& one) {
+      return one.input->mix().id == config.id && one.capture.device_id() == config.device_id;
+    });
+    const AudioInputPtr input = found == old.end() ? std::make_shared<AudioInput>() : found->input;
+    input->set(std::move(mix), effect_settings(config.fx));
+    now.push_back(found == old.end() ? RunningInput{input, InputCapture(input, config.device_id)} : *found);
+    heard.push_back(input);
+  }
+  *inputs_->lock() = std::move(heard);
+  std::swap(*running_.lock(), now);  // captures that are no longer wanted go after the lock
+}
+
+void AudioMixer::apply_outputs(const AppSettings& settings) {
+  Devices devices;
+  devices.buses[0] = trimmed(settings.audio_bus_a);
+  devices.buses[1] = trimmed(settings.audio_bus_b);
+  for (size_t i = 0; i < std::min<size_t>(settings.audio_bus_more.size(), 5); ++i) {
+    devices.buses[2 + i] = trimmed(settings.audio_bus_more[i]);
+  }
+  devices.buses[master_bus] = trimmed(settings.audio_master_phones);
+  devices.headphones = trimmed(settings.audio_phones);
+  *devices_.lock() = devices;
+
+  const auto arrange = [&](std::optional<AudioOutput>& output, bool wanted, MixOutput kind, size_t bus,
+                           const std::string& device) {
+    if (wanted && output && output->device() == device) return;
+    output.reset();
+    if (wanted) output.emplace(inputs_, kind, bus, device);
+  };
+  const auto& inputs = settings.audio_inputs;
+  arrange(outputs_[8], std::ranges::any_of(inputs, &AudioInputCfg::monitor), MixOutput::Monitor, 0, "");
+  arrange(outputs_[9], !devices.headphones.empty() && std::ranges::any_of(inputs, &AudioInputCfg::solo),
+          MixOutput::Headphones, 0, devices.headphones);
+  for (size_t bus = 0; bus < devices.buses.size(); ++bus) {
+    arrange(outputs_[bus], !devices.buses[bus].empty(), MixOutput::Bus, bus, devices.buses[bus]);
+  }
+}
+
+void AudioMixer::set_on_program(std::vector<Uuid> cues) {
+  if (*on_program_.lock() == cues) return;
+  *on_program_.lock() = std::move(cues);
+  const bool matters = [&] {
+    const auto settings = shared_->settings.lock();
+    return std::ranges::any_of(settings->audio_inputs, [](const AudioInputCfg& one) { return one.follow.has_value(); });
+  }();
+  if (matters) apply();
+}
+
+std::vector<InputReading> AudioMixer::read_inputs() {
+  std::vector<InputReading> readings;
+  for (const RunningInput& one : running_.copy()) {
+    const bool running = one.capture.is_running();
+    readings.push_back({one.input->mix().id, running ? one.input->read_peak() : 0, running,
+                        running ? one.input->reduction_db() : 0});
+  }
+  return readings;
+}
+
+bool AudioMixer::is_silent(AudioCaptureMode mode) {
+  return mode == AudioCaptureMode::App && is_page_sound_apart() && !are_pages_playing() && inputs_->lock()->empty();
 }
 
 LoudnessReadout AudioMixer::read_loudness(AudioCaptureMode mode) {
   asked_ = Clock::now();
   asked_mode_ = mode;
-  if (mode != AudioCaptureMode::Off && !measuring_.exchange(true)) {
+  const bool measure = mode != AudioCaptureMode::Off && !is_recent(encoder_fed_) && !is_silent(mode);
+  if (measure && !measuring_.exchange(true)) {
     if (!start_detached("zuno-lufs", [self = shared_from_this()] { self->run_meter(); })) measuring_ = false;
   }
   return loudness_.read();
 }
 
+void AudioMixer::measure_instead(const std::vector<int16_t>& samples) {
+  measured_instead_ = Clock::now();
+  loudness_.feed(samples);
+}
+
 void AudioMixer::run_meter() {
   std::unique_ptr<ProgramSound> program;
+  MasterMix mix(inputs_);
   AudioCaptureMode mode{};
   Clock::time_point measured;
   std::vector<int16_t> block;
-  while (Clock::now() - asked_.load() < 5s) {
+  while (Clock::now() - asked_.load() < 5s && !is_recent(encoder_fed_) && !is_silent(asked_mode_)) {
     if (!program || mode != asked_mode_) {
       mode = asked_mode_;
       program = std::make_unique<ProgramSound>(mode);
@@ -69,10 +173,8 @@ void AudioMixer::run_meter() {
         std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - measured), 200ms);
     measured += due;
     program->read(static_cast<size_t>(due.count() * 48 / 1'000), block);
-    // Whoever mixes takes the inputs' samples away: never beside the encoder.
-    if (Clock::now() - encoder_fed_.load() < 1s) continue;
-    mix_.mix(block, program->mode() == AudioCaptureMode::App, nullptr);
-    loudness_.feed(block);
+    this->mix(mix, *program, block, nullptr);
+    if (!is_recent(encoder_fed_) && !is_recent(measured_instead_)) loudness_.feed(block);
   }
   measuring_ = false;
 }

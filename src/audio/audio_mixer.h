@@ -1,8 +1,12 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <mutex>
+#include <optional>
 
+#include "audio/audio_output.h"
+#include "audio/input_capture.h"
 #include "audio/loudness_meter.h"
 #include "audio/master_mix.h"
 #include "audio/master_output.h"
@@ -11,7 +15,16 @@
 
 namespace zuno {
 
-// The sound of the show: the pages' sound, the inputs, the master and its meters. Any thread may use it.
+// One input of the mixer as it sounds now.
+struct InputReading {
+  std::string id;
+  float peak = 0;  // of 1, behind fader and mute
+  bool running = false;
+  float reduction_db = 0;  // what its compressor takes away
+};
+
+// The sound of the show: the pages' sound, the inputs, the outputs they are heard on, the master and its meters. Any
+// thread may use it.
 class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
  public:
   explicit AudioMixer(std::shared_ptr<SharedState> shared) : shared_(std::move(shared)) {}
@@ -19,30 +32,67 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   // Does what the settings say now; after every change of them (audio/change_mixer.h). Calls from several threads come
   // one after the other, each with the newest settings, and wait for no device.
   void apply();
+  // The cues on the Programs of all screens: inputs that follow one are heard with it.
+  void set_on_program(std::vector<Uuid> cues);
+  std::vector<Uuid> on_program() { return on_program_.copy(); }
 
   // What recordings and sends hear (cast/audio_source.h).
   std::unique_ptr<AudioSource> open_source(AudioCaptureMode mode);
 
   // How loud the master is. While nothing is recorded or sent, a thread of its own mixes and measures for as long as
-  // someone keeps asking.
+  // someone keeps asking and there is something to hear.
   LoudnessReadout read_loudness(AudioCaptureMode mode);
   void reset_loudness() { loudness_.reset(); }
+  // Measures this sound in place of the master, which is left out for a second after each call.
+  void measure_instead(const std::vector<int16_t>& samples);
 
   ProgramLevel read_program_level() { return program_meter_.read(); }
+  // One for each input, in their order.
+  std::vector<InputReading> read_inputs();
+  // The factor by which the ducking lowers the sound now.
+  float ducked() const { return ducked_; }
+  // What the master's compressor takes away; 0 while nothing is recorded or sent.
+  float master_reduction_db() const { return is_recent(encoder_fed_) ? master_reduction_db_.load() : 0; }
 
  private:
   class Source;
   using Clock = std::chrono::steady_clock;
+  struct RunningInput {
+    AudioInputPtr input;
+    InputCapture capture;
+  };
+  // Monitor, headphones and the buses A to G and Master.
+  using Outputs = std::array<std::optional<AudioOutput>, 10>;
+  struct Devices {
+    std::array<std::string, 8> buses;
+    std::string headphones;
+  };
 
+  void apply_inputs(const AppSettings& settings);
+  void apply_outputs(const AppSettings& settings);
   void run_meter();
+  bool is_silent(AudioCaptureMode mode);
+  // Whether one of our own outputs plays this input on the speakers, where a capture of all that is played hears it too.
+  bool is_on_speakers(const InputMix& mix);
+  void mix(MasterMix& mix, const ProgramSound& program, std::vector<int16_t>& block, std::vector<int16_t>* microphones);
+  static bool is_recent(const std::atomic<Clock::time_point>& time) {
+    return Clock::now() - time.load() < std::chrono::seconds(1);
+  }
 
   std::shared_ptr<SharedState> shared_;
   std::mutex applying_;
-  MasterMix mix_;
-  MasterOutput output_;
+  Outputs outputs_;  // only while applying
+  Guarded<std::vector<RunningInput>> running_;
+  std::shared_ptr<AudioInputs> inputs_ = std::make_shared<AudioInputs>();
+  Guarded<std::vector<Uuid>> on_program_;
+  Guarded<DuckSettings> ducking_;
+  Guarded<MasterSettings> master_;
+  Guarded<Devices> devices_;
   LoudnessMeter loudness_;
   ProgramMeter program_meter_;
-  std::atomic<Clock::time_point> encoder_fed_{Clock::time_point()}, asked_{Clock::time_point()};
+  std::atomic<float> ducked_{1}, master_reduction_db_{0};
+  std::atomic<Clock::time_point> encoder_fed_{Clock::time_point()}, asked_{Clock::time_point()},
+      measured_instead_{Clock::time_point()};
   std::atomic<AudioCaptureMode> asked_mode_{AudioCaptureMode::App};
   std::atomic<bool> measuring_{false};
 };

@@ -4,20 +4,17 @@
 
 namespace zuno {
 
-void MasterOutput::set(const AudioFx& effects, uint32_t delay_ms) {
-  *settings_.lock() = effect_settings(effects);
-  const size_t length = std::min(delay_ms, 2'000u) * size_t{96};
-  auto delay = delay_.lock();
-  if (delay->waiting.size() != length) *delay = {std::vector<int16_t>(length), 0};
-}
-
-void MasterOutput::process(std::vector<int16_t>& block) {
-  effects_.apply(settings_.copy(), block.data(), block.size());
-  auto delay = delay_.lock();
-  if (delay->waiting.empty()) return;
+void MasterOutput::process(std::vector<int16_t>& block, const MasterSettings& settings) {
+  effects_.apply(settings.effects, block.data(), block.size());
+  const size_t length = std::min(settings.delay_ms, 2'000u) * size_t{96};
+  if (waiting_.size() != length) {
+    waiting_.assign(length, 0);
+    next_ = 0;
+  }
+  if (waiting_.empty()) return;
   for (int16_t& sample : block) {
-    std::swap(sample, delay->waiting[delay->next]);
-    if (++delay->next == delay->waiting.size()) delay->next = 0;
+    std::swap(sample, waiting_[next_]);
+    if (++next_ == waiting_.size()) next_ = 0;
   }
 }
 

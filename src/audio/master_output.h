@@ -3,27 +3,27 @@
 #include <vector>
 
 #include "audio/audio_effects.h"
-#include "base/guarded.h"
 
 namespace zuno {
 
+struct MasterSettings {
+  EffectSettings effects;
+  uint32_t delay_ms = 0;  // 2000 at most
+};
+
 // What the finished master goes through before it is recorded and sent: its own effects, then its delay. The meters
-// that move while nothing is recorded show the sound before this.
+// that move while nothing is recorded show the sound before this. One for each reader.
 class MasterOutput {
  public:
-  // A new delay begins with silence; one that stays keeps what it holds.
-  void set(const AudioFx& effects, uint32_t delay_ms);
-  void process(std::vector<int16_t>& block);
+  // Changes `block` as set. A new delay begins with silence; one that stays keeps what it holds.
+  void process(std::vector<int16_t>& block, const MasterSettings& settings);
+  // What the compressor took away at most in the last block.
+  float reduction_db() const { return effects_.reduction_db(); }
 
  private:
-  struct Delay {
-    std::vector<int16_t> waiting;  // a ring
-    size_t next = 0;
-  };
-
-  Guarded<EffectSettings> settings_;
-  AudioEffects effects_;  // only of the thread that processes
-  Guarded<Delay> delay_;
+  AudioEffects effects_;
+  std::vector<int16_t> waiting_;  // a ring
+  size_t next_ = 0;
 };
 
 }  // namespace zuno

@@ -37,14 +37,20 @@ void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
   const int64_t begin = SoundTimeline::frame_at(SoundTimeline::Clock::now()) - produced_ - static_cast<int64_t>(frames);
   if (begin < begin_ - noticeable) begin_ = begin;
   samples.resize(frames * 2);
-  timeline_->read(begin_ + produced_ - behind_ms * 48, frames, samples.data());
+  place_ = begin_ + produced_ - behind_ms * 48;
+  timeline_->read(place_, frames, samples.data());
+  if (is_late_on_speakers()) place_ -= speakers_latency.count() * 48;
   produced_ += static_cast<int64_t>(frames);
 }
 
 std::chrono::microseconds ProgramSound::lateness() const {
   std::chrono::milliseconds late{behind_ms - picture_ms};
-  if (asked_ == AudioCaptureMode::System && is_page_sound_apart()) late += speakers_latency;
+  if (is_late_on_speakers()) late += speakers_latency;
   return late;
+}
+
+bool ProgramSound::is_late_on_speakers() const {
+  return asked_ == AudioCaptureMode::System && is_page_sound_apart();
 }
 
 AudioCaptureMode ProgramSound::mode() const {
@@ -53,7 +59,9 @@ AudioCaptureMode ProgramSound::mode() const {
 
 ProgramLevel ProgramMeter::read() {
   using Clock = SoundTimeline::Clock;
-  listening_->asked = Clock::now();
+  const Clock::time_point now = Clock::now();
+  if (is_page_sound_apart() && !are_pages_playing()) return {};  // a capture would cost, and hear nothing
+  listening_->asked = now;
   auto capture = listening_->capture.lock();
   if (!*capture) {
     *capture =
@@ -66,7 +74,12 @@ ProgramLevel ProgramMeter::read() {
           if (Clock::now() - here->asked.load() > std::chrono::seconds(5)) here->capture.lock()->reset();
         });
   }
-  return {static_cast<float>(listening_->peak.exchange(0)) / 32768, are_pages_playing()};
+  capture.release();
+  auto told = told_.lock();
+  if (now - told->time >= std::chrono::milliseconds(80)) {
+    *told = {static_cast<float>(listening_->peak.exchange(0)) / 32768, now};
+  }
+  return {told->peak, are_pages_playing()};
 }
 
 }  // namespace zuno

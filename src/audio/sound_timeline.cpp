@@ -22,7 +22,7 @@ int64_t SoundTimeline::frame_at(Clock::time_point time) {
 }
 
 void SoundTimeline::jump_to(int64_t frame) {
-  for (int64_t gap = std::max(next_, frame - size); gap < frame; ++gap) std::fill_n(at(gap), 2, int16_t{0});
+  for (int64_t gap = std::max(next_, frame - size_); gap < frame; ++gap) std::fill_n(at(gap), 2, int16_t{0});
   next_ = frame;
   correction_ = observed_ = settled_ = 0;
   least_late_ = std::numeric_limits<int64_t>::max();
@@ -70,7 +70,7 @@ void SoundTimeline::read(int64_t first, size_t frames, int16_t* out) {
   static constexpr int16_t silence[2]{};
   std::lock_guard held(lock_);
   for (int64_t frame = first; frame < first + static_cast<int64_t>(frames); ++frame, out += 2) {
-    const bool is_there = frame < next_ && frame >= next_ - size;
+    const bool is_there = frame < next_ && frame >= next_ - size_;
     std::copy_n(is_there ? at(frame) : silence, 2, out);
   }
 }

@@ -9,7 +9,7 @@
 
 namespace zuno {
 
-// The last second of a captured sound by the time at which it came. The capture adds pieces, a reader takes any
+// The last second (or more) of a captured sound by the time at which it came. The capture adds pieces, a reader takes any
 // stretch; what is not there is silence. Frames are numbered: 48,000 for each second of the clock.
 //
 // A piece can be held up but never come early, so the most punctual one of each second tells where the sound belongs.
@@ -20,18 +20,18 @@ class SoundTimeline {
   using Clock = std::chrono::steady_clock;
   static int64_t frame_at(Clock::time_point time);
 
-  SoundTimeline() : ring_(2 * size) {}
+  explicit SoundTimeline(int64_t size = 48'000) : size_(size), ring_(static_cast<size_t>(2 * size)) {}
   // Interleaved left and right.
   void add(const int16_t* samples, size_t frames, Clock::time_point now = Clock::now());
   // Fills `out` with the 2 x frames samples from frame `first` on.
   void read(int64_t first, size_t frames, int16_t* out);
 
  private:
-  static constexpr int64_t size = 48'000;
-  int16_t* at(int64_t frame) { return &ring_[static_cast<size_t>(frame % size) * 2]; }
+  int16_t* at(int64_t frame) { return &ring_[static_cast<size_t>(frame % size_) * 2]; }
   void jump_to(int64_t frame);
   void observe(int64_t late, int64_t frames);
 
+  const int64_t size_;  // frames
   std::mutex lock_;
   std::vector<int16_t> ring_;
   int64_t next_ = 0;        // one after the newest frame

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace zuno {
 
@@ -34,6 +36,29 @@ using SoundReceiver = std::function<void(const int16_t* samples, size_t frames)>
 // Captures as long as the handle lives; the receiver may still be running when it goes.
 using SoundCapture = std::shared_ptr<const void>;
 SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver);
+
+// A microphone, a line input or an output of the machine.
+struct SoundDevice {
+  std::string id;    // the same when it is plugged in again
+  std::string name;  // for the operator
+  uint32_t channels = 2;
+};
+// What is plugged in now. The pages' own output is not among them, nor what only repeats an output.
+std::vector<SoundDevice> sound_inputs();
+std::vector<SoundDevice> sound_outputs();
+// The id of the output on which the machine plays when no other is chosen; empty when there is none.
+std::string speakers_id();
+
+// A device in use as long as the handle lives; true while it is there and runs. A missing one is used once it is
+// plugged in; the log tells once that it is missing and once that it is back, each time with `what` it is for.
+using SoundDeviceUse = std::shared_ptr<const std::atomic<bool>>;
+SoundDeviceUse capture_input(const std::string& what, const std::string& id, SoundReceiver receiver);
+
+// Fills in what an output needs next, on the sound thread: must return quickly.
+using SoundSupplier = std::function<void(int16_t* samples, size_t frames)>;
+// `pair` 0 is the device's first two channels, 1 the third and fourth; the others stay silent. An empty id stands for
+// the speakers, whichever they are.
+SoundDeviceUse play_on_output(const std::string& what, const std::string& id, uint32_t pair, SoundSupplier supplier);
 
 // Of everything the pages play, before it is captured: a linear factor from 0 to 1. Streams that start later obey too.
 void set_page_volume(float volume, bool muted);

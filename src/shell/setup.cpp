@@ -1,6 +1,7 @@
 #include "shell/setup.h"
 
 #include "audio/audio_mixer.h"
+#include "audio/mixer_commands.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -41,6 +42,7 @@ void add_commands(App& app) {
   add_output_page_commands(app);
   add_media_commands(app);
   add_cast_commands(app);
+  add_mixer_commands(app);
   add_operator_commands(app);
 }
 

@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
+#include "audio/audio_output.h"
 #include "audio/master_mix.h"
 #include "audio/master_output.h"
 
@@ -29,108 +31,136 @@ int peak(const std::vector<int16_t>& samples, size_t from = 0) {
   return highest;
 }
 
-AudioInputPtr add_input(MasterMix& mix, InputMix settings, int16_t value, size_t samples = 40'000) {
-  auto input = std::make_shared<AudioInputState>();
-  *input->mix.lock() = std::move(settings);
-  const std::vector<int16_t> block(samples, value);
-  for (SampleQueue* queue : {&input->master, &input->monitor, &input->solo, &input->buses[2]}) {
-    queue->push(block.data(), block.size(), samples);
-  }
-  mix.inputs().lock()->push_back(input);
-  return input;
-}
+const AudioInput::Clock::time_point start{std::chrono::seconds(1'000)};
 
-int16_t mixed(MasterMix& mix, bool app_only = true, std::vector<int16_t>* microphones = nullptr) {
-  std::vector<int16_t> block = both_sides(480, 1'000);
-  mix.mix(block, app_only, microphones);
-  return block.back();
-}
+// The inputs, each hearing the same value in a second that begins at `start`, and a reader that goes on in blocks of
+// 10 ms from its middle.
+class Mix {
+ public:
+  AudioInputPtr add(InputMix settings, int16_t value, int blocks = 100) {
+    auto input = std::make_shared<AudioInput>();
+    input->set(std::move(settings), {});
+    hear(input, value, blocks);
+    inputs_->lock()->push_back(input);
+    return input;
+  }
+  void hear(const AudioInputPtr& input, int16_t value, int blocks) {
+    for (int i = 0; i < blocks; ++i) {
+      std::vector<int16_t> piece = both_sides(480, value);
+      input->add(piece, start + std::chrono::milliseconds(10 * ++pieces_[input]));
+    }
+  }
+  // The last sample of the next block, whose own sound is 1000.
+  int16_t next(const DuckSettings& ducking = {}, const MasterMix::AlreadyIn& already_in = {},
+               std::vector<int16_t>* microphones = nullptr) {
+    block = both_sides(480, 1'000);
+    master_.mix(block, SoundTimeline::frame_at(start) + 480 * blocks_++, ducking, already_in, microphones);
+    return block.back();
+  }
+  AudioInputs& inputs() { return *inputs_; }
+
+  std::vector<int16_t> block;
+
+ private:
+  std::shared_ptr<AudioInputs> inputs_ = std::make_shared<AudioInputs>();
+  MasterMix master_{inputs_};
+  std::map<AudioInputPtr, int> pieces_;
+  int blocks_ = 50;
+};
 
 }  // namespace
-
-TEST(SampleQueue, reads_behind_its_delay_and_catches_up) {
-  std::vector<int16_t> samples(40'000);
-  for (size_t i = 0; i < samples.size(); ++i) samples[i] = int16_t(i % 30'000);
-  SampleQueue queue;
-  std::vector<int32_t> sum(1'920, 1);
-
-  queue.push(samples.data(), 1'000, 96'000);
-  queue.read_delayed(1'920, 0, 1, sum.data());
-  EXPECT_EQ(sum[0], 1);  // too few: nothing is taken
-  queue.push(samples.data() + 1'000, 1'920, 96'000);
-  queue.read_delayed(1'920, 1'000, 0.5, sum.data());
-  EXPECT_EQ(sum[100], 51);  // the oldest first, the newest 1000 wait
-
-  queue.clear();
-  queue.push(samples.data(), 40'000, 39'000);
-  queue.read_delayed(1'920, 0, 1, sum.data());
-  EXPECT_EQ(sum[0] - 1, (40'000 - 9'600) % 30'000);  // a reader that was held up goes on 100 ms behind
-}
 
 TEST(MasterMix, adds_what_is_routed_to_it) {
   struct Case {
     const char* what;
     InputMix input;
-    bool app_only;
     int16_t expected;
   };
   const Case cases[] = {
-      {"an input with its volume", {.volume = 0.5}, true, 1'250},
-      {"a muted input", {.muted = true}, true, 1'000},
-      {"an input for other outputs", {.to_master = false}, true, 1'000},
-      {"one on the speakers that only pages are taken from", {.on_speakers = true}, true, 1'500},
-      {"one that is in the captured sound already", {.on_speakers = true}, false, 1'000},
-      {"an input whose delay has not passed", {.delay_ms = 2'000}, true, 1'000},
+      {"an input with its volume and the Master's", {.volume = 0.5, .master = 0.5}, 1'125},
+      {"a muted input", {.muted = true}, 1'000},
+      {"an input for other outputs", {.to_master = false}, 1'000},
+      {"one that is in the captured sound already", {.monitor = true}, 1'000},
+      {"an input whose delay has not passed", {.delay_ms = 2'000}, 1'000},
+      {"an input whose delay has passed", {.delay_ms = 400}, 1'500},
   };
   for (const Case& one : cases) {
-    MasterMix mix;
-    add_input(mix, one.input, 500);
-    EXPECT_EQ(mixed(mix, one.app_only), one.expected) << one.what;
+    Mix mix;
+    mix.add(one.input, 500);
+    EXPECT_EQ(mix.next({}, [](const InputMix& input) { return input.monitor; }), one.expected) << one.what;
   }
 }
 
 TEST(MasterMix, keeps_the_microphones_apart_and_clips_once) {
-  MasterMix mix;
+  Mix mix;
   std::vector<int16_t> microphones(7);
-  EXPECT_EQ(mixed(mix, true, &microphones), 1'000);
+  EXPECT_EQ(mix.next({}, {}, &microphones), 1'000);
   EXPECT_EQ(microphones, both_sides(480, 0));
-  add_input(mix, {}, 30'000);
-  add_input(mix, {}, -20'000);
-  EXPECT_EQ(mixed(mix, true, &microphones), 11'000);
+  mix.add({}, 30'000);
+  mix.add({}, -20'000);
+  EXPECT_EQ(mix.next({}, {}, &microphones), 11'000);
   EXPECT_EQ(microphones, both_sides(480, 10'000));
-  add_input(mix, {}, 32'000);
-  EXPECT_EQ(mixed(mix), 32'767);
+  mix.add({}, 32'000);
+  EXPECT_EQ(mix.next(), 32'767);
+}
+
+// A step of the level would click.
+TEST(MasterMix, fades_to_a_changed_volume) {
+  Mix mix;
+  const AudioInputPtr input = mix.add({}, 10'000);
+  EXPECT_EQ(mix.next(), 11'000);
+  for (const bool muted : {true, false}) {
+    input->set({.muted = muted}, {});
+    EXPECT_EQ(mix.next(), muted ? 1'000 : 11'000);
+    for (size_t i = 2; i < mix.block.size(); ++i) ASSERT_LE(std::abs(mix.block[i] - mix.block[i - 2]), 30);
+  }
 }
 
 TEST(MasterMix, lowers_the_rest_while_someone_speaks) {
-  MasterMix mix;
-  mix.set_ducking({.enabled = true, .triggers = {"mic"}, .amount_db = -20, .threshold_db = -35, .release_ms = 300});
-  const AudioInputPtr microphone = add_input(mix, {.id = "mic"}, 0, 0), music = add_input(mix, {.id = "music"}, 0, 0);
-  auto go_on = [&](int blocks, int16_t voice) {  // 10 ms each
+  const DuckSettings ducking{
+      .enabled = true, .triggers = {"mic"}, .amount_db = -20, .threshold_db = -35, .release_ms = 300};
+  Mix mix;
+  // The Master fader must not decide who speaks loud enough.
+  const AudioInputPtr microphone = mix.add({.id = "mic", .master = 0.1f}, 0, 50),
+                      music = mix.add({.id = "music"}, 2'000, 50);
+  auto go_on = [&](int blocks, int16_t voice) {
     int16_t now = 0;
     for (int i = 0; i < blocks; ++i) {
-      microphone->master.push(both_sides(480, voice).data(), 960, 96'000);
-      music->master.push(both_sides(480, 2'000).data(), 960, 96'000);
-      now = mixed(mix);
+      mix.hear(microphone, voice, 1);
+      mix.hear(music, 2'000, 1);
+      now = mix.next(ducking);
     }
     return now;
   };
-  EXPECT_EQ(go_on(1, 100), 3'100);                        // breath
-  EXPECT_NEAR(go_on(30, 3'000), 3'000 + 3'000 / 10, 10);  // the voice itself stays
-  EXPECT_NEAR(go_on(25, 0), 3'000 / 10, 10);              // a pause between words
+  EXPECT_EQ(go_on(1, 100), 3'010);                     // breath
+  EXPECT_NEAR(go_on(30, 3'000), 300 + 3'000 / 10, 10);  // the voice itself stays
+  EXPECT_NEAR(go_on(25, 0), 3'000 / 10, 10);           // a pause between words
   EXPECT_GT(go_on(40, 0), 2'800);
-  mix.set_ducking({});
-  EXPECT_EQ(go_on(1, 3'000), 6'000);
 }
 
-TEST(MixInputsForOutput, takes_what_each_output_hears) {
-  MasterMix mix;
-  add_input(mix, {.volume = 0.5, .monitor = true, .solo = true}, 1'000);
-  add_input(mix, {.muted = true, .monitor = true}, 400);
-  EXPECT_EQ(mix_inputs_for_output(mix.inputs(), MixOutput::Monitor, 0, 960).back(), 500);
-  EXPECT_EQ(mix_inputs_for_output(mix.inputs(), MixOutput::Headphones, 0, 960).back(), 1'000);  // before the fader
-  EXPECT_EQ(mix_inputs_for_output(mix.inputs(), MixOutput::Bus, 2, 960).back(), 500);
-  EXPECT_EQ(mix_inputs_for_output(mix.inputs(), MixOutput::Bus, 3, 960).back(), 0);
+TEST(InputMix, is_heard_at_each_output_as_chosen) {
+  const InputMix open{.volume = 0.5, .master = 0.5, .monitor = true, .solo = true, .buses = {false, false, true}};
+  InputMix muted = open;
+  muted.muted = true;
+  EXPECT_EQ(output_gain(open, MixOutput::Monitor, 0), 0.25);
+  EXPECT_EQ(output_gain(open, MixOutput::Bus, 2), 0.25);
+  EXPECT_EQ(output_gain(open, MixOutput::Bus, 3), 0);
+  EXPECT_EQ(output_gain(open, MixOutput::Bus, master_bus), 0.25);
+  EXPECT_EQ(output_gain(muted, MixOutput::Bus, 2), 0);
+  EXPECT_EQ(output_gain(muted, MixOutput::Headphones, 0), 1);  // before the fader
+}
+
+TEST(AudioInput, shows_every_peak_to_every_reader) {
+  AudioInput input;
+  input.set({.volume = 0.5}, {});
+  std::vector<int16_t> loud = {-32'768, 0}, soft = {3'276, 0};
+  input.add(loud, start);
+  input.add(soft, start);
+  using std::chrono::milliseconds;
+  EXPECT_FLOAT_EQ(input.read_peak(start), 0.5);
+  input.add(soft, start);
+  EXPECT_FLOAT_EQ(input.read_peak(start + milliseconds(30)), 0.5);
+  EXPECT_NEAR(input.read_peak(start + milliseconds(90)), 0.05, 0.001);
 }
 
 TEST(AudioEffects, leave_alone_what_nothing_is_set_for) {
@@ -208,12 +238,8 @@ TEST(AudioEffects, gate_closes_after_speech_and_compressor_holds_the_level) {
 
 TEST(MasterOutput, delays_what_it_hands_on) {
   MasterOutput output;
-  output.set({}, 100);
   std::vector<int16_t> first(9'600, 1), second(9'600, 2), third(4'800, 3);
-  output.process(first);
-  output.set({}, 100);  // applied anew: what waits is kept
-  output.process(second);
-  output.process(third);
+  for (auto* block : {&first, &second, &third}) output.process(*block, {.delay_ms = 100});
   EXPECT_EQ(first, std::vector<int16_t>(9'600, 0));
   EXPECT_EQ(second, std::vector<int16_t>(9'600, 1));
   EXPECT_EQ(third, std::vector<int16_t>(4'800, 2));

@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <fstream>
 #include <numbers>
@@ -17,6 +19,8 @@ using namespace zuno;
 using namespace std::chrono_literals;
 
 namespace {
+
+constexpr const char* hall_channels = "aux0,aux1,aux2,aux3,aux4,aux5,aux6,aux7";
 
 class Program {
  public:
@@ -62,8 +66,29 @@ std::string write_tone(const TemporaryFolder& folder, const std::string& name, d
   return folder / name;
 }
 
-std::vector<std::string> play(const std::string& file) {
-  return {"pacat", "--raw", "--rate=48000", "--channels=2", "--format=s16le", "--latency-msec=50", file};
+std::vector<std::string> play(const std::string& file, const std::string& device = "") {
+  std::vector<std::string> words = {"pacat", "--raw", "--rate=48000", "--channels=2", "--format=s16le",
+                                    "--latency-msec=50"};
+  if (!device.empty()) words.push_back("--device=" + device);
+  words.push_back(file);
+  return words;
+}
+
+// How loud each channel of the output "hall" is for half a second.
+std::array<float, 8> hall_peaks(const TemporaryFolder& folder) {
+  const std::string file = folder / "hall.raw";
+  std::filesystem::remove(file);
+  const Program recorder({"parec", "--raw", "--rate=48000", "--format=s16le", "--latency-msec=50", "--no-remix",
+                          "--channels=8", std::string("--channel-map=") + hall_channels, "--device=hall.monitor", file});
+  std::vector<int16_t> samples(8 * 24'000);
+  const auto size = static_cast<std::streamsize>(samples.size() * 2);
+  comes_true([&] { return std::filesystem::exists(file) && std::filesystem::file_size(file) >= size_t(size); });
+  std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(samples.data()), size);
+  std::array<float, 8> peaks{};
+  for (size_t i = 0; i < samples.size(); ++i) {
+    peaks[i % 8] = std::max(peaks[i % 8], std::abs(float(samples[i])) / 32'768);
+  }
+  return peaks;
 }
 
 }  // namespace
@@ -76,7 +101,10 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
   setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
   const std::string own = write_tone(folder, "own.raw", -20), foreign = write_tone(folder, "foreign.raw", -8);
   const Program server({"pulseaudio", "--daemonize=no", "--exit-idle-time=-1", "-n",
-                        "--load=module-native-protocol-unix", "--load=module-null-sink sink_name=speakers"});
+                        "--load=module-native-protocol-unix", "--load=module-null-sink sink_name=speakers",
+                        "--load=module-null-sink sink_name=room",
+                        "--load=module-remap-source master=room.monitor source_name=mic",
+                        std::string("--load=module-null-sink sink_name=hall channels=8 channel_map=") + hall_channels});
   ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(socket); }));
 
   const Program other(play(foreign));
@@ -101,5 +129,24 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
   mixer->apply();
   EXPECT_TRUE(measures(AudioCaptureMode::App, -99));
   EXPECT_TRUE(measures(AudioCaptureMode::System, -8));  // a meter that runs takes the new mode
+
+  // A microphone beside the silent pages: in the master, and on the chosen pair of another device.
+  const Program voice(play(own, "room"));
+  shared->settings.lock()->audio_master_mute = false;
+  shared->settings.lock()->audio_master = 0;
+  mixer->apply();
+  shared->settings.lock()->audio_inputs = {{.id = "1", .device_id = "mic", .volume = 50, .bus_b = true}};
+  shared->settings.lock()->audio_bus_b = "hall|1";
+  shared->settings.lock()->audio_master = 100;
+  mixer->apply();
+  EXPECT_TRUE(comes_true([&] {
+    const std::vector<InputReading> inputs = mixer->read_inputs();
+    return inputs.size() == 1 && inputs[0].running && std::abs(inputs[0].peak - 0.05f) < 0.005f;
+  }));
+  EXPECT_TRUE(comes_true([&] {
+    const std::array<float, 8> peaks = hall_peaks(folder);
+    const auto near = [](float peak) { return std::abs(peak - 0.05f) < 0.005f; };
+    return near(peaks[2]) && near(peaks[3]) && std::ranges::count(peaks, 0.0f) == 6;
+  }));
   stop_page_sound();
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/linux/sound_stream.h"
 #include "platform/linux/web_sound_process.h"
 #include "platform/sound.h"
 
@@ -22,17 +24,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::string_view log_target = "zuno_cast::audio";
-constexpr pa_sample_spec sample_spec{PA_SAMPLE_S16NE, 48'000, 2};
-constexpr uint32_t frame_bytes = 4;
-constexpr uint32_t fragment_bytes = 240 * frame_bytes;  // 5 ms: what a capture delivers at a time
+constexpr std::string_view log_target = "zuno_cast::audio", device_target = "zuno_cast::audio_in";
 constexpr auto check_interval = std::chrono::seconds(1);
 constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // between attempts to find a server
-
-struct Tap {
-  SoundTap of;
-  SoundReceiver receive;
-};
 
 // What the program wants of the sound thread.
 struct Wishes {
@@ -40,11 +34,18 @@ struct Wishes {
   float volume = 1;
   bool muted = false;
   bool stop = false;
-  std::vector<std::weak_ptr<Tap>> taps;
+  std::vector<std::weak_ptr<SoundUse>> uses;
+};
+
+// What the machine has to offer.
+struct Devices {
+  std::vector<SoundDevice> inputs, outputs;
+  std::string speakers;
 };
 
 struct Shared {
   Guarded<Wishes> wishes;
+  Guarded<Devices> devices;
   std::atomic<bool> apart{true}, playing{false};
   int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 
@@ -55,30 +56,6 @@ Shared& shared() {
   return all;
 }
 
-// A running capture. Its address goes to the server library.
-struct Capture {
-  std::weak_ptr<Tap> tap;
-  std::string source;
-  pa_stream* stream = nullptr;
-
-  ~Capture() {
-    if (!stream) return;
-    pa_stream_set_read_callback(stream, nullptr, nullptr);
-    pa_stream_disconnect(stream);
-    pa_stream_unref(stream);
-  }
-};
-
-void deliver(pa_stream* stream, size_t, void* data) {
-  const std::shared_ptr<Tap> tap = static_cast<Capture*>(data)->tap.lock();
-  const void* bytes = nullptr;
-  size_t length = 0;
-  while (pa_stream_readable_size(stream) > 0 && pa_stream_peek(stream, &bytes, &length) == 0 && length > 0) {
-    if (tap && bytes) tap->receive(static_cast<const int16_t*>(bytes), length / frame_bytes);  // else a hole: silence
-    pa_stream_drop(stream);
-  }
-}
-
 // One connection to the server, and what the program has there. Only the sound thread uses it.
 class Connection {
  public:
@@ -86,7 +63,7 @@ class Connection {
     context_ = pa_context_new(pa_mainloop_get_api(loop), "Zuno");
   }
   ~Connection() {
-    captures_.clear();
+    streams_.clear();
     pa_context_disconnect(context_);
     pa_context_unref(context_);
   }
@@ -97,7 +74,8 @@ class Connection {
       if (is_open()) {
         pa_context_set_subscribe_callback(
             context_, [](auto*, auto, auto, void* data) { *static_cast<bool*>(data) = true; }, &changed_);
-        const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SERVER;
+        const auto events = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SINK_INPUT | PA_SUBSCRIPTION_MASK_SOURCE |
+                            PA_SUBSCRIPTION_MASK_SERVER;
         return finish(pa_context_subscribe(context_, pa_subscription_mask_t(events), nullptr, nullptr));
       }
       wait_for_event();
@@ -116,12 +94,13 @@ class Connection {
       arrange_speakers(wishes.output);
       arrange_volume(wishes);
     }
-    arrange_captures(wishes);
+    tell_devices(wishes.output);
+    arrange_streams(wishes);
   }
 
   void take_output_away(const std::string& output) {
     look_around();
-    captures_.clear();
+    streams_.clear();
     for (const Module& module : modules_) {
       if (module.argument.find(output) != std::string::npos) unload(module.index);
     }
@@ -148,6 +127,7 @@ class Connection {
   struct Output {
     Level level;
     std::string name;
+    SoundEndpoint endpoint;
   };
   using SetVolume = pa_operation* (*)(pa_context*, uint32_t, const pa_cvolume*, pa_context_success_cb_t, void*);
   using SetMute = pa_operation* (*)(pa_context*, uint32_t, int, pa_context_success_cb_t, void*);
@@ -188,7 +168,18 @@ class Connection {
     finish(pa_context_get_sink_info_list(
         context_,
         [](auto*, const pa_sink_info* info, int, void* self) {
-          if (info) static_cast<Connection*>(self)->outputs_.push_back({{info->index, info->volume, info->mute != 0}, info->name});
+          if (!info) return;
+          static_cast<Connection*>(self)->outputs_.push_back({{info->index, info->volume, info->mute != 0},
+                                                              info->name,
+                                                              {info->name, info->description, info->channel_map}});
+        },
+        this));
+    inputs_.clear();
+    finish(pa_context_get_source_info_list(
+        context_,
+        [](auto*, const pa_source_info* info, int, void* self) {
+          if (!info || info->monitor_of_sink != PA_INVALID_INDEX) return;
+          static_cast<Connection*>(self)->inputs_.push_back({info->name, info->description, info->channel_map});
         },
         this));
   }
@@ -278,34 +269,72 @@ class Connection {
     if (now.muted != muted) finish(set_mute(context_, now.index, muted, nullptr, nullptr));
   }
 
-  void arrange_captures(const Wishes& wishes) {
-    auto source_of = [&](const Tap& tap) {
-      const bool pages = (tap.of == SoundTap::Pages && shared_.apart) || speakers_.empty();
-      return (pages ? wishes.output : speakers_) + ".monitor";
+  void tell_devices(const std::string& own_output) {
+    const auto entry = [](const SoundEndpoint& one) {
+      return SoundDevice{one.id, one.name.empty() ? one.id : one.name, one.channels.channels};
     };
-    std::erase_if(captures_, [&](const std::unique_ptr<Capture>& capture) {
-      const std::shared_ptr<Tap> tap = capture->tap.lock();
-      return !tap || capture->source != source_of(*tap) || !PA_STREAM_IS_GOOD(pa_stream_get_state(capture->stream));
+    Devices devices;
+    devices.speakers = speakers_;
+    for (const SoundEndpoint& input : inputs_) devices.inputs.push_back(entry(input));
+    for (const Output& output : outputs_) {
+      if (output.name != own_output) devices.outputs.push_back(entry(output.endpoint));
+    }
+    *shared_.devices.lock() = std::move(devices);
+  }
+
+  // What a use needs of the server; none when that is not there.
+  std::optional<SoundEndpoint> endpoint_of(const SoundUse& use, const Wishes& wishes) const {
+    if (use.of == SoundUse::Of::Input) {
+      auto found = std::ranges::find(inputs_, use.id, &SoundEndpoint::id);
+      return found == inputs_.end() ? std::nullopt : std::optional(*found);
+    }
+    if (use.of == SoundUse::Of::Output) {
+      const Output* output = find_output(use.id.empty() ? speakers_ : use.id);
+      return output ? std::optional(output->endpoint) : std::nullopt;
+    }
+    const bool pages = (use.of == SoundUse::Of::Pages && shared_.apart) || speakers_.empty();
+    return SoundEndpoint{(pages ? wishes.output : speakers_) + ".monitor", {}, {}};
+  }
+
+  void arrange_streams(const Wishes& wishes) {
+    std::erase_if(streams_, [&](const std::unique_ptr<SoundStream>& stream) {
+      const std::shared_ptr<SoundUse> use = stream->use();
+      if (!use || !stream->is_good()) return true;
+      const std::optional<SoundEndpoint> endpoint = endpoint_of(*use, wishes);
+      return !endpoint || endpoint->id != stream->endpoint();
     });
-    for (const std::weak_ptr<Tap>& weak : wishes.taps) {
-      const std::shared_ptr<Tap> tap = weak.lock();
-      auto is_its = [&](const std::unique_ptr<Capture>& capture) { return capture->tap.lock() == tap; };
-      if (tap && std::ranges::none_of(captures_, is_its)) start_capture(tap, source_of(*tap));
+    for (const std::weak_ptr<SoundUse>& weak : wishes.uses) {
+      const std::shared_ptr<SoundUse> use = weak.lock();
+      if (!use) continue;
+      const std::optional<SoundEndpoint> endpoint = endpoint_of(*use, wishes);
+      const std::string why = endpoint ? unfit(*use, *endpoint) : std::string(tr("device not connected", "thiết bị chưa kết nối"));
+      auto is_its = [&](const std::unique_ptr<SoundStream>& stream) { return stream->use() == use; };
+      if (why.empty() && std::ranges::none_of(streams_, is_its)) {
+        streams_.push_back(std::make_unique<SoundStream>(context_, use, *endpoint));
+      }
+      if (use->is_device()) tell_missing(*use, why);
     }
   }
 
-  void start_capture(const std::shared_ptr<Tap>& tap, const std::string& source) {
-    auto capture = std::make_unique<Capture>();
-    capture->tap = tap;
-    capture->source = source;
-    capture->stream = pa_stream_new(context_, "Zuno recording", &sample_spec, nullptr);
-    if (!capture->stream) return;
-    pa_stream_set_read_callback(capture->stream, deliver, capture.get());
-    const pa_buffer_attr buffer{UINT32_MAX, UINT32_MAX, UINT32_MAX, UINT32_MAX, fragment_bytes};
-    // Another source in its place would put foreign sound on air.
-    const int flags = PA_STREAM_DONT_MOVE | PA_STREAM_ADJUST_LATENCY;
-    pa_stream_connect_record(capture->stream, source.c_str(), &buffer, pa_stream_flags_t(flags));
-    captures_.push_back(std::move(capture));
+  static std::string unfit(const SoundUse& use, const SoundEndpoint& endpoint) {
+    const uint32_t last = 2 * use.pair + 2;
+    if (use.pair == 0 || last <= endpoint.channels.channels) return {};
+    return trf("the device has only {} channels (pair {}-{} not available)",
+               "thiết bị chỉ có {} kênh (không có cặp {}-{})", endpoint.channels.channels, last - 1, last);
+  }
+
+  // Once that a device is missing and once that it is back. A server that has just started finds its devices one by one.
+  void tell_missing(SoundUse& use, const std::string& why) {
+    if (use.running) {
+      use.missing = false;
+      if (!std::exchange(use.told, false)) return;
+      log_message(LogLevel::Info, device_target, trf("{}: connected again", "{}: đã kết nối lại", use.what));
+      return;
+    }
+    if (!std::exchange(use.missing, true)) use.missing_since = Clock::now();
+    if (use.told || Clock::now() - use.missing_since < check_interval) return;
+    use.told = true;
+    log_message(LogLevel::Warn, device_target, fmt::format("{}: {}", use.what, why.empty() ? pa_strerror(pa_context_errno(context_)) : why));
   }
 
   pa_mainloop* loop_;
@@ -315,7 +344,8 @@ class Connection {
   std::string default_output_, speakers_;
   std::vector<Module> modules_;
   std::vector<Output> outputs_;
-  std::vector<std::unique_ptr<Capture>> captures_;
+  std::vector<SoundEndpoint> inputs_;
+  std::vector<std::unique_ptr<SoundStream>> streams_;
 };
 
 // Lets `first` go when the server has been arranged for the first time, or is not there.
@@ -401,18 +431,48 @@ void stop_page_sound() {
 
 bool is_page_sound_apart() { return shared().apart; }
 
-SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver) {
-  auto made = std::shared_ptr<Tap>(new Tap{tap, std::move(receiver)}, [](Tap* gone) {
+static std::shared_ptr<SoundUse> begin_use(SoundUse::Of of, const std::function<void(SoundUse&)>& describe) {
+  auto made = std::shared_ptr<SoundUse>(new SoundUse, [](SoundUse* gone) {
     delete gone;
     shared().wake_up();
   });
+  made->of = of;
+  describe(*made);
   {
     auto wishes = shared().wishes.lock();
-    std::erase_if(wishes->taps, [](const std::weak_ptr<Tap>& one) { return one.expired(); });
-    wishes->taps.push_back(made);
+    std::erase_if(wishes->uses, [](const std::weak_ptr<SoundUse>& one) { return one.expired(); });
+    wishes->uses.push_back(made);
   }
   shared().wake_up();
   return made;
+}
+
+SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver) {
+  return begin_use(tap == SoundTap::Pages ? SoundUse::Of::Pages : SoundUse::Of::Speakers,
+                   [&](SoundUse& use) { use.receive = std::move(receiver); });
+}
+
+std::vector<SoundDevice> sound_inputs() { return shared().devices.lock()->inputs; }
+std::vector<SoundDevice> sound_outputs() { return shared().devices.lock()->outputs; }
+std::string speakers_id() { return shared().devices.lock()->speakers; }
+
+SoundDeviceUse capture_input(const std::string& what, const std::string& id, SoundReceiver receiver) {
+  const auto use = begin_use(SoundUse::Of::Input, [&](SoundUse& made) {
+    made.what = what;
+    made.id = id;
+    made.receive = std::move(receiver);
+  });
+  return {use, &use->running};
+}
+
+SoundDeviceUse play_on_output(const std::string& what, const std::string& id, uint32_t pair, SoundSupplier supplier) {
+  const auto use = begin_use(SoundUse::Of::Output, [&](SoundUse& made) {
+    made.what = what;
+    made.id = id;
+    made.pair = pair;
+    made.supply = std::move(supplier);
+  });
+  return {use, &use->running};
 }
 
 void set_page_volume(float volume, bool muted) {
