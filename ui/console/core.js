@@ -41,6 +41,7 @@ export let S = {
 //   engine    Preview, Program or the selected screen changed
 //   outputs   a screen or its overlays changed ("engine" follows)
 //   show      the inputs or the show changed
+//   cast      a report of recordings and streams
 //   language  the texts changed; once at the beginning, too. Everything else is drawn anew before it
 let occasions = {};
 export function when(occasion, work) { (occasions[occasion] ??= []).push(work); }

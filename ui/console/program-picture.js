@@ -7,7 +7,7 @@ import { openDialogs } from './dialogs.js';
 let TILE_HIDDEN = { x: -32000, y: -32000, w: 640, h: 360 };
 
 // Some desktops draw our windows above everything, so also above a file dialog.
-function overlayOpen() {
+export function overlayOpen() {
   return openDialogs().length > 0 || !$('fsMenu').hidden || Boolean(document.querySelector('.ctxmenu, [picking]'));
 }
 

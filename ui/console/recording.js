@@ -1,39 +1,55 @@
-// REC: the button, and what the status bar says of running recordings.
+// REC and STREAM: the buttons, and what the status bar says of everything that goes out.
 
 import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, el, setClass, setText, setTitle, when } from './core.js';
+import { $, el, happened, setClass, setText, setTitle, when } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call } from './commands.js';
-import { drawRecorderTabs } from './recorder-settings.js';
 
-export let castInfo = null;    // the last answer of cast_get; its `config` is what the open dialog edits
-export function setCastInfo(info) { castInfo = info; }
+export let castInfo = null;    // the last answer of cast_get
 export let castStatus = null;
 
 export function recordings() { return (castStatus?.outputs ?? []).filter(output => output.id.startsWith('record:')); }
+// The destinations of the STREAM button; a screen may send a stream of its own.
+export function streams() { return (castStatus?.outputs ?? []).filter(output => /^stream:[0-2]$/.test(output.id)); }
 
-function longClock(seconds) {
+export function longClock(seconds) {
   const two = value => String(Math.floor(value)).padStart(2, '0');
   return two((seconds || 0) / 3600) + ':' + two((seconds || 0) / 60 % 60) + ':' + two((seconds || 0) % 60);
 }
 
+function lightButton(button, outputs) {
+  const allLive = outputs.every(output => output.state === 'live');
+  setClass(button, 'on', outputs.length && allLive);
+  setClass(button, 'warn', outputs.length && !allLive);
+}
+
+function recordingText() {
+  const running = recordings();
+  if (!running.length) return '';
+  const megabytes = running.reduce((sum, output) => sum + output.bytes, 0) / 1048576;
+  return (
+    'REC ' +
+    longClock(Math.max(...running.map(output => output.secs ?? 0))) +
+    (running.length > 1 ? ' ×' + running.length : '') +
+    ' · ' +
+    (megabytes < 1024 ? megabytes.toFixed(0) + ' MB' : (megabytes / 1024).toFixed(2) + ' GB')
+  );
+}
+
+function streamingText() {
+  const running = streams(), live = running.filter(output => output.state === 'live').length;
+  const kbps = running.reduce((sum, output) => sum + output.kbps, 0);
+  return running.length ? `LIVE ${live}/${running.length} · ${(kbps / 1000).toFixed(1)} Mbps` : '';
+}
+
 function onCast(status) {
   castStatus = status;
-  const running = recordings(), allLive = running.every(output => output.state === 'live');
-  setClass($('btnRec'), 'on', running.length && allLive);
-  setClass($('btnRec'), 'warn', running.length && !allLive);
+  lightButton($('btnRec'), recordings());
+  lightButton($('btnStream'), streams());
 
-  let text = '';
-  if (running.length) {
-    const megabytes = running.reduce((sum, output) => sum + output.bytes, 0) / 1048576;
-    text =
-      'REC ' +
-      longClock(Math.max(...running.map(output => output.secs ?? 0))) +
-      (running.length > 1 ? ' ×' + running.length : '') +
-      ' · ' +
-      (megabytes < 1024 ? megabytes.toFixed(0) + ' MB' : (megabytes / 1024).toFixed(2) + ' GB');
-  }
+  const running = [...recordings(), ...streams()];
+  let text = [recordingText(), streamingText()].filter(Boolean).join('  |  ');
   // The first fault is said in words: nobody hovers over a button during a show.
   const fault = running.find(output => output.error);
   if (fault) text += ' · ' + fault.error;
@@ -59,7 +75,7 @@ function onCast(status) {
   );
   drawHiddenInputs(status.inputs ?? []);
   drawEncoder(status);
-  if ($('dlgCastRec').open) drawRecorderTabs();
+  happened('cast');
 }
 
 function drawHiddenInputs(inputs) {
@@ -110,21 +126,53 @@ async function toggleRecording() {
   if (!on && files.length) toast(t('cast.recorded', { files: files.join(', ') }), true);
 }
 
-function takeCastInfo(info) {
+async function toggleStreaming() {
+  const on = !streams().length;
+  if (!on && !await confirmBox(t('cast.stopTitle'), t('cast.stopStream'), t('cast.stopTitle'))) return;
+  onCast(await call('cast_stream', { on }));
+}
+
+// --- Settings ---
+
+export function takeCastInfo(info) {
   castInfo = info;
   onCast(info.status);
   return info;
 }
 export async function loadCastInfo() { return takeCastInfo(await call('cast_get')); }
 
+// The dialogs 'rec', 'stream' ... Each opens with the settings just loaded and stores them by saveCast.
+export let castDialogs = {};
+export async function openCast(kind) {
+  await loadCastInfo();
+  castDialogs[kind]();
+}
+
+export async function saveCast(config, clearKeys = null) {
+  return takeCastInfo(await call('cast_set', { config: raisedCaptureRate(config), clearKeys }));
+}
+
+// The pictures are taken once for everybody, at least as often as the fastest one wants them.
+function raisedCaptureRate(config) {
+  const asking = [
+    ...config.recorders.filter(recorder => recorder.enabled),
+    ...config.streams.filter(stream => stream.enabled && !stream.sameAsRecord),
+  ];
+  const asked = Math.max(config.fps, ...asking.map(({ quality }) => quality.fps || 0));
+  return { ...config, fps: asked > config.fps ? [25, 30, 50, 60].find(rate => rate >= asked) ?? 60 : config.fps };
+}
+
 when('start', () => {
   $('btnRec').onclick = toggleRecording;
+  $('btnStream').onclick = toggleStreaming;
   listen('cast', onCast);
 });
 when('ready', () => invoke('cast_get', {}).then(takeCastInfo).catch(() => {}));
 
 addTexts({
   'cast.rec.title': ['Start or stop recording', 'Bắt đầu hoặc dừng ghi hình'],
+  'cast.stream.title': ['Start or stop streaming', 'Bắt đầu hoặc dừng phát trực tiếp'],
+  'cast.stopStream': ['Stop streaming to every destination?', 'Dừng phát tới mọi đích?'],
   'cast.stopTitle': ['Stop', 'Dừng'],
   'cast.stopRec': ['Stop recording? The file is saved.', 'Dừng ghi hình? Tệp sẽ được lưu.'],
   'cast.recorded': ['Recorded: {files}', 'Đã ghi: {files}'],

@@ -4,7 +4,7 @@ import { addTexts, I18N, setLanguage } from '../shared/i18n.js';
 import { $, S, when } from './core.js';
 import { call } from './commands.js';
 import { dropPreviewPicture, previewPlayer } from './buses.js';
-import { openCast } from './recorder-settings.js';
+import { openCast } from './recording.js';
 import { addSettingsTab } from './settings.js';
 import { drawAll } from './state.js';
 
@@ -42,19 +42,24 @@ addSettingsTab('general', 'set.tab.general', {
   <label class="check"><input id="setSwap" type="checkbox"><span data-i18n="settings.swapOnTake"></span></label>
   <div class="field"><span data-i18n="cast.cfg.rec"></span><button type="button" id="setRec"
       data-i18n="cast.cfg.recBtn"></button></div>
+  <div class="field"><span data-i18n="cast.cfg.stream"></span><button type="button" id="setStream"
+      data-i18n="cast.cfg.streamBtn"></button></div>
 `);
 
 when('start', () => {
   $('selLang').onchange = event => switchLanguage(event.target.value);
-  $('setRec').onclick = () => {
-    $('dlgSettings').close('cancel');
-    openCast('rec');
-  };
+  for (const [button, kind] of [['setRec', 'rec'], ['setStream', 'stream']]) {
+    $(button).onclick = () => {
+      $('dlgSettings').close('cancel');
+      openCast(kind);
+    };
+  }
   listen('lang', payload => applyLanguage(typeof payload === 'string' ? payload : payload?.lang));
 });
 
 addTexts({
   'cast.cfg.recBtn': ['Recording…', 'Ghi hình…'],
+  'cast.cfg.streamBtn': ['Streaming…', 'Phát trực tiếp…'],
   'settings.language': ['Language / Ngôn ngữ', 'Language / Ngôn ngữ'],
   'settings.swapOnTake': ['After CUT / FADE: swap Preview and Program', 'Sau CUT / FADE: hoán đổi Preview và Program'],
   'set.tab.general': ['General', 'Chung'],

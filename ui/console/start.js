@@ -42,6 +42,7 @@ import './settings-keys.js';
 import './settings-screens.js';
 import './show-file.js';
 import './slides.js';
+import './stream-settings.js';
 import './transitions.js';
 import './window-names.js';
 
