@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "base/log.h"
 #include "base/record.h"
@@ -316,8 +317,11 @@ void EngineLoop::publish(bool force) {
   if (!force && published_ && *state == *published_) return;
   state->pending = static_cast<uint64_t>(std::max<int64_t>(links_.board->pending.load(), 0));
   published_ = state;
-  *links_.board->latest.lock() = published_;
+  const EngineSnapshotPtr before = std::exchange(*links_.board->latest.lock(), published_);
   emit_event("main", "engine", record_to_text(*state));
+  for (const auto& follow : links_.services->published) {
+    guarded("engine listener", [&] { follow(before, published_); });
+  }
 }
 
 // What was on air, for the start after an abnormal end.

@@ -71,7 +71,7 @@ class EngineLoop {
   Receiver<PostedRequest> requests_;
   std::vector<Channel> channels_;
   std::vector<VirtualOutput> virtual_outputs_;
-  std::shared_ptr<const EngineSnapshot> published_;
+  EngineSnapshotPtr published_;
   RecoveryBudget recovery_;
   Clock::time_point last_tick_ = Clock::now();
   bool stopped_ = false;

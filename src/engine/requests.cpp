@@ -1,5 +1,7 @@
 #include "engine/requests.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
 
@@ -23,7 +25,27 @@ std::optional<uint64_t> channel_of(const EngineRequest& request) {
       request);
 }
 
+CuePtr program_of(const EngineSnapshot& state, uint64_t window) {
+  auto channel = std::ranges::find(state.channels, window, &ChannelSnapshot::window);
+  return channel != state.channels.end() && channel->program ? channel->program->cue : nullptr;
+}
+
 }  // namespace
+
+std::vector<ProgramChange> program_changes(const EngineSnapshot& before, const EngineSnapshot& now) {
+  std::vector<ProgramChange> changes;
+  auto compare = [&](uint64_t window) {
+    ProgramChange change{window, program_of(before, window), program_of(now, window)};
+    const bool same = change.before && change.now ? change.before->id == change.now->id : change.before == change.now;
+    if (!same) changes.push_back(std::move(change));
+  };
+  for (const ChannelSnapshot& channel : now.channels) compare(channel.window);
+  for (const ChannelSnapshot& channel : before.channels) {
+    const bool removed = std::ranges::find(now.channels, channel.window, &ChannelSnapshot::window) == now.channels.end();
+    if (removed) compare(channel.window);
+  }
+  return changes;
+}
 
 SendResult EngineHandle::post(EngineRequest request) {
   std::optional<uint64_t> ch = channel_of(request);

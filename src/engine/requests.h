@@ -54,6 +54,16 @@ struct EngineSnapshot {
   }
 };
 
+using EngineSnapshotPtr = std::shared_ptr<const EngineSnapshot>;
+
+// The channels on whose Program another cue is than before, or none any more. An edit of the cue is no change, and
+// neither is another page of it.
+struct ProgramChange {
+  uint64_t window = 0;  // the channel's window number
+  CuePtr before, now;   // null: Program was, or is, empty
+};
+std::vector<ProgramChange> program_changes(const EngineSnapshot& before, const EngineSnapshot& now);
+
 const JsonShape& json_shape(const ScreenSource*);
 const JsonShape& json_shape(const BusState*);
 const JsonShape& json_shape(const ChannelSnapshot*);

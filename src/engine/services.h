@@ -21,6 +21,8 @@
 namespace zuno {
 
 class OutputChannel;  // output/channels.h
+struct EngineSnapshot;  // engine/requests.h
+using EngineSnapshotPtr = std::shared_ptr<const EngineSnapshot>;
 
 // One channel's screen.
 class OutputScreen : public OutputSink {
@@ -95,8 +97,11 @@ struct EngineServices {
   // The page that shows a guest call; none when the source is no call.
   std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
 
-  // The video of this cue has played to its end on Program: its triggers and the playlist want to know.
-  std::function<void(const CuePtr& cue)> video_ended;
+  // Who wants to know that the video of a cue has played to its end on Program. Called on a worker thread.
+  std::vector<std::function<void(const CuePtr& cue)>> video_ended;
+  // Who follows what is on the channels. Called on the engine thread for every state that it publishes, in their order,
+  // with the one before: hand on what takes time. See program_changes (engine/requests.h).
+  std::vector<std::function<void(const EngineSnapshotPtr& before, const EngineSnapshotPtr& now)>> published;
 };
 
 }  // namespace zuno

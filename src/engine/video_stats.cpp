@@ -13,6 +13,7 @@
 #include "base/record_table.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "engine/media_file.h"
 #include "engine/requests.h"
 #include "engine/video_reports.h"
@@ -189,8 +190,10 @@ void take_video_stats(EngineHandle& engine, const EngineServices& services, cons
   std::string name = window ? services.screen_name(*window) : std::string();
   auto [lines, ended] = keep(label, name.empty() ? label : name, std::move(stats));
   for (const LogLine& line : lines) log_message(line.level, target, line.text);
-  if (!ended || !window || !services.video_ended) return;
-  if (CuePtr cue = ended_cue(engine, *window, report)) services.video_ended(cue);
+  if (!ended || !window) return;
+  CuePtr cue = ended_cue(engine, *window, report);
+  if (!cue) return;
+  for (const auto& tell : services.video_ended) guarded("end of a video", [&] { tell(cue); });
 }
 
 std::optional<VideoStatsEntry> get_video_stats(const std::string& label) {

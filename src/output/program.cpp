@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "base/worker_pool.h"
 #include "model/layers.h"
 #include "output/arrange.h"
 #include "output/geometry.h"
@@ -18,11 +17,6 @@ namespace zuno {
 namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
-
-std::vector<ProgramChange>& program_listeners() {
-  static std::vector<ProgramChange> listeners;
-  return listeners;
-}
 
 // A virtual output is recorded, not heard: its sound comes from elsewhere.
 RenderSpec mute_for_recording(RenderSpec render) {
@@ -94,13 +88,10 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
   const bool has_preview_window = has_web_window(web_window_label(channel, true));
 
   RenderEvent event;
-  std::optional<Uuid> left, came;
-  if (cue) came = cue->id;
   bool windows_change = false, instant = false, show_ends = false;
   {
     auto state = channel.state.lock();
     const PictureWindow before = visible_window(channel, *state);
-    if (state->program_cue) left = state->program_cue->id;
     state->program_render = render;
     state->program_cue = cue;
     state->take_transition = transition;
@@ -132,11 +123,6 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
   }
   if (windows_change) arrange_output_windows(channel);
   if (page) set_web_page_volume(channel);
-  if (left != came) {
-    for (const ProgramChange& listener : program_listeners()) {
-      run_task([&app = channel.app, listener, left, came] { listener(app, left, came); });
-    }
-  }
   return {};
 }
 
@@ -166,8 +152,6 @@ void program_page_shown(OutputChannel& channel, uint64_t id) {
   }
   arrange_output_windows(channel);
 }
-
-void on_program_change(ProgramChange listener) { program_listeners().push_back(std::move(listener)); }
 
 namespace {
 class ChannelScreen final : public OutputScreen {

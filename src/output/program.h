@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 
@@ -21,9 +20,5 @@ void program_page_shown(OutputChannel& channel, uint64_t id);
 
 // What the engine needs of the screens.
 void add_output_services(App& app, EngineServices& services);
-
-// Called on a worker whenever another cue, or none, has come on Program of a channel.
-using ProgramChange = std::function<void(App& app, std::optional<Uuid> left, std::optional<Uuid> came)>;
-void on_program_change(ProgramChange listener);  // during set-up
 
 }  // namespace zuno

@@ -107,6 +107,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   set_up_audio(app);
   add_commands(app);
   TRY(app.commands.check());
+  TRY(app.functions.check());
   set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
   if (!has_compositing_manager()) {
     log_warn("zuno", "{}",

@@ -11,6 +11,7 @@
 
 #include "base/guarded.h"
 #include "state/commands.h"
+#include "state/functions.h"
 #include "state/shared_state.h"
 
 namespace zuno {
@@ -35,6 +36,9 @@ struct App {
   std::shared_ptr<CastEngine> cast;
   std::shared_ptr<AudioMixer> audio;
   CommandTable commands;
+  FunctionTable functions;
+  // Whether the playlist and the recording of single inputs run. An empty one means no.
+  std::function<bool()> playlist_runs, iso_recording_runs;
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;
   // The file that plays for a video: its copy, where it has one. May wait for the disk.
@@ -57,6 +61,15 @@ struct App {
 inline auto command_adder(App& app) {
   return [&app](std::string name, auto body, Route route = Route::Worker) {
     app.commands.add(std::move(name), route, [&app, body](const CommandArgs& args) { return body(app, args); });
+  };
+}
+
+// The same for functions:
+//   const auto add = function_adder(app);
+//   add("ScoreUp", score_up);
+inline auto function_adder(App& app) {
+  return [&app](std::string_view name, auto body) {
+    app.functions.add(name, [&app, body](const FunctionCall& call) { return body(app, call); });
   };
 }
 

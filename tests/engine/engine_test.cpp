@@ -112,6 +112,26 @@ TEST_F(Engine, removes_a_screen_while_the_others_play_on) {
   EXPECT_EQ(query(1).program->cue, clips[2]);
 }
 
+TEST_F(Engine, tells_who_follows_program_of_every_cue_that_comes_and_goes) {
+  start(2);
+  auto a = picture("a.png"), b = picture("b.png");
+  put_on_air(a);
+  auto edited = std::make_shared<Cue>(*a);
+  edited->volume = 10;
+  send(request::CueUpdated{edited});
+  put_on_air(a);
+  put_on_air(b, 1);
+  put_on_air(b);
+  send(request::EndProgram{0});
+  query();
+  auto [slot, removed] = make_channel<Done>();
+  send(request::RemoveOutput{std::move(slot), 1});
+  ASSERT_TRUE(removed.receive_for(10s));
+  EXPECT_TRUE(eventually([&] { return world.program_changes.lock()->size() == 5; }));
+  EXPECT_THAT(world.program_changes.copy(),
+              ElementsAre("1: - to a.png", "2: - to b.png", "1: a.png to b.png", "1: b.png to -", "2: b.png to -"));
+}
+
 TEST_F(Engine, keeps_the_last_screen) {
   start(1);
   auto [slot, answer] = make_channel<Done>();

@@ -127,7 +127,7 @@ struct World {
   Guarded<std::vector<std::shared_ptr<FakeScreen>>> listed;  // the channel list as the console sees it
   Guarded<FakeRenderer> renderer;
   Guarded<std::vector<uint64_t>> with_overlays;
-  Guarded<std::vector<std::string>> ended;
+  Guarded<std::vector<std::string>> ended, program_changes;
   std::atomic<bool> pdf_is_slow{false}, online{true};
 };
 
@@ -182,7 +182,14 @@ class House : public testing::Test {
     services.small_video_copy = [](const std::string& path) { return std::optional(path + ".small"); };
     services.list_play_order = [](const Cue& cue) { return cue.list->files; };
     services.online = [&world] { return world.online.load(); };
-    services.video_ended = [&world](const CuePtr& cue) { world.ended.lock()->push_back(cue->display_name); };
+    services.video_ended.push_back([&world](const CuePtr& cue) { world.ended.lock()->push_back(cue->display_name); });
+    services.published.push_back([&world](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
+      for (const ProgramChange& change : program_changes(*before, *now)) {
+        auto name = [](const CuePtr& cue) { return cue ? cue->display_name : "-"; };
+        world.program_changes.lock()->push_back(
+            fmt::format("{}: {} to {}", change.window, name(change.before), name(change.now)));
+      }
+    });
     return services;
   }
 

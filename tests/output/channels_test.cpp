@@ -96,24 +96,6 @@ TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {
   EXPECT_EQ(count_events(page, "released"), 1u);
 }
 
-TEST_F(Channels, ListenersHearOfEachChangeOfCueOnce) {
-  OutputChannel& screen = add_screen({100, 100, 640, 360});
-  // It listens as long as the process lives.
-  static Guarded<std::vector<std::pair<std::optional<Uuid>, std::optional<Uuid>>>> heard;
-  heard.lock()->clear();
-  on_program_change([&own = app](App& app, std::optional<Uuid> left, std::optional<Uuid> came) {
-    if (&app == &own) heard.lock()->emplace_back(left, came);
-  });
-  CuePtr cue = make_cue(SourceKind::Video);
-  ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
-  ASSERT_TRUE(set_program_render(screen, RenderVideo{"/a.mp4"}, cue));
-  ASSERT_TRUE(set_program_render(screen, RenderVideo{"/a.mp4", true}, cue));
-  EXPECT_TRUE(eventually([&] { return heard.lock()->size() == 1; }));
-  ASSERT_TRUE(set_program_render(screen, RenderNone{}, nullptr));
-  EXPECT_TRUE(eventually([&] { return heard.lock()->size() == 2; }));
-  EXPECT_EQ((*heard.lock())[1], (std::pair{std::optional(cue->id), std::optional<Uuid>()}));
-}
-
 TEST_F(Channels, ARecordedPictureMakesNoSound) {
   ChannelPtr channel = new_virtual_channel_state(app, 640, 360);
   register_virtual_channel(channel);

@@ -1,0 +1,98 @@
+#include "state/functions.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+#include "base/strings.h"
+#include "base/uuid.h"
+#include "state/app.h"
+
+namespace zuno {
+
+void FunctionTable::add(std::string_view name, Body body) {
+  if (!entries_.try_emplace(lower_ascii(name), std::move(body)).second) entered_twice_ = name;
+}
+
+void FunctionTable::add_family(std::string_view beginning, Body body) {
+  if (!families_.try_emplace(lower_ascii(beginning), std::move(body)).second) entered_twice_ = beginning;
+}
+
+Result<> FunctionTable::check() const {
+  if (entered_twice_.empty()) return {};
+  return fail(fmt::format("the function {} is entered twice", entered_twice_));
+}
+
+Result<> FunctionTable::run(std::string_view name, std::string_view input, std::string_view value) const {
+  const FunctionCall call{std::string(name), lower_ascii(name), std::string(input), std::string(value)};
+  if (auto found = entries_.find(call.op); found != entries_.end()) return found->second(call);
+  for (const auto& [beginning, body] : families_) {
+    if (call.op.size() > beginning.size() && call.op.starts_with(beginning)) return body(call);
+  }
+  return fail(fmt::format("unknown function: {}", name));
+}
+
+CuePtr find_input_cue(const std::vector<CuePtr>& cues, std::string_view text) {
+  const std::string_view wanted = trimmed(text);
+  if (wanted.empty()) return nullptr;
+  if (auto number = read_unsigned(wanted, UINT64_MAX)) {
+    return *number >= 1 && *number <= cues.size() ? cues[*number - 1] : nullptr;
+  }
+  auto first = [&](auto matches) {
+    auto found = std::ranges::find_if(cues, matches);
+    return found == cues.end() ? nullptr : *found;
+  };
+  if (auto id = parse_uuid(wanted)) return first([&](const CuePtr& cue) { return cue->id == *id; });
+  const std::string name = lower_ascii(wanted);
+  return first([&](const CuePtr& cue) {
+    return cue->display_name.size() == name.size() && lower_ascii(cue->display_name) == name;
+  });
+}
+
+Result<CuePtr> require_input_cue(App& app, std::string_view input) {
+  if (CuePtr cue = find_input_cue(app.shared->cues(), input)) return cue;
+  return fail(fmt::format("input not found: {}", input));
+}
+
+Result<CuePtr> optional_input_cue(App& app, std::string_view input) {
+  if (is_blank(input)) return nullptr;
+  return require_input_cue(app, input);
+}
+
+std::optional<uint64_t> read_unsigned(std::string_view text, uint64_t largest) {
+  std::string_view digits = trimmed(text);
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  uint64_t number = 0;
+  const char* end = digits.data() + digits.size();
+  auto [stop, error] = std::from_chars(digits.data(), end, number);
+  if (error != std::errc() || stop != end || number > largest) return {};
+  return number;
+}
+
+std::optional<double> read_decimal(std::string_view text) {
+  std::string_view digits = trimmed(text);
+  if (digits.starts_with('+')) {
+    digits.remove_prefix(1);
+    if (digits.starts_with('-')) return {};
+  }
+  if (digits.ends_with(')')) return {};  // "nan(...)"
+  double number = 0;
+  const char* end = digits.data() + digits.size();
+  auto [stop, error] = std::from_chars(digits.data(), end, number);
+  if (stop != end || error == std::errc::invalid_argument) return {};
+  if (error != std::errc::result_out_of_range) return number;
+  // Too small is nothing, too large is without end.
+  if (digits.find("e-") != digits.npos || digits.find("E-") != digits.npos) return 0.0;
+  constexpr double endless = std::numeric_limits<double>::infinity();
+  return digits.starts_with('-') ? -endless : endless;
+}
+
+std::optional<std::pair<std::string, std::string>> split_field_value(std::string_view text) {
+  const size_t sign = text.find('=');
+  if (sign == text.npos) return {};
+  return std::pair(std::string(trimmed(text.substr(0, sign))), std::string(trimmed(text.substr(sign + 1))));
+}
+
+}  // namespace zuno

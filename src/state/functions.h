@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+#include "model/cue.h"
+
+namespace zuno {
+
+struct App;
+
+// The one vocabulary of all controls but the console's own buttons: keys, triggers, scripts, phones, lighting desks and
+// other programs name a function, an input and a value, and get the same from each.
+
+struct FunctionCall {
+  std::string name;  // as the caller wrote it
+  std::string op;    // with small letters A to Z, by which it was found
+  std::string input, value;
+};
+
+// The functions of all features, each entered by the feature that owns what it does, during set-up; read-only
+// afterwards. An alias is a second entry.
+class FunctionTable {
+ public:
+  // Runs to its end on the caller's thread. It may wait for the engine, a recorder or the network, so a caller never is
+  // the UI thread. An error's text is meant for a person, and leaves everything as it was.
+  using Body = std::function<Result<>(const FunctionCall& call)>;
+
+  void add(std::string_view name, Body body);
+  // For every name that goes on after `beginning` and is no entry of its own ("OverlayInput" and "3In").
+  void add_family(std::string_view beginning, Body body);
+  // Fails when two features have entered a function of the same name.
+  Result<> check() const;
+  // Letter case doesn't matter, white space does: callers remove what people type. Any thread but the UI thread.
+  Result<> run(std::string_view name, std::string_view input, std::string_view value) const;
+
+ private:
+  std::map<std::string, Body, std::less<>> entries_, families_;
+  std::string entered_twice_;
+};
+
+// What a function makes of its input: the console works on the channel `app.active_channel`, and so do they all.
+
+// The cue that a text names: its number in the show, its id, or its name in any case of the letters A to Z. Null when
+// there is none; a number or an id never names a cue by its name.
+CuePtr find_input_cue(const std::vector<CuePtr>& cues, std::string_view text);
+// "input not found: …" without one.
+Result<CuePtr> require_input_cue(App& app, std::string_view input);
+// The same, but null for a blank input.
+Result<CuePtr> optional_input_cue(App& app, std::string_view input);
+
+// And of its value. White space around it doesn't count, and one "+" may stand before a number.
+
+std::optional<uint64_t> read_unsigned(std::string_view text, uint64_t largest = UINT32_MAX);
+// Also "1e2", "inf" and "nan": the caller sets the limits.
+std::optional<double> read_decimal(std::string_view text);
+// "field=value", both without white space around them.
+std::optional<std::pair<std::string, std::string>> split_field_value(std::string_view text);
+
+}  // namespace zuno
