@@ -9,7 +9,7 @@ namespace {
 using namespace std::chrono_literals;
 
 std::string redirect(const std::string& to) {
-  return "HTTP/1.1 302 Found\r\nSet-Cookie: token=7\r\nLocation: " + to + "\r\nContent-Length: 4\r\n\r\nmove";
+  return "HTTP/1.1 302 Found\r\nSet-Cookie: token=7; Path=/\r\nLocation: " + to + "\r\nContent-Length: 4\r\n\r\nmove";
 }
 
 class Http : public testing::Test {
