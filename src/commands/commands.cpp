@@ -10,6 +10,7 @@ void add_operator_commands(App& app) {
   add_input_commands(app);
   add_cue_edit_commands(app);
   add_layer_commands(app);
+  add_stream_commands(app);
   add_settings_commands(app);
 }
 

@@ -16,6 +16,7 @@ void add_show_file_commands(App& app);
 void add_input_commands(App& app);
 void add_cue_edit_commands(App& app);
 void add_layer_commands(App& app);
+void add_stream_commands(App& app);
 void add_settings_commands(App& app);
 
 }  // namespace zuno

@@ -8,10 +8,12 @@
 #include "commands/cue_edit.h"
 #include "containers/probe_mp4.h"
 #include "engine/requests.h"
+#include "live/live_inputs.h"
 #include "media/file_lists.h"
 #include "media/image_file.h"
 #include "media/video_copies.h"
 #include "model/layers.h"
+#include "model/live_key.h"
 #include "state/input_check.h"
 
 // Inputs made of other inputs or of several files: multi views, layers over an input, virtual copies, lists.
@@ -171,6 +173,8 @@ Json source_info(const Cue& cue) {
         return Json::Object{{"width", cue.camera->width}, {"height", cue.camera->height}, {"fps", cue.camera->fps}};
       }
       break;
+    case SourceKind::Stream:
+      return Json::Object{{"status", get_live_input_status(live_key(cue)).text}};
     default:
       break;
   }

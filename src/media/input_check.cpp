@@ -11,6 +11,7 @@
 #include "media/pdf_renderer.h"
 #include "media/video_copies.h"
 #include "model/layers.h"
+#include "model/live_key.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -122,6 +123,18 @@ InputFinding check_file(const Cue& cue) {
   }
 }
 
+std::function<LiveInputStatus(const std::string& key)>& live_status_reader() {
+  static std::function<LiveInputStatus(const std::string& key)> reader;
+  return reader;
+}
+
+InputFinding check_stream(const Cue& cue) {
+  if (!live_status_reader()) return {};
+  const LiveInputStatus status = live_status_reader()(live_key(cue));
+  if (status.text.empty()) return {};
+  return remark(status.receiving ? CueHealth::Ok : CueHealth::Warning, status.text);
+}
+
 // The cue may have been edited or removed since the batch was put together.
 void commit(App& app, const Uuid& id, InputFinding finding) {
   auto show = app.shared->show.lock();
@@ -137,13 +150,17 @@ void commit(App& app, const Uuid& id, InputFinding finding) {
 
 }  // namespace
 
+void set_live_status_reader(std::function<LiveInputStatus(const std::string& key)> reader) {
+  live_status_reader() = std::move(reader);
+}
+
 InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show) {
   if (cue.list) return check_list(cue);
   if (cue.layers) return check_layers(cue, show);
   switch (cue.kind) {
     case SourceKind::Canva: return check_web_page(cue);
-    case SourceKind::Camera:
-    case SourceKind::Stream: return {};
+    case SourceKind::Camera: return {};
+    case SourceKind::Stream: return check_stream(cue);
     default: return check_file(cue);
   }
 }

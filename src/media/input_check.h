@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "engine/services.h"
 #include "model/cue.h"
 
 namespace zuno {
@@ -18,6 +20,9 @@ struct InputFinding {
 // What is to be said about one input. `show` holds the cues that its layers may name. Reads files, and has the
 // playable copy of a video made that needs one.
 InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show);
+
+// What arrives of a network input; given during set-up.
+void set_live_status_reader(std::function<LiveInputStatus(const std::string& key)> reader);
 
 // Checks a batch, writes each result into its cue as soon as it is known, and saves and publishes the show once
 // at the end (also for an empty batch). On a thread of its own: see spawn_input_check.

@@ -10,6 +10,8 @@
 #include "cast/cast_state.h"
 #include "commands/commands.h"
 #include "engine/start.h"
+#include "live/live_inputs.h"
+#include "media/input_check.h"
 #include "media/media.h"
 #include "media/pdf_planning.h"
 #include "output/arrange.h"
@@ -51,6 +53,8 @@ EngineServices engine_services(App& app) {
   EngineServices services;
   add_output_services(app, services);
   add_media_services(app, services);
+  add_live_services(app, services);
+  set_live_status_reader(services.live_input_status);
   services.online = is_online;
   return services;
 }
@@ -61,6 +65,7 @@ void start_threads(App& app) {
   if (!is_background_task_disabled("status")) {
     start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
   }
+  start_live_inputs(app);
   start_media(app, [&app] { return app.cast->status().running; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
   start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });

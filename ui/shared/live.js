@@ -63,6 +63,8 @@ const ZunoLive = (() => {
       const codecs = response.headers.get('X-Codecs') || 'avc1.640028';
       const buffer = source.addSourceBuffer(`video/mp4; codecs="${codecs}"`);
       const queue = [];
+      // What came before this moment arrives first. Played as it comes, it would show the past.
+      let past = Number(response.headers.get('X-Backlog')) || 0;
       let started = false;
       let fail;
       const failed = new Promise((_, reject) => {
@@ -73,7 +75,7 @@ const ZunoLive = (() => {
         if (!queue.length || buffer.updating || source.readyState !== 'open') return;
         try {
           buffer.appendBuffer(queue[0]);
-          queue.shift();
+          past -= queue.shift().byteLength;
         } catch (error) {
           // A full buffer: the bytes are needed, whatever follows builds on them. They go in once there is room.
           if (error.name === 'QuotaExceededError') this.trim(buffer, true);
@@ -81,7 +83,7 @@ const ZunoLive = (() => {
         }
       };
       buffer.addEventListener('updateend', () => {
-        if (!started && buffer.buffered.length) {
+        if (!started && past <= 0 && buffer.buffered.length) {
           started = true;
           const { video } = this;
           video.currentTime = Math.max(buffer.buffered.start(0), buffer.buffered.end(0) - BEHIND_S);
@@ -92,7 +94,7 @@ const ZunoLive = (() => {
       buffer.addEventListener('error', () => fail(new Error('unreadable data')));
       this.catchUpTimer = setInterval(() => {
         if (source.readyState !== 'open') return;
-        this.catchUp(buffer);
+        if (started) this.catchUp(buffer);
         this.trim(buffer, false);
         pump();
       }, 500);
@@ -101,6 +103,7 @@ const ZunoLive = (() => {
       for (;;) {
         const { done, value } = await Promise.race([reader.read(), failed]);
         if (done) return;
+        this.arrived = performance.now();
         queue.push(value);
         pump();
       }
@@ -152,6 +155,8 @@ const ZunoLive = (() => {
       states.set(video, new State(video, address));
     },
     detach,
+    // Data comes, whether or not there is a picture yet.
+    isArriving: (video) => performance.now() - states.get(video)?.arrived < 1000,
     detachAll: (root) => root?.querySelectorAll('video[data-live]').forEach(detach),
   };
 })();

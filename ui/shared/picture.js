@@ -18,7 +18,8 @@
 //   onFileVideo: (video)     is told of each element that plays a file; these get the event "synced" after every `sync`
 //   soundEffects: (video, fx)  runs a video's sound through the cue's effects
 const ZunoPicture = (() => {
-  // A camera or a stream may never deliver. A file loads or fails, however busy the machine is.
+  // A camera or a stream may never deliver. A file loads or fails, however busy the machine is; so does a stream whose
+  // data comes.
   const LIVE_LIMIT_MS = 1500;
   const FILE_LIMIT_MS = 8000;
   const PAGE_LIMIT_MS = 2500;
@@ -176,10 +177,18 @@ const ZunoPicture = (() => {
   const loadedFrame = (frame) =>
     Promise.race([new Promise((resolve) => frame.addEventListener('load', resolve, { once: true })), pause(PAGE_LIMIT_MS)]);
 
+  async function longEnough(videos) {
+    if (!videos.some((video) => video.dataset.camera || video.dataset.live)) return pause(FILE_LIMIT_MS);
+    await pause(LIVE_LIMIT_MS);
+    for (let waited = LIVE_LIMIT_MS; waited < FILE_LIMIT_MS && videos.some(ZunoLive.isArriving); waited += 100) {
+      await pause(100);
+    }
+  }
+
   // Every image decoded, every video at its first frame, every picture effect drawn, every page loaded.
   async function ready(box) {
     const all = (kind) => [...box.querySelectorAll(kind)];
-    const limit = pause(all('[data-camera], [data-live]').length ? LIVE_LIMIT_MS : FILE_LIMIT_MS);
+    const limit = longEnough(all('video'));
     const pictures = [...all('img').map(wholeImage), ...all('iframe').map(loadedFrame)];
     await Promise.race([Promise.all(all('video').map(firstPicture)), limit]);
     await Promise.all(pictures); // without the limit: what has come of an image so far is its upper part, the rest black

@@ -4,14 +4,9 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "model/live_key.h"
 
 namespace zuno {
-namespace {
-
-// Virtual copies of an input share its receiver.
-std::string input_key(const Cue& cue) { return cue.opts.virtual_of.value_or(cue.id).text(); }
-
-}  // namespace
 
 Result<> CameraSession::prepare(uint32_t) {
   state_ = SessionState::Ready;
@@ -41,7 +36,7 @@ Result<> StreamSession::prepare(uint32_t) {
 
 std::optional<std::string> StreamSession::waiting_note() const {
   if (state_ != SessionState::Ready) return {};
-  LiveInputStatus input = context_->services->live_input_status(input_key(*cue()));
+  LiveInputStatus input = context_->services->live_input_status(live_key(*cue()));
   if (input.receiving) return {};
   return input.text.empty() ? std::string(tr("Waiting for the stream...", "Đang chờ luồng...")) : input.text;
 }

@@ -1,0 +1,206 @@
+#include "live/live_inputs.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "live/mix_input.h"
+#include "model/live_key.h"
+#include "network/live_input.h"
+#include "network/live_server.h"
+#include "output/channels.h"
+#include "output/overlays.h"
+#include "state/app.h"
+#include "state/input_check.h"
+
+namespace zuno {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+constexpr std::string_view log_target = "zuno::live_inputs";
+// An input may be shown without standing in the show; so long until it is on a screen.
+constexpr auto time_to_show = 10s;
+
+struct RunningInput {
+  std::string source;
+  LiveChannelPtr channel;
+  std::optional<LiveInput> input;  // none while it is being opened
+  std::optional<MixInput> mix;
+  std::optional<Error> failure;
+  bool opened = false;
+  bool was_in_show = false;
+  Clock::time_point asked_for = Clock::now();
+};
+using RunningInputPtr = std::shared_ptr<RunningInput>;
+
+// The lock is never held while a receiver is opened or ended: the engine asks here.
+struct Registry {
+  std::mutex lock;
+  std::condition_variable opened;
+  std::map<std::string, RunningInputPtr> receivers;
+};
+Registry& registry() {
+  static auto* all = new Registry;  // threads use it until the process ends
+  return *all;
+}
+
+// Its readers first, so that pages begin anew at once when another receiver follows.
+void end(const RunningInputPtr& receiver) {
+  remove_live_channel(receiver->channel);
+  receiver->mix.reset();
+  receiver->input.reset();
+}
+
+Result<> open(App& app, RunningInput& receiver) {
+  if (receiver.source.starts_with("mix:")) {
+    receiver.mix.emplace(TRY(open_mix_input(app, receiver.source, receiver.channel)));
+  } else {
+    receiver.input = TRY(open_live_input(receiver.channel, receiver.source));
+  }
+  return {};
+}
+
+// Another caller opens it.
+Result<> wait_until_open(const RunningInputPtr& receiver) {
+  Registry& all = registry();
+  std::unique_lock held(all.lock);
+  all.opened.wait(held, [&] { return receiver->opened; });
+  if (receiver->failure) return std::unexpected(*receiver->failure);
+  return {};
+}
+
+// Where the pages' addresses of live pictures stand: whatever a screen shows.
+std::string shown_on_screens(App& app) {
+  std::string all;
+  std::vector<ChannelPtr> channels = list_channels(app);
+  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
+  for (const ChannelPtr& channel : channels) {
+    RenderSpec program, preview;
+    OverlaySlots overlays[2];
+    {
+      auto state = channel->state.lock();
+      program = state->program_render;
+      preview = state->preview_render;
+      overlays[0] = state->program_overlays;
+      overlays[1] = state->preview_overlays;
+    }
+    all += record_to_text(program) + record_to_text(preview);
+    for (const OverlaySlots& slots : overlays) {
+      for (const auto& item : slots) {
+        if (item) all += record_to_text(*item);
+      }
+    }
+  }
+  return all;
+}
+
+void end_unused_receivers(App& app, const std::vector<CuePtr>& streams) {
+  const std::string shown = shown_on_screens(app);
+  std::vector<RunningInputPtr> unused;
+  {
+    Registry& all = registry();
+    std::lock_guard held(all.lock);
+    std::erase_if(all.receivers, [&](auto& entry) {
+      const auto& [key, receiver] = entry;
+      const bool in_show = std::ranges::any_of(
+          streams, [&](const CuePtr& cue) { return live_key(*cue) == key && cue->source == receiver->source; });
+      receiver->was_in_show |= in_show;
+      const bool fresh = !receiver->was_in_show && Clock::now() - receiver->asked_for < time_to_show;
+      if (in_show || fresh || !receiver->opened || shown.contains("/live/" + key)) return false;
+      unused.push_back(receiver);
+      return true;
+    });
+  }
+  for (const RunningInputPtr& receiver : unused) end(receiver);
+}
+
+void live_inputs_thread(App& app) {
+  std::map<Uuid, std::string> reported;
+  for (;;) {
+    std::this_thread::sleep_for(2s);
+    if (app.exiting) return;
+    guarded("live inputs", [&] {
+      std::vector<CuePtr> streams = app.shared->cues();
+      std::erase_if(streams, [](const CuePtr& cue) { return cue->kind != SourceKind::Stream; });
+      end_unused_receivers(app, streams);
+      std::map<Uuid, std::string> texts;
+      std::vector<CuePtr> changed;
+      for (const CuePtr& cue : streams) {
+        const std::string& text = texts[cue->id] = get_live_input_status(live_key(*cue)).text;
+        const auto before = reported.find(cue->id);
+        if (before == reported.end() || before->second != text) changed.push_back(cue);
+      }
+      reported = std::move(texts);
+      if (!changed.empty()) spawn_input_check(app, std::move(changed));
+    });
+  }
+}
+
+}  // namespace
+
+Result<std::string> start_live_input(App& app, const Cue& cue) {
+  const std::string key = live_key(cue);
+  Registry& all = registry();
+  RunningInputPtr receiver, replaced;
+  bool mine = false;
+  {
+    std::lock_guard held(all.lock);
+    RunningInputPtr& place = all.receivers[key];
+    if (place && (place->source != cue.source || place->failure)) replaced = std::exchange(place, nullptr);
+    if (!place) {
+      place = std::make_shared<RunningInput>();
+      place->source = cue.source;
+      mine = true;
+    }
+    place->asked_for = Clock::now();
+    receiver = place;
+  }
+  if (!mine) {
+    TRY(wait_until_open(receiver));
+    return live_address(key);
+  }
+  if (replaced) {
+    (void)wait_until_open(replaced);
+    end(replaced);
+  }
+  receiver->channel = get_live_channel(key);
+  const Result<> opened = open(app, *receiver);
+  if (!opened) receiver->channel->set_live_status(opened.error().full());
+  {
+    std::lock_guard held(all.lock);
+    receiver->opened = true;
+    if (!opened) receiver->failure = opened.error();
+  }
+  all.opened.notify_all();
+  TRY(opened);
+  return live_address(key);
+}
+
+LiveInputStatus get_live_input_status(const std::string& key) {
+  const LiveChannelPtr channel = find_live_channel(key);
+  if (!channel) return {};
+  LiveStatus status = channel->get_live_status();
+  return {std::move(status.text), status.active};
+}
+
+void add_live_services(App& app, EngineServices& services) {
+  services.start_live_input = [&app](const Cue& cue) { return start_live_input(app, cue); };
+  services.live_input_status = get_live_input_status;
+  set_live_input_starter(services.start_live_input);
+}
+
+void start_live_inputs(App& app) {
+  start_detached("zuno-live-inputs", [&app] { live_inputs_thread(app); });
+}
+
+}  // namespace zuno

@@ -1,0 +1,67 @@
+#include "live/mix_input.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "cast/capture_sources.h"
+#include "cast/cast_engine.h"
+#include "live/live_output.h"
+#include "output/channels.h"
+#include "state/app.h"
+
+namespace zuno {
+
+namespace {
+
+CastEngine& mix_engine(App& app) {
+  static CastEngine* engine = [&app] {
+    auto* made = new CastEngine;  // its threads use it until the process ends
+    made->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
+    return made;
+  }();
+  return *engine;
+}
+
+uint64_t screen_of(std::string_view source) {
+  std::string_view digits = trimmed(source.substr(4));
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  uint64_t number = 0;
+  const auto [end, problem] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  return problem == std::errc() && end == digits.data() + digits.size() ? number : 0;
+}
+
+}  // namespace
+
+MixInput::~MixInput() {
+  if (!pipeline_.empty()) engine_.stop_pipelines({pipeline_});
+}
+
+Result<MixInput> open_mix_input(App& app, const std::string& source, LiveChannelPtr channel) {
+  const uint64_t screen = screen_of(source);
+  if (screen >= list_channels(app).size()) {
+    return fail(trf("Screen {} does not exist", "Không có màn {}", screen + 1));
+  }
+  const CastConfig config = app.shared->settings.lock()->cast;
+  LiveOutput output;
+  output.pipeline = "mix:" + channel->key;
+  output.label = fmt::format("Mix {}", screen + 1);
+  output.fps = std::clamp(config.fps, 10u, 60u);
+  output.video.source = fmt::format("pgm:{}", screen);
+  output.video.width = std::clamp(config.out_width, 320u, 1920u) & ~1u;
+  output.video.height = std::clamp(config.out_height, 180u, 1080u) & ~1u;
+  output.video.fps = 0;
+  output.video.video_kbps = 8000;
+  output.video.audio_kbps = 128;
+  output.video.keyframe_secs = 1;
+  TRY(start_live_output(mix_engine(app), output, std::move(channel)));
+  log_message(LogLevel::Info, "zuno::live_inputs",
+              trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen + 1));
+  return MixInput(mix_engine(app), output.pipeline);
+}
+
+}  // namespace zuno

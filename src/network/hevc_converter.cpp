@@ -1,0 +1,98 @@
+#include "network/hevc_converter.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "base/thread.h"
+#include "platform/video_decoder.h"
+#include "platform/video_encoder.h"
+
+namespace zuno {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr Size largest{1920, 1080};
+constexpr auto latest = std::chrono::seconds(1);
+constexpr size_t most_waiting = 300;
+
+class Conversion {
+ public:
+  explicit Conversion(const std::function<void(const VideoFrame&)>& output) : output_(output) {}
+
+  Result<> convert(const VideoFrame& frame) {
+    if (const int64_t step = frame.decode_time - before_; step > 0) {
+      rate_ = static_cast<uint32_t>(std::clamp<int64_t>((10'000'000 + step / 2) / step, 10, 60));
+    }
+    before_ = frame.decode_time;
+    if (!decoder_) decoder_ = TRY(open_hevc_decoder(largest));
+    const auto pictures = decoder_->decode(frame.data, frame.show_time);
+    if (!pictures) return {};  // damaged on its way: the next ones repair it
+    for (const DecodedPicture& picture : *pictures) TRY(encode(picture));
+    return {};
+  }
+
+ private:
+  Result<> encode(const DecodedPicture& picture) {
+    if (!encoder_ || size_ != picture.size) {
+      VideoEncoderSettings settings;
+      settings.width = static_cast<uint32_t>(picture.size.w);
+      settings.height = static_cast<uint32_t>(picture.size.h);
+      settings.fps = rate_;
+      settings.kbps = std::clamp(static_cast<uint32_t>(uint64_t{15} * settings.width * settings.height * rate_ / 100'000), 2000u, 20'000u);
+      settings.keyframe_secs = 1;
+      encoder_ = TRY(open_video_encoder(settings));
+      size_ = picture.size;
+    }
+    for (const EncodedVideoPacket& packet : TRY(encoder_->encode(picture.nv12, picture.time))) {
+      output_({*packet.data, packet.time, packet.time, packet.key, false});
+    }
+    return {};
+  }
+
+  const std::function<void(const VideoFrame&)>& output_;
+  std::unique_ptr<VideoDecoder> decoder_;
+  std::unique_ptr<VideoEncoder> encoder_;
+  Size size_;
+  uint32_t rate_ = 30;
+  int64_t before_ = INT64_MAX / 2;
+};
+
+}  // namespace
+
+HevcConverter::HevcConverter(std::function<void(const VideoFrame&)> output,
+                             std::function<void(const std::string&)> report_problem)
+    : output_(std::move(output)), report_problem_(std::move(report_problem)) {
+  auto [sender, receiver] = make_channel<Waiting>(most_waiting);
+  queue_ = std::move(sender);
+  auto thread = start_thread("zuno-hevc-in", [this, frames = std::move(receiver)] { run(frames); });
+  if (thread) {
+    thread_ = std::move(*thread);
+  } else {
+    report_problem_(thread.error().full());
+  }
+}
+
+HevcConverter::~HevcConverter() {
+  stop_ = true;
+  queue_.close();
+  if (thread_.joinable()) thread_.join();
+}
+
+void HevcConverter::push(VideoFrame frame) { queue_.send({std::move(frame), Clock::now()}); }
+
+void HevcConverter::run(const Receiver<Waiting>& frames) {
+  Conversion conversion(output_);
+  bool wants_key = true;
+  for (;;) {
+    const auto next = frames.receive();
+    if (!next || stop_) return;
+    const auto& [frame, since] = *next.item;
+    wants_key |= Clock::now() - since > latest;
+    if (wants_key && (!frame.key || Clock::now() - since > latest)) continue;
+    wants_key = false;
+    if (auto done = conversion.convert(frame); !done) report_problem_(done.error().full());
+  }
+}
+
+}  // namespace zuno

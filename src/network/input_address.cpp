@@ -1,0 +1,196 @@
+#include "network/input_address.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+#include "base/strings.h"
+
+namespace zuno {
+
+namespace {
+
+struct Halves {
+  std::string_view first, second;
+  bool found = false;
+};
+Halves split_first(std::string_view text, char mark) {
+  const size_t at = text.find(mark);
+  if (at == std::string_view::npos) return {text, {}, false};
+  return {text.substr(0, at), text.substr(at + 1), true};
+}
+Halves split_last(std::string_view text, char mark) {
+  const size_t at = text.rfind(mark);
+  if (at == std::string_view::npos) return {text, {}, false};
+  return {text.substr(0, at), text.substr(at + 1), true};
+}
+
+// Decimal, perhaps with a "+".
+template <class Number>
+std::optional<Number> decimal(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  Number number = 0;
+  const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) return {};
+  return number;
+}
+
+Result<uint16_t> port_of(std::string_view text) {
+  const auto port = decimal<uint16_t>(text);
+  if (!port) return fail("bad port");
+  return *port;
+}
+
+std::string decoded(std::string_view text) {
+  std::string out;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 && hex_value(text[i + 2]) >= 0) {
+      out += static_cast<char>(hex_value(text[i + 1]) << 4 | hex_value(text[i + 2]));
+      i += 2;
+    } else {
+      out += text[i];
+    }
+  }
+  return out;
+}
+
+Result<bool> wants_gcm(std::string_view mode) {
+  const std::string lower = lower_ascii(mode);
+  const auto is = [&](std::initializer_list<std::string_view> words) { return std::ranges::find(words, lower) != words.end(); };
+  if (is({"2", "gcm", "aes-gcm"})) return true;
+  if (is({"", "0", "1", "auto", "ctr", "aes-ctr"})) return false;
+  return fail("cryptomode must be 1 (AES-CTR) or 2 (AES-GCM)");
+}
+
+Result<> set_srt_option(SrtInputAddress& address, std::string_view name, const std::string& value) {
+  if (name == "mode") {
+    address.listener = value == "server" || value == "listener";
+  } else if (name == "latency") {
+    address.latency = decimal<uint16_t>(value).value_or(200);
+  } else if (name == "streamid") {
+    address.stream_id = value;
+  } else if (name == "pbkeylen") {
+    address.key_length = value == "24" ? 24 : value == "32" ? 32 : 16;
+  } else if (name == "cryptomode") {
+    address.use_gcm = TRY(wants_gcm(value));
+  } else if (name == "passphrase" && !value.empty()) {
+    const auto characters = std::ranges::count_if(value, [](char byte) { return (byte & 0xc0) != 0x80; });
+    if (characters < 10 || characters > 79) return fail("the SRT passphrase must be 10 to 79 characters");
+    address.passphrase = value;
+  }
+  return {};
+}
+
+// Of an IPv4 multicast group, 224.0.0.0 to 239.255.255.255.
+bool is_group(std::string_view host) {
+  std::vector<uint8_t> numbers;
+  for (Halves halves = split_first(host, '.');; halves = split_first(halves.second, '.')) {
+    const auto number = halves.first.starts_with('+') ? std::nullopt : decimal<uint8_t>(halves.first);
+    if (!number) return false;
+    numbers.push_back(*number);
+    if (!halves.found) break;
+  }
+  return numbers.size() == 4 && numbers[0] >= 224 && numbers[0] <= 239;
+}
+
+Result<uint64_t> number_of(std::string_view text, std::string_view what) {
+  const auto number = decimal<uint64_t>(trimmed(text));
+  if (!number) return fail("bad " + std::string(what) + " number");
+  if (*number == 0) return fail(std::string(what) + " numbers start at 1");
+  return *number;
+}
+
+}  // namespace
+
+Result<SrtInputAddress> parse_srt_address(std::string_view text) {
+  text = trimmed(text);
+  if (!text.starts_with("srt://")) return fail("URL must start with srt://");
+  auto [place, query, has_query] = split_first(text.substr(6), '?');
+  while (place.ends_with('/')) place.remove_suffix(1);
+  auto [host, port, has_port] = split_last(place, ':');
+  if (!has_port) return fail("missing port (srt://:port or srt://host:port)");
+  SrtInputAddress address;
+  address.port = TRY(port_of(port));
+  address.listener = host.empty() || host == "0.0.0.0" || host == "@";
+  while (host.starts_with('[')) host.remove_prefix(1);
+  while (host.ends_with(']')) host.remove_suffix(1);
+  address.host = host;
+  while (!query.empty()) {
+    const Halves items = split_first(query, '&');
+    const Halves option = split_first(items.first, '=');
+    TRY(set_srt_option(address, option.first, decoded(option.second)));
+    query = items.second;
+  }
+  return address;
+}
+
+Result<UdpInputAddress> parse_udp_address(std::string_view text) {
+  text = trimmed(text);
+  const size_t scheme = text.find("://");
+  if (scheme == std::string_view::npos) return fail("bad address");
+  std::string_view place = text.substr(scheme + 3);
+  place = place.substr(0, place.find_first_of("/?"));
+  while (place.starts_with('@')) place.remove_prefix(1);
+  const auto [host, port, has_port] = split_last(place, ':');
+  if (!has_port) return fail("the address needs a port, e.g. udp://@239.1.1.1:5000");
+  UdpInputAddress address;
+  address.port = TRY(port_of(port));
+  address.multicast = is_group(host);
+  if (address.multicast) address.group = host;
+  address.bind_host = host.empty() || address.multicast ? "0.0.0.0" : host;
+  return address;
+}
+
+Result<RtspInputAddress> parse_rtsp_address(std::string_view text) {
+  text = trimmed(text);
+  if (!text.starts_with("rtsp://")) return fail("URL must start with rtsp://");
+  std::string_view rest = text.substr(7);
+  RtspInputAddress address;
+  const size_t at = rest.rfind('@');
+  if (at != std::string_view::npos && rest.substr(0, at).find('/') == std::string_view::npos) {
+    const Halves person = split_first(rest.substr(0, at), ':');
+    address.user = decoded(person.first);
+    address.password = decoded(person.second);
+    rest.remove_prefix(at + 1);
+  }
+  const Halves place = split_first(rest, '/');
+  address.host = place.first;
+  const auto [host, port, has_port] = split_last(place.first, ':');
+  if (has_port && std::ranges::all_of(port, [](char digit) { return digit >= '0' && digit <= '9'; })) {
+    address.host = host;
+    address.port = decimal<uint16_t>(port).value_or(554);
+  }
+  if (address.host.empty()) return fail("missing host");
+  address.url = "rtsp://" + std::string(place.first) + "/" + std::string(place.second);
+  return address;
+}
+
+Result<RtmpIngestAddress> parse_rtmp_ingest_address(std::string_view text) {
+  text = trimmed(text);
+  if (!text.starts_with("rtmp://") && !text.starts_with("RTMP://")) return fail("the address must start with rtmp://");
+  const Halves place = split_first(text.substr(7), '/');
+  const auto [host, port, has_port] = split_last(place.first, ':');
+  RtmpIngestAddress address;
+  if (has_port) address.port = TRY(port_of(port));
+  address.host = host.empty() || host == "@" ? "0.0.0.0" : host;
+  const Halves path = split_first(place.second, '/');
+  if (!is_blank(path.first)) address.app = trimmed(path.first);
+  address.key = trimmed(path.second);
+  while (address.key.ends_with('/')) address.key.pop_back();
+  return address;
+}
+
+Result<DesktopTarget> parse_desk_address(std::string_view text) {
+  text = trimmed(text);
+  constexpr std::string_view form = "the address must be desk://monitor/<n> or desk://window/<title>";
+  if (!text.starts_with("desk://") && !text.starts_with("DESK://")) return fail(form);
+  const auto [kind, rest, has_rest] = split_first(text.substr(7), '/');
+  if (!has_rest) return fail(form);
+  if (kind == "monitor") return DesktopTarget{DesktopTarget::Kind::Monitor, TRY(number_of(rest, "monitor")), {}};
+  if (kind == "output") return DesktopTarget{DesktopTarget::Kind::Output, TRY(number_of(rest, "screen")), {}};
+  if (kind != "window") return fail(form);
+  if (is_blank(rest)) return fail("missing window title");
+  return DesktopTarget{DesktopTarget::Kind::Window, 1, std::string(trimmed(rest))};
+}
+
+}  // namespace zuno

@@ -1,0 +1,76 @@
+#include "network/live_input.h"
+
+#include <map>
+
+#include "base/guarded.h"
+#include "base/strings.h"
+#include "base/thread.h"
+#include "network/receivers.h"
+
+namespace zuno {
+
+namespace {
+
+using Openers = std::map<std::string, LiveInputOpener, std::less<>>;
+
+Guarded<Openers>& openers() {
+  static Guarded<Openers> all(Openers{
+      {"udp://", open_udp_input},
+      {"rtp://", open_udp_input},
+  });
+  return all;
+}
+
+}  // namespace
+
+bool StopFlag::wait(std::chrono::milliseconds time) const {
+  const auto end = std::chrono::steady_clock::now() + time;
+  while (!is_set()) {
+    const auto left = end - std::chrono::steady_clock::now();
+    if (left <= left.zero()) return false;
+    std::this_thread::sleep_for(std::min<std::chrono::nanoseconds>(left, std::chrono::milliseconds(100)));
+  }
+  return true;
+}
+
+LiveInput& LiveInput::operator=(LiveInput&& other) noexcept {
+  end();
+  stop_ = std::move(other.stop_);
+  threads_ = std::move(other.threads_);
+  other.threads_.clear();
+  return *this;
+}
+
+void LiveInput::end() {
+  if (threads_.empty()) return;  // also what was moved from
+  stop_.set();
+  for (std::thread& thread : threads_) thread.join();
+  threads_.clear();
+}
+
+Result<> LiveInput::run(std::string thread_name, std::function<void()> body) {
+  threads_.push_back(TRY(start_thread(std::move(thread_name), std::move(body))));
+  return {};
+}
+
+Result<LiveInput> open_live_input(const LiveChannelPtr& channel, std::string_view address) {
+  const std::string text(trimmed(address));
+  const std::string lower = lower_ascii(text);
+  LiveInputOpener opener;
+  {
+    auto all = openers().lock();
+    for (const auto& [scheme, open] : *all) {
+      if (lower.starts_with(scheme) && lower.size() > scheme.size()) opener = open;
+    }
+  }
+  if (!opener) {
+    return fail("the address must start with srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// or omt://");
+  }
+  return opener(channel, text);
+}
+
+void add_live_input_scheme(std::string scheme, LiveInputOpener opener) {
+  openers().lock()->insert_or_assign(std::move(scheme), std::move(opener));
+}
+
+}  // namespace zuno

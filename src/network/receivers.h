@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+#include "network/live_input.h"
+
+namespace zuno {
+
+// The receivers of network inputs, one for each kind of address. What is wrong with the address comes back at once, all
+// else as the channel's status: they never give up.
+
+// An MPEG transport stream in datagrams, with or without RTP, also of a multicast group.
+Result<LiveInput> open_udp_input(const LiveChannelPtr& channel, const std::string& address);
+
+}  // namespace zuno

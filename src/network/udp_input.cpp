@@ -1,0 +1,83 @@
+#include <fmt/format.h>
+
+#include "network/input_address.h"
+#include "network/live_feed.h"
+#include "network/receivers.h"
+#include "platform/sockets.h"
+
+namespace zuno {
+
+namespace {
+
+using namespace std::chrono_literals;
+constexpr size_t receive_buffer = 4 << 20;  // a key frame comes in one burst
+constexpr uint8_t ts_sync = 0x47;
+constexpr int most_foreign = 50;
+
+// Without the RTP header; empty when neither stands there.
+std::span<const uint8_t> ts_payload(std::span<const uint8_t> datagram) {
+  if (!datagram.empty() && datagram[0] == ts_sync) return datagram;
+  if (datagram.size() < 12 || datagram[0] >> 6 != 2) return {};
+  size_t head = 12 + size_t{4} * (datagram[0] & 15);
+  if (datagram[0] & 0x10) {
+    if (datagram.size() < head + 4) return {};
+    head += 4 + size_t{4} * (size_t(datagram[head + 2]) << 8 | datagram[head + 3]);
+  }
+  const size_t padding = datagram[0] & 0x20 ? datagram.back() : 0;
+  if (datagram.size() <= head + padding || datagram[head] != ts_sync) return {};
+  return datagram.subspan(head, datagram.size() - head - padding);
+}
+
+void run_udp_ts_receiver(const StopFlag& stop, UdpSocket& socket, const StatusCallback& report, const TsSink& sink) {
+  std::vector<uint8_t> room(64 << 10);
+  auto last = std::chrono::steady_clock::now();
+  bool receiving = false;
+  int foreign = 0;
+  while (!stop.is_set()) {
+    const auto datagram = socket.receive(room, 200ms);
+    if (!datagram) {
+      report("UDP: " + datagram.error().full());
+      stop.wait(500ms);
+      continue;
+    }
+    const auto now = std::chrono::steady_clock::now();
+    if (!*datagram) {
+      if (receiving && now - last > 2s) {
+        receiving = false;
+        report("UDP: no data - waiting");
+      }
+      continue;
+    }
+    const auto payload = ts_payload(std::span(room).first((*datagram)->size));
+    if (payload.empty()) {
+      if (++foreign == most_foreign) report("UDP: the data is not MPEG-TS");
+      continue;
+    }
+    if (!std::exchange(receiving, true)) report("UDP: receiving");
+    foreign = 0;
+    last = now;
+    sink(payload);
+  }
+}
+
+}  // namespace
+
+Result<LiveInput> open_udp_input(const LiveChannelPtr& channel, const std::string& text) {
+  const UdpInputAddress address = TRY(parse_udp_address(text));
+  auto bound = bind_udp(address.bind_host, address.port, address.multicast ? PortUse::Shared : PortUse::Alone);
+  if (!bound) return fail(fmt::format("cannot listen on UDP port {} ({})", address.port, bound.error().full()));
+  if (address.multicast) {
+    if (auto joined = (*bound)->join_group(address.group); !joined) {
+      return fail(fmt::format("cannot join multicast {} ({})", address.group, joined.error().full()));
+    }
+  }
+  (*bound)->want_buffer(receive_buffer);
+  channel->set_live_status(address.multicast ? fmt::format("UDP: waiting for multicast {}:{}", address.group, address.port)
+                                             : fmt::format("UDP: waiting on port {}", address.port));
+  LiveInput input;
+  TRY(input.run("zuno-udp-in", [stop = input.stop_flag(), socket = std::move(*bound), report = new_status_callback(channel),
+                                sink = new_ts_sink(channel, "UDP")] { run_udp_ts_receiver(stop, *socket, report, sink); }));
+  return input;
+}
+
+}  // namespace zuno

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/geometry.h"
+#include "base/result.h"
+
+namespace zuno {
+
+struct DecodedPicture {
+  std::vector<uint8_t> nv12;  // BT.709, limited range
+  Size size;                  // even
+  int64_t time = 0;
+};
+
+// Turns HEVC access units into pictures as soon as they come, in the order in which they are shown. One thread at a
+// time. After an error the next key frame can be decoded.
+class VideoDecoder {
+ public:
+  virtual ~VideoDecoder() = default;
+  virtual Result<std::vector<DecodedPicture>> decode(std::span<const uint8_t> unit, int64_t show_time) = 0;
+};
+
+// Larger pictures are made to fit.
+Result<std::unique_ptr<VideoDecoder>> open_hevc_decoder(Size largest);
+
+}  // namespace zuno
