@@ -4,6 +4,8 @@
 const ZunoLive = (() => {
   const BEHIND_S = 0.3;
   const MAX_BEHIND_S = 1.0;
+  const JUMP_BEHIND_S = 5.0;
+  const CATCH_UP_RATE = 1.5;
   const RETRY_MS = 1000;
   const states = new WeakMap(); // video element -> State
 
@@ -114,7 +116,12 @@ const ZunoLive = (() => {
       const { buffered } = buffer;
       if (!buffered.length) return;
       const end = buffered.end(buffered.length - 1);
-      if (end - video.currentTime > MAX_BEHIND_S) video.currentTime = end - BEHIND_S;
+      const behind = end - video.currentTime;
+      // A jump decodes everything anew from the last key picture on, ten seconds perhaps: by the time it is done, the next
+      // one would be due. So the picture runs a little faster for a moment.
+      if (behind > JUMP_BEHIND_S && !video.seeking) video.currentTime = end - BEHIND_S;
+      const faster = behind > MAX_BEHIND_S || (video.playbackRate > 1 && behind > 2 * BEHIND_S);
+      video.playbackRate = faster ? CATCH_UP_RATE : 1;
       if (video.paused) video.play().catch(() => {});
     }
 
