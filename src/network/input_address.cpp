@@ -4,7 +4,10 @@
 #include <charconv>
 #include <vector>
 
+#include "base/percent.h"
 #include "base/strings.h"
+#include "network/rtmp_protocol.h"
+#include "network/srt_crypto.h"
 
 namespace zuno {
 
@@ -35,33 +38,6 @@ std::optional<Number> decimal(std::string_view text) {
   return number;
 }
 
-Result<uint16_t> port_of(std::string_view text) {
-  const auto port = decimal<uint16_t>(text);
-  if (!port) return fail("bad port");
-  return *port;
-}
-
-std::string decoded(std::string_view text) {
-  std::string out;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 && hex_value(text[i + 2]) >= 0) {
-      out += static_cast<char>(hex_value(text[i + 1]) << 4 | hex_value(text[i + 2]));
-      i += 2;
-    } else {
-      out += text[i];
-    }
-  }
-  return out;
-}
-
-Result<bool> wants_gcm(std::string_view mode) {
-  const std::string lower = lower_ascii(mode);
-  const auto is = [&](std::initializer_list<std::string_view> words) { return std::ranges::find(words, lower) != words.end(); };
-  if (is({"2", "gcm", "aes-gcm"})) return true;
-  if (is({"", "0", "1", "auto", "ctr", "aes-ctr"})) return false;
-  return fail("cryptomode must be 1 (AES-CTR) or 2 (AES-GCM)");
-}
-
 Result<> set_srt_option(SrtInputAddress& address, std::string_view name, const std::string& value) {
   if (name == "mode") {
     address.listener = value == "server" || value == "listener";
@@ -70,12 +46,11 @@ Result<> set_srt_option(SrtInputAddress& address, std::string_view name, const s
   } else if (name == "streamid") {
     address.stream_id = value;
   } else if (name == "pbkeylen") {
-    address.key_length = value == "24" ? 24 : value == "32" ? 32 : 16;
+    address.key_length = static_cast<uint64_t>(parse_srt_key_length(value));
   } else if (name == "cryptomode") {
-    address.use_gcm = TRY(wants_gcm(value));
+    address.use_gcm = TRY(parse_srt_cryptomode(value));
   } else if (name == "passphrase" && !value.empty()) {
-    const auto characters = std::ranges::count_if(value, [](char byte) { return (byte & 0xc0) != 0x80; });
-    if (characters < 10 || characters > 79) return fail("the SRT passphrase must be 10 to 79 characters");
+    TRY(check_srt_passphrase(value));
     address.passphrase = value;
   }
   return {};
@@ -110,7 +85,7 @@ Result<SrtInputAddress> parse_srt_address(std::string_view text) {
   auto [host, port, has_port] = split_last(place, ':');
   if (!has_port) return fail("missing port (srt://:port or srt://host:port)");
   SrtInputAddress address;
-  address.port = TRY(port_of(port));
+  address.port = TRY(parse_port(port));
   address.listener = host.empty() || host == "0.0.0.0" || host == "@";
   while (host.starts_with('[')) host.remove_prefix(1);
   while (host.ends_with(']')) host.remove_suffix(1);
@@ -118,7 +93,7 @@ Result<SrtInputAddress> parse_srt_address(std::string_view text) {
   while (!query.empty()) {
     const Halves items = split_first(query, '&');
     const Halves option = split_first(items.first, '=');
-    TRY(set_srt_option(address, option.first, decoded(option.second)));
+    TRY(set_srt_option(address, option.first, percent_decoded(option.second)));
     query = items.second;
   }
   return address;
@@ -134,7 +109,7 @@ Result<UdpInputAddress> parse_udp_address(std::string_view text) {
   const auto [host, port, has_port] = split_last(place, ':');
   if (!has_port) return fail("the address needs a port, e.g. udp://@239.1.1.1:5000");
   UdpInputAddress address;
-  address.port = TRY(port_of(port));
+  address.port = TRY(parse_port(port));
   address.multicast = is_group(host);
   if (address.multicast) address.group = host;
   address.bind_host = host.empty() || address.multicast ? "0.0.0.0" : host;
@@ -149,8 +124,8 @@ Result<RtspInputAddress> parse_rtsp_address(std::string_view text) {
   const size_t at = rest.rfind('@');
   if (at != std::string_view::npos && rest.substr(0, at).find('/') == std::string_view::npos) {
     const Halves person = split_first(rest.substr(0, at), ':');
-    address.user = decoded(person.first);
-    address.password = decoded(person.second);
+    address.user = percent_decoded(person.first);
+    address.password = percent_decoded(person.second);
     rest.remove_prefix(at + 1);
   }
   const Halves place = split_first(rest, '/');
@@ -171,7 +146,7 @@ Result<RtmpIngestAddress> parse_rtmp_ingest_address(std::string_view text) {
   const Halves place = split_first(text.substr(7), '/');
   const auto [host, port, has_port] = split_last(place.first, ':');
   RtmpIngestAddress address;
-  if (has_port) address.port = TRY(port_of(port));
+  if (has_port) address.port = TRY(parse_port(port));
   address.host = host.empty() || host == "@" ? "0.0.0.0" : host;
   const Halves path = split_first(place.second, '/');
   if (!is_blank(path.first)) address.app = trimmed(path.first);
