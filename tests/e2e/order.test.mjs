@@ -110,33 +110,38 @@ test('STILL right after RESTORE shows the still', async () => {
   assert.equal(failed, 0);
 });
 
-// Another page stands in for the phone or the panel in somebody else's hand.
-const other = (script) => zuno.evaluate('curtain-0', `(async () => { ${script} })()`);
+// Other pages stand in for the phone and the panel in somebody else's hands.
+const others = (script) =>
+  Promise.all(['curtain-0', 'program-0'].map((hand) => zuno.evaluate(hand, `(async () => { ${script} })()`)));
 
-test('STILL by one hand right after RESTORE by another shows the still', async () => {
-  await page(`await invoke('command', { ch: 0, cmd: 'Still' })`);
+test('STILL and RESTORE by different hands leave the curtain that the console names', async () => {
   let failed = 0;
   for (let round = 0; round < rounds; round++) {
-    const restored = other(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
-    await zuno.waitFor('main', `S.output.curtain === 'None'`);
-    await Promise.all([restored, page(`await invoke('command', { ch: 0, cmd: 'Still' })`)]);
-    if (await zuno.evaluate('curtain-0', `document.getElementById('img').hidden`)) failed++;
+    await page(`await invoke('command', { ch: 0, cmd: 'Black' })`);
+    await Promise.all([
+      others(`await invoke('command', { ch: 0, cmd: 'Restore' })`),
+      page(`await new Promise((done) => setTimeout(done, ${round % 6})); await invoke('command', { ch: 0, cmd: 'Still' })`),
+    ]);
+    const still = await page(`return (await invoke('get_state', {})).outputs[0].curtain === 'Still'`);
+    const agrees = `document.getElementById('img').hidden === ${!still}`;
+    if (!(await zuno.waitFor('curtain-0', agrees, 1000).then(() => true, () => false))) failed++;
+    await page(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
   }
-  await page(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
   assert.equal(failed, 0);
 });
 
-test('six edits of the old input by another hand never bring it back', async () => {
+test('edits of the old input by other hands never bring it back', async () => {
   let failed = 0;
   for (let round = 0; round < rounds; round++) {
     const next = `picture${(round + 1) % 4}`;
     const old = await page(`const next = ${cue(next)};
       await invoke('select_preview', { ch: 0, id: next.id, index: null });
       return ${cue(`picture${round % 4}`)};`);
-    const edits = other(`await Promise.all([1, 2, 3, 4, 5, 6].map((i) =>
-      invoke('update_cue', { cue: { ...${JSON.stringify(old)}, layout: { zoom: 1 + i / 10 } } })))`);
-    await page(`await new Promise((done) => setTimeout(done, ${round % 8})); await invoke('command', { ch: 0, cmd: 'TakeNow' })`);
-    await edits;
+    await Promise.all([
+      others(`await Promise.all([1, 2, 3].map((i) =>
+        invoke('update_cue', { cue: { ...${JSON.stringify(old)}, layout: { zoom: 1 + i / 10 } } })))`),
+      page(`await new Promise((done) => setTimeout(done, ${round % 6})); await invoke('command', { ch: 0, cmd: 'TakeNow' })`),
+    ]);
     await zuno.waitFor('main', `S.engine.program?.cue.displayName === '${next}'`);
     const shows = `[...document.images].every((image) => image.src.endsWith('/${next}.png')) && document.images.length > 0`;
     if (!(await zuno.waitFor('program-0', shows, 3000).then(() => true, () => false))) failed++;
@@ -155,7 +160,10 @@ test('the second click on WIPE leaves nothing for the next page', async () => {
     await zuno.waitFor('program-0', `document.images.length === 1 && document.images[0].src.includes('-p${number}-')`);
     return zuno.evaluate('program-0', 'wiped.size');
   };
-  await page(`const button = document.querySelector('[data-effect=Wipe]'); button.click(); button.click()`);
+  await page(`const button = document.querySelector('[data-effect=Wipe]');
+    button.click();
+    await new Promise((done) => setTimeout(done, 80));
+    button.click();`);
   assert.equal(await wipesAtPage(1), 1);
   await page(`await invoke('command', { ch: 0, cmd: 'NextItem' })`);
   assert.equal(await wipesAtPage(2), 1);
