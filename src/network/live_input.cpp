@@ -17,6 +17,7 @@ Guarded<Openers>& openers() {
   static Guarded<Openers> all(Openers{
       {"udp://", open_udp_input},
       {"rtp://", open_udp_input},
+      {"rtmp://", open_rtmp_input},
   });
   return all;
 }
