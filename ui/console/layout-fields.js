@@ -104,40 +104,30 @@ export function layoutControls(layout, names, changed) {
         }),
       );
     }
-    const [low, high, step] = RANGES[name];
-    const places = step >= 1 ? 0 : step >= 0.01 ? 2 : 3;
-    const range = el('input', { type: 'range', min: low, max: high, step, 'data-field': name, tabindex: -1 });
-    const field = el('input', { type: 'number', min: low, max: high, step, 'aria-label': text });
-    const show = () => {
-      range.value = layout[name];
-      field.value = Number(layout[name]).toFixed(places);
-      paintRange(range);
-    };
-    range.oninput = () => {
-      layout[name] = Number(range.value);
-      show();
-      changed(name);
-    };
-    field.onchange = () => {
-      layout[name] = field.value === '' ? standard : clamp(Number(field.value), low, high);
-      show();
-      changed(name);
-    };
-    const label = el(
-      'span',
-      {
-        title: t('lay.reset'),
-        ondblclick: () => {
-          layout[name] = standard;
-          show();
-          changed(name);
-        },
-      },
-      text,
-    );
-    show();
-    return el('div', { class: 'slider' }, label, range, field);
+    return sliderRow(layout, name, { text, standard, range: RANGES[name], changed });
   });
+}
+
+// A slider with its number, for one field of `values`. A double click on the text brings the standard value back.
+export function sliderRow(values, name, { text, standard, range: [low, high, step], changed }) {
+  const places = step >= 1 ? 0 : step >= 0.1 ? 1 : step >= 0.01 ? 2 : 3;
+  const range = el('input', { type: 'range', min: low, max: high, step, 'data-field': name, tabindex: -1 });
+  const field = el('input', { type: 'number', min: low, max: high, step, 'aria-label': text });
+  const show = () => {
+    range.value = values[name];
+    field.value = Number(values[name]).toFixed(places);
+    paintRange(range);
+  };
+  const set = value => {
+    values[name] = value;
+    show();
+    changed(name);
+  };
+  range.oninput = () => set(Number(range.value));
+  field.onchange = () => set(field.value === '' ? standard : clamp(Number(field.value), low, high));
+  const label = el('span', { title: t('lay.reset'), ondblclick: () => set(standard) }, text);
+  show();
+  return el('div', { class: 'slider' }, label, range, field);
 }
 
 addTexts({

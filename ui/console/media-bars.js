@@ -39,12 +39,12 @@ function onVideoPosition(report) {
 
 // A slider that the operator holds is not overwritten.
 let heldSliders = new Set();
-function showSlider(input, value) {
+export function showSlider(input, value) {
   if (heldSliders.has(input)) return;
   input.value = value;
   paintRange(input);
 }
-function holdable(input, moved, released = moved) {
+export function holdable(input, moved, released = moved) {
   input.addEventListener('pointerdown', () => heldSliders.add(input));
   for (const end of ['pointerup', 'pointercancel']) {
     input.addEventListener(end, () => setTimeout(() => heldSliders.delete(input), 300));

@@ -31,6 +31,8 @@ import './keys.js';
 import './layers.js';
 import './layout-editor.js';
 import './media-bars.js';
+import './mixer.js';
+import './mixer-dialogs.js';
 import './overlays.js';
 import './program-picture.js';
 import './recorder-settings.js';

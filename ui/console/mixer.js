@@ -1,0 +1,320 @@
+// The mixer panel: a strip for everything that is heard, with the Master at its right edge.
+
+import { addTexts, t } from '../shared/i18n.js';
+import { $, chName, clamp, el, LS, S, setClass, setText, setTitle, when } from './core.js';
+import { call } from './commands.js';
+import { holdable, showSlider } from './media-bars.js';
+import { openAudioInput, openDuck, openMasterFx } from './mixer-dialogs.js';
+import { reportTiles } from './program-picture.js';
+
+export let mixState = null;
+export function setMixState(state) { mixState = state; }
+
+// Every command answers with the whole state. What was asked for before the last change is older than that change, and
+// would make a fader jump back.
+let asked = 0, lastChange = 0;
+export async function mixer(name, args = {}) {
+  const number = ++asked;
+  lastChange = number;
+  takeState(await call(name, args), number);
+  return mixState;
+}
+
+function takeState(state, number) {
+  if (number < lastChange) return;
+  lastChange = number;
+  mixState = state;
+  renderMixer();
+}
+
+// A slider sends more often than anybody hears: the next value goes when the last one has arrived, and the newest is
+// never left out.
+function sender(send, pause = 0) {
+  let waiting = null, busy = false;
+  return async value => {
+    waiting = { value };
+    if (busy) return;
+    busy = true;
+    while (waiting) {
+      const next = waiting.value;
+      waiting = null;
+      await Promise.allSettled([send(next), new Promise(done => setTimeout(done, pause))]);
+    }
+    busy = false;
+  };
+}
+
+// --- What has a strip ---
+
+const BUSES = ['C', 'D', 'E', 'F', 'G'];
+
+function usedBuses() { return BUSES.filter((bus, i) => mixState.busMore[i]); }
+
+function videoStrip(channel, several) {
+  const { cue, info: { video } } = channel.program, { ch } = channel;
+  const control = op => call('video_ctl', { ch, program: true, op, cue: cue.id });
+  return {
+    id: 'v' + ch,
+    name: (several ? chName(ch) + ' · ' : '') + cue.displayName,
+    vol: video.volume ?? 100,
+    mute: video.muted,
+    peak: mixState.appPeak,
+    set: v => control({ op: 'volume', v }),
+    toggle: on => control({ op: 'mute', on }),
+  };
+}
+
+function inputStrip(input) {
+  const change = values => mixer('audio_input_set', { id: input.id, ...values });
+  const routes = {
+    M: [input.toMaster, on => change({ toMaster: on })],
+    A: [input.busA, on => change({ busA: on })],
+    B: [input.busB, on => change({ busB: on })],
+  };
+  for (const bus of usedBuses()) routes[bus] = [input.busesMore.includes(bus), () => change({ bus })];
+  return {
+    id: 'in:' + input.id,
+    name: input.name || t('mix.one'),
+    vol: input.volume,
+    mute: input.muted,
+    peak: input.heldOff ? 0 : input.peak,
+    dim: !input.present || input.heldOff,
+    hint: input.present ? input.heldOff && t('mix.heldOff') : t('mix.missing'),
+    reduction: input.reduction,
+    follow: input.follow,
+    solo: [input.solo, on => change({ solo: on })],
+    routes,
+    set: volume => change({ volume }),
+    toggle: mute => change({ mute }),
+    cfg: () => openAudioInput(mixState.inputs.find(one => one.id === input.id)),
+  };
+}
+
+// What recordings hear: the pages, and the inputs that go to the Master.
+function masterPeak() {
+  const inputs = mixState.inputs.filter(input => input.toMaster && !input.heldOff);
+  return Math.max(mixState.appPeak, ...inputs.map(input => input.peak));
+}
+
+function masterStrip() {
+  return {
+    id: 'master',
+    name: 'Master',
+    vol: mixState.master,
+    mute: mixState.masterMute,
+    peak: masterPeak(),
+    reduction: mixState.masterReduction,
+    set: volume => mixer('mixer_set', { target: 'master', volume }),
+    toggle: mute => mixer('mixer_set', { target: 'master', mute }),
+    cfg: openMasterFx,
+  };
+}
+
+function strips() {
+  const several = S.chans.length > 1;
+  const onAir = S.chans.filter(channel => channel.program);
+  return [
+    ...onAir.filter(({ program }) => ['Video', 'Stream'].includes(program.cue.kind) && program.info.video)
+      .map(channel => videoStrip(channel, several)),
+    ...mixState.inputs.map(inputStrip),
+    masterStrip(),
+  ];
+}
+
+// --- Drawing ---
+
+const MARKS = [0, -6, -12, -24, -36, -48];
+const levelOf = peak => peak > 0 ? clamp((20 * Math.log10(peak) + 60) / 60, 0, 1) : 0;
+
+let drawn = { key: '', rows: new Map() };
+
+function buildStrip(strip) {
+  const row = { now: strip, shown: {} };
+  const letter = (name, title, pressed) =>
+    el('button', { class: 'mini ' + name.toLowerCase(), title, onclick: pressed }, name);
+  row.fader = el('input', {
+    type: 'range', min: 0, max: 100, step: 1, class: 'fader', tabindex: -1, 'aria-label': strip.name,
+  });
+  row.track = el('div', { class: 'track' }, row.fader, el('i'), el('b'));
+  row.value = el('span', { class: 'value' });
+  row.cover = el('i');
+  row.taken = el('b');
+  row.mute = letter('M', t('mix.mute'), () => row.now.toggle(!row.now.mute));
+  row.solo = strip.solo && letter('S', t('mix.solo'), () => row.now.solo[1](!row.now.solo[0]));
+  row.routes = Object.keys(strip.routes ?? {}).map(bus => {
+    const title = 'MAB'.includes(bus) ? t('bus.route.' + bus) : t('bus.route.x', { b: bus });
+    const button = letter(bus, title, () => row.now.routes[bus][1](!row.now.routes[bus][0]));
+    return [bus, button];
+  });
+  const send = sender(value => row.now.set(value).catch(() => {}));
+  holdable(row.fader, value => {
+    showFader(row);
+    send(value);
+  }, send);
+  row.lufs = strip.id === 'master' && el(
+    'button', { class: 'mix-lufs', onclick: () => call('lufs_reset') }, el('b', {}, '--'), el('span'), el('span'),
+  );
+  row.node = el(
+    'div', { class: 'mix-strip' + (strip.id === 'master' ? ' master' : ''), 'data-id': strip.id },
+    el('button', { class: 'name', disabled: !strip.cfg, onclick: () => row.now.cfg?.() }, strip.name),
+    row.lufs,
+    el(
+      'div', { class: 'levels' },
+      row.track,
+      el('div', { class: 'meter' }, row.cover, row.taken),
+      el('ol', { class: 'marks' }, MARKS.map(db => el('li', { style: `top:${-db / 60 * 100}%` }, String(-db)))),
+    ),
+    row.value,
+    el('div', { class: 'row' }, row.mute, row.solo),
+    row.routes.length > 0 && el('div', { class: 'routes' }, row.routes.map(([, button]) => button)),
+  );
+  return row;
+}
+
+// Drawing is what costs, so only what has visibly changed is touched.
+function once(row, name, value, write) {
+  if (row.shown[name] === value) return;
+  row.shown[name] = value;
+  write(value);
+}
+
+// The browser draws an upright slider its own way only, so what is seen lies below an unseen one.
+function showFader(row) {
+  once(row, 'fader', row.fader.value, value => {
+    row.track.style.setProperty('--at', value / 100);
+    setText(row.value, value);
+  });
+}
+
+function drawStrip(row, strip) {
+  row.now = strip;
+  if (row.fader.value !== String(strip.vol)) showSlider(row.fader, strip.vol);
+  showFader(row);
+  const level = Math.round(strip.mute ? 0 : levelOf(strip.peak) * 100);
+  once(row, 'level', level, percent => { row.cover.style.height = 100 - percent + '%'; });
+  once(row, 'taken', Math.round(Math.min(1, (strip.reduction ?? 0) / 60) * 100), percent => {
+    row.taken.style.height = percent + '%';
+  });
+  const decibels = strip.mute || !(strip.peak > 0.001) ? '−∞' : String(Math.round(20 * Math.log10(strip.peak)));
+  once(row, 'tip', `${strip.name}\n${strip.hint ? strip.hint + '\n' : ''}${decibels} dB`, tip => setTitle(row.node, tip));
+  setClass(row.mute, 'on', strip.mute);
+  if (row.solo) setClass(row.solo, 'on', strip.solo[0]);
+  for (const [bus, button] of row.routes) setClass(button, 'on', strip.routes[bus][0]);
+  setClass(row.node, 'dim', strip.dim);
+  setClass(row.node, 'follow', strip.follow);
+  if (row.lufs) drawLoudness(row.lufs);
+}
+
+const loudness = value => value === null || value <= -90 ? '--' : value.toFixed(1);
+function drawLoudness(box) {
+  const { active, m, s, i, lra, peak } = mixState.lufs;
+  const [large, momentary, integrated] = box.children;
+  setText(large, loudness(s));
+  setText(momentary, 'M ' + loudness(m));
+  setText(integrated, 'I ' + loudness(i));
+  const zone = s === null || s <= -90 ? '' : s > -12 ? 'hot' : s >= -16 ? 'ok' : 'low';
+  if (box.dataset.z !== zone) box.dataset.z = zone;
+  setClass(box, 'off', !active);
+  const values = { m: loudness(m), s: loudness(s), i: loudness(i), lra: (lra ?? 0).toFixed(1), peak: loudness(peak) };
+  setTitle(box, t('lufs.tip', values));
+}
+
+export function renderMixer() {
+  if (!mixState) return;
+  const all = strips(), key = JSON.stringify([t('mix.title'), usedBuses(), all.map(({ id, name }) => [id, name])]);
+  if (key !== drawn.key) {
+    drawn = { key, rows: new Map(all.map(strip => [strip.id, buildStrip(strip)])) };
+    $('mixStrips').replaceChildren(...[...drawn.rows.values()].map(row => row.node));
+  }
+  for (const strip of all) drawStrip(drawn.rows.get(strip.id), strip);
+  const button = $('btnDuck');
+  setText(button, mixState.ducking ? 'DUCK ●' : mixState.duck.enabled ? t('duck.title') + ' ✓' : t('duck.title'));
+  setClass(button, 'on', mixState.ducking);
+}
+when('engine', renderMixer);
+when('language', renderMixer);
+
+// Seven times a second while there is something to see; a silent mixer is asked less often.
+async function poll() {
+  if (!document.hidden) {
+    const number = ++asked;
+    const state = await invoke('mixer_get').catch(() => null);
+    if (state) takeState(state, number);
+  }
+  const quiet = mixState && !mixState.appPresent && !mixState.inputs.length && !mixState.lufs.active;
+  setTimeout(poll, quiet ? 600 : 150);
+}
+
+// --- The edge between inputs and mixer ---
+
+function restoreWidth() { $('mixer').style.setProperty('--mixer-w', LS.get('split.mixer') || null); }
+
+function startSplitter() {
+  const splitter = $('splitAudio');
+  let frame = 0;
+  splitter.addEventListener('pointerdown', event => {
+    if (event.button !== 0) return;
+    const area = document.querySelector('.bottom').getBoundingClientRect();
+    splitter.setPointerCapture(event.pointerId);
+    document.body.classList.add('splitting', 'ew');
+    let width = null;
+    const move = at => {
+      width = Math.round(clamp(area.right - at.clientX - 4, 150, area.width * 0.7)) + 'px';
+      $('mixer').style.setProperty('--mixer-w', width);
+      frame ||= requestAnimationFrame(() => { frame = 0; reportTiles(); });
+    };
+    const end = () => {
+      splitter.removeEventListener('pointermove', move);
+      document.body.classList.remove('splitting', 'ew');
+      if (width) LS.set('split.mixer', width);
+      setTimeout(reportTiles, 50);
+    };
+    splitter.addEventListener('pointermove', move);
+    splitter.addEventListener('lostpointercapture', end, { once: true });
+  });
+  splitter.addEventListener('dblclick', () => {
+    LS.set('split.mixer', '');
+    restoreWidth();
+    setTimeout(reportTiles, 50);
+  });
+  restoreWidth();
+}
+
+document.querySelector('.bottom').insertAdjacentHTML('beforeend', `
+  <div id="splitAudio" class="splitter ew" data-i18n-title="split.bottom"><div id="splitMixer"></div></div>
+  <div id="mixer" class="panel audio">
+    <header><b data-i18n="mix.title"></b><span class="grow"></span>
+      <button id="btnDuck" class="mini" data-i18n-title="duck.note"></button>
+      <button id="btnAddAudio" class="mini" data-i18n="mix.addInput" data-i18n-title="mix.addInput.title"></button></header>
+    <div id="mixStrips" class="mix-strips"></div>
+  </div>
+`);
+
+when('start', () => {
+  $('btnDuck').onclick = () => openDuck();
+  $('btnAddAudio').onclick = () => openAudioInput(null);
+  startSplitter();
+});
+when('ready', poll);
+
+addTexts({
+  'mix.title': ['Audio mixer', 'Bàn trộn âm thanh'],
+  'mix.addInput': ['+ Audio', '+ Âm thanh'],
+  'mix.addInput.title': ['Add a microphone or another sound input', 'Thêm micro hoặc nguồn âm thanh khác'],
+  'mix.mute': ['Mute', 'Tắt tiếng'],
+  'mix.solo': ['Solo - only soloed audio inputs are heard', 'Solo - chỉ nghe các input âm thanh được solo'],
+  'mix.one': ['Audio', 'Âm thanh'],
+  'mix.missing': ['Device not connected', 'Thiết bị chưa kết nối'],
+  'mix.heldOff': [
+    'Silent: others are soloed, or the input it follows is not on Program',
+    'Đang im: input khác được solo, hoặc input mà nó đi theo không ở Program',
+  ],
+  'bus.route.M': ['Send to Master (REC / STREAM / NDI)', 'Gửi vào Master (REC / STREAM / NDI)'],
+  'bus.route.A': ['Send to bus A', 'Gửi ra bus A'],
+  'bus.route.B': ['Send to bus B', 'Gửi ra bus B'],
+  'bus.route.x': ['Send to bus {b}', 'Gửi ra bus {b}'],
+  'lufs.tip': [
+    'Loudness of the Master: M {m}, S {s}, I {i} LUFS\nRange {lra} LU, peak {peak} dBFS\nClick: measure anew',
+    'Độ to của Master: M {m}, S {s}, I {i} LUFS\nDải {lra} LU, đỉnh {peak} dBFS\nNhấp: đo lại từ đầu',
+  ],
+});
