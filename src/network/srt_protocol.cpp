@@ -104,6 +104,15 @@ std::string decode_srt_words(ByteView words) {
   return text.substr(0, text.find('\0'));
 }
 
+Bytes build_srt_key_state(SrtKeyState state) { return {static_cast<uint8_t>(state), 0, 0, 0}; }
+
+std::optional<SrtKeyState> read_srt_key_state(ByteView key_response) {
+  if (key_response.size() != 4) return {};
+  // All states are small: whichever end holds one is the low one.
+  const uint32_t word = u32_at(key_response, 0);
+  return static_cast<SrtKeyState>(word > 0xFFFF ? __builtin_bswap32(word) : word);
+}
+
 std::string describe_srt_rejection(uint32_t code) {
   if (code >= 2000) return trf("rejected by the application (code {})", "ứng dụng bên nhận từ chối (mã {})", code);
   struct Reason {

@@ -72,8 +72,11 @@ std::optional<SrtAbilities> read_srt_abilities(ByteView content);
 Bytes encode_srt_words(std::string_view text);
 std::string decode_srt_words(ByteView words);
 
-// A single word in place of a key message answers a KeyRequest that failed.
+// A single word in place of a key message answers a KeyRequest that failed. Receivers in use write it low byte first.
 enum class SrtKeyState : uint32_t { NoSecret = 3, BadSecret = 4, BadCipher = 5 };
+Bytes build_srt_key_state(SrtKeyState state);
+// Nothing for a key message.
+std::optional<SrtKeyState> read_srt_key_state(ByteView key_response);
 
 // Why a handshake was refused, in a sentence with the code behind it.
 inline constexpr uint32_t srt_refused_secret = 1010, srt_refused_unencrypted = 1011, srt_refused_cipher = 1017;

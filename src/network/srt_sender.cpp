@@ -167,7 +167,7 @@ class Sending {
     }
     const auto extensions = read_srt_extensions(answer.extensions);
     const SrtExtension* key = find_srt_extension(extensions, SrtExtensionType::KeyResponse);
-    if (crypto_ && key && key->content.size() == 4) return refused_key(u32_at(key->content, 0));
+    if (const auto state = crypto_ && key ? read_srt_key_state(key->content) : std::nullopt) return refused_key(*state);
 
     latency_ = milliseconds(to_.latency);
     const SrtExtension* response = find_srt_extension(extensions, SrtExtensionType::Response);
@@ -180,8 +180,8 @@ class Sending {
     return {};
   }
 
-  static Result<> refused_key(uint32_t state) {
-    switch (static_cast<SrtKeyState>(state)) {
+  static Result<> refused_key(SrtKeyState state) {
+    switch (state) {
       case SrtKeyState::NoSecret:
         return fail(tr("the SRT receiver has no passphrase - remove it here or set the same one there",
                        "bên nhận SRT không có mật khẩu - hãy xóa ở đây hoặc đặt cùng mật khẩu ở bên đó"));
@@ -189,7 +189,8 @@ class Sending {
         return fail(tr("wrong SRT passphrase (the receiver uses a different one)",
                        "sai mật khẩu SRT (bên nhận dùng mật khẩu khác)"));
       default:
-        return fail(trf("the SRT receiver refused the encryption (state {})", "bên nhận SRT từ chối mã hóa (trạng thái {})", state));
+        return fail(trf("the SRT receiver refused the encryption (state {})", "bên nhận SRT từ chối mã hóa (trạng thái {})",
+                        static_cast<uint32_t>(state)));
     }
   }
 

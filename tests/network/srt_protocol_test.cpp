@@ -57,6 +57,12 @@ TEST(SrtHandshake, TextsFillWholeWords) {
   EXPECT_EQ(to_hex(encode_srt_words("abcde")), "64636261" "00000065");
 }
 
+TEST(SrtHandshake, KeyStatesComeInEitherOrder) {
+  EXPECT_EQ(read_srt_key_state(from_hex("04000000")), SrtKeyState::BadSecret);  // as measured
+  EXPECT_EQ(read_srt_key_state(from_hex("00000003")), SrtKeyState::NoSecret);
+  EXPECT_EQ(read_srt_key_state(Bytes(56, 0)), std::nullopt);
+}
+
 TEST(SrtControl, AcknowledgementsAndLosses) {
   const SrtControlPacket packet = read_srt_control(full_ack).value();
   EXPECT_EQ(packet.type, SrtControl::Ack);
