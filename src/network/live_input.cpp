@@ -15,6 +15,7 @@ using Openers = std::map<std::string, LiveInputOpener, std::less<>>;
 
 Guarded<Openers>& openers() {
   static Guarded<Openers> all(Openers{
+      {"srt://", open_srt_input},
       {"udp://", open_udp_input},
       {"rtp://", open_udp_input},
       {"rtmp://", open_rtmp_input},

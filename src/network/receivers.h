@@ -12,6 +12,9 @@ namespace zuno {
 // An MPEG transport stream in datagrams, with or without RTP, also of a multicast group.
 Result<LiveInput> open_udp_input(const LiveChannelPtr& channel, const std::string& address);
 
+// Waits for a sender or calls it (srt_input.h).
+Result<LiveInput> open_srt_input(const LiveChannelPtr& channel, const std::string& address);
+
 // Listens for encoders, or plays from a server (rtmp_receiver.h).
 Result<LiveInput> open_rtmp_input(const LiveChannelPtr& channel, const std::string& address);
 
