@@ -7,6 +7,8 @@
 #include "base/strings.h"
 #include "base/thread.h"
 #include "cast/cast_engine.h"
+#include "engine/requests.h"
+#include "engine/services.h"
 
 namespace zuno {
 
@@ -177,6 +179,22 @@ void AudioMixer::run_meter() {
     if (!is_recent(encoder_fed_) && !is_recent(measured_instead_)) loudness_.feed(block);
   }
   measuring_ = false;
+}
+
+static std::vector<Uuid> cues_on_program(const EngineSnapshot& state) {
+  std::vector<Uuid> cues;
+  for (const ChannelSnapshot& channel : state.channels) {
+    if (channel.program && channel.program->cue) cues.push_back(channel.program->cue->id);
+  }
+  return cues;
+}
+
+void add_audio_services(App& app, EngineServices& services) {
+  services.published.push_back([&app](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
+    std::vector<Uuid> cues = cues_on_program(*now);
+    if (before && cues == cues_on_program(*before)) return;
+    run_for_sender("mixer", [&app, cues = std::move(cues)]() mutable { app.audio->set_on_program(std::move(cues)); });
+  });
 }
 
 void set_up_audio(App& app) {

@@ -15,6 +15,8 @@
 
 namespace zuno {
 
+struct EngineServices;  // engine/services.h
+
 // One input of the mixer as it sounds now.
 struct InputReading {
   std::string id;
@@ -99,5 +101,7 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
 
 // During set-up, after the cast engine is made: recordings and sends get the sound of the show.
 void set_up_audio(App& app);
+// The mixer hears from the engine what is on Program.
+void add_audio_services(App& app, EngineServices& services);
 
 }  // namespace zuno

@@ -6,6 +6,7 @@
 #include "engine/requests.h"
 #include "output/channels.h"
 #include "output/curtain.h"
+#include "output/web_pages.h"
 #include "state/events.h"
 
 // Loading Preview, taking it to Program, stepping, the curtain keys and the transport of videos. The engine does
@@ -82,6 +83,28 @@ bool keep_in_cue(Cue& cue, const VideoOp& op) {
   return true;
 }
 
+// Changes what the show holds of an input whose slider moves, many times a second: the show that holds the last of those
+// changes is announced, and no TAKE waits for it. `change` answers whether it has changed anything.
+Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<bool(Cue&)>& change) {
+  bool changed = false;
+  {
+    auto show = app.shared->show.lock();
+    auto stored = std::ranges::find(show->cues, id, &Cue::id);
+    if (stored != show->cues.end()) {
+      auto cue = std::make_shared<Cue>(**stored);
+      changed = change(*cue);
+      if (changed) *stored = std::move(cue);
+    }
+  }
+  if (!changed) return Json();
+  static std::atomic<uint64_t> last_change{0};
+  return Rest{[&app, number = ++last_change]() -> Result<CommandAnswer> {
+                if (number == last_change) app.shared->autosave_and_emit_show();
+                return Json();
+              },
+              "slider"};
+}
+
 Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
   const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto program = TRY(args.get<bool>("program"));
@@ -89,24 +112,37 @@ Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<std::optional<Uuid>>("cue"));
   app.engine->send(request::VideoControl{op, ch, program});
   if (!id) return Json();
-  bool changed = false;
+  return keep_slider(app, *id, [&](Cue& cue) { return keep_in_cue(cue, op); });
+}
+
+// The sound of a web page on Program, at once and for the next time.
+Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const auto id = TRY(args.get<Uuid>("cue"));
+  const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
+  const auto muted = TRY(args.get<bool>("muted"));
+  const auto change = [&](Cue& cue) {
+    if (cue.volume == volume && cue.muted == muted) return false;
+    cue.volume = volume;
+    cue.muted = muted;
+    return true;
+  };
+  const ChannelPtr channel = get_channel(app, ch);
+  bool on_program = false;
   {
-    auto show = app.shared->show.lock();
-    auto stored = std::ranges::find(show->cues, *id, &Cue::id);
-    if (stored != show->cues.end()) {
-      auto cue = std::make_shared<Cue>(**stored);
-      changed = keep_in_cue(*cue, op);
-      if (changed) *stored = std::move(cue);
+    auto state = channel->state.lock();
+    if (state->program_cue && state->program_cue->id == id) {
+      auto played = std::make_shared<Cue>(*state->program_cue);
+      on_program = change(*played);
+      state->program_cue = std::move(played);
     }
   }
-  if (!changed) return Json();
-  // A slider sends many positions: the show that holds the last of them is announced, and no TAKE waits for it.
-  static std::atomic<uint64_t> last_change{0};
-  return Rest{[&app, change = ++last_change]() -> Result<CommandAnswer> {
-                if (change == last_change) app.shared->autosave_and_emit_show();
-                return Json();
-              },
-              "slider"};
+  if (on_program) {
+    set_web_page_volume(*channel);
+    app.engine->send(request::VideoControl{VideoVolume{static_cast<float>(volume)}, ch, true});
+    app.engine->send(request::VideoControl{VideoMute{muted}, ch, true});
+  }
+  return keep_slider(app, id, change);
 }
 
 }  // namespace
@@ -116,6 +152,7 @@ void add_switching_commands(App& app) {
   add("command", run_command);
   add("tbar", move_tbar);
   add("video_ctl", control_video);
+  add("web_audio", control_web_sound);
 
   add("select_preview", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     const auto ch = TRY(args.get<uint64_t>("ch"));

@@ -53,6 +53,7 @@ EngineServices engine_services(App& app) {
   EngineServices services;
   add_output_services(app, services);
   add_media_services(app, services);
+  add_audio_services(app, services);
   add_live_services(app, services);
   set_live_status_reader(services.live_input_status);
   services.online = is_online;

@@ -14,6 +14,7 @@ import { CATEGORY_COLOURS } from './input-pictures.js';
 import { openMultiDialog } from './layers.js';
 import { applyEditedLayout, drawLayoutFields, endLayoutBox, startLayoutBox } from './layout-editor.js';
 import { defaultLayout, storedLayout } from './layout-fields.js';
+import { changesSound, openEffects, soundEffects } from './sound-effects.js';
 import { TRANSITIONS } from './transitions.js';
 
 export let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
@@ -67,6 +68,7 @@ function fillVideoPart(cue) {
   $('cueLoop').checked = Boolean(cue.loopVideo);
   $('genRestart').checked = Boolean(cue.opts?.restart);
   setHidden($('cueMarks'), Boolean(cue.list));
+  drawSoundNote();
   $('cueMarkIn').value = cue.markIn || '';
   $('cueMarkOut').value = cue.markOut || '';
   $('cueMarkIn').placeholder = clockText(0);
@@ -162,6 +164,21 @@ async function saveCue(id, layoutBox) {
   await updateCue(id, fields);
 }
 
+function drawSoundNote() {
+  const stored = edited.audioFx === undefined ? findCue(edited.id)?.audioFx : edited.audioFx;
+  setHidden($('cueSoundNote'), !stored || !changesSound(soundEffects(stored)));
+}
+
+// Heard once the input is saved.
+async function editSound() {
+  const { id } = edited;
+  const fx = soundEffects(edited.audioFx === undefined ? findCue(id)?.audioFx : edited.audioFx);
+  const answer = await openEffects({ title: t('fx.video'), note: t('fx.video.note'), fx, changed: () => {} });
+  if (answer !== 'ok' || edited?.id !== id) return;
+  edited.audioFx = changesSound(fx) ? fx : null;
+  drawSoundNote();
+}
+
 // Takes another input's settings into the working copy; Save keeps them.
 function copySettings(from) {
   const other = findCue(from);
@@ -170,6 +187,7 @@ function copySettings(from) {
   edited.opts = { ...other.opts, tallyAddr: edited.opts.tallyAddr, virtualOf: edited.opts.virtualOf };
   edited.triggers = other.triggers;
   edited.audioFx = other.audioFx ?? null;
+  drawSoundNote();
   $('cueTransition').value = other.transition ?? '';
   $('cueAutoPlay').checked = other.autoPlay ?? true;
   $('cueLoop').checked = Boolean(other.loopVideo);
@@ -207,6 +225,7 @@ when('start', () => {
     });
     if (files.length) $('cueFallback').value = files[0];
   };
+  $('cueSound').onclick = editSound;
   $('genCopy').onchange = event => copySettings(event.target.value);
   $('genFit').onchange = applyEditedLayout;
   $('genVirtual').onclick = async () => {
@@ -267,6 +286,8 @@ addDialog('dlgCue', {
               type="number" min="0" step="0.1" data-i18n-title="cue.markOut">
           <button type="button" id="cueMarkHere" data-i18n="cue.markHere"></button></div></div>
         <label class="field"><span data-i18n="cue.speed"></span><select id="cueSpeed"></select></label>
+        <div class="row"><button type="button" id="cueSound" data-i18n="fx.video.button"></button><span id="cueSoundNote"
+            class="warn-text" data-i18n="fx.video.on"></span></div>
       </fieldset>
       <div class="field" id="cueFallbackRow"><span data-i18n="canva.fallback"></span><div class="row">
         <input id="cueFallback" type="text" data-i18n-placeholder="canva.fallback.placeholder"><button type="button"
@@ -317,6 +338,10 @@ addTexts({
     'Put this video in Preview and seek to the start point first',
     'Hãy đưa video này vào Preview và tua đến điểm bắt đầu trước',
   ],
+  'fx.video.button': ['Sound: EQ · compressor…', 'Âm thanh: EQ · nén…'],
+  'fx.video.on': ['EQ / compressor on', 'Đang bật EQ / nén'],
+  'fx.video': ['Sound of this video', 'Âm thanh của video này'],
+  'fx.video.note': ['Heard everywhere this video plays, once the input is saved.', 'Có hiệu lực ở mọi nơi phát video này, sau khi lưu input.'],
   'cue.speed': ['Speed', 'Tốc độ'],
   'cue.remove': ['Remove from list', 'Xóa khỏi danh sách'],
   'gen.title': ['General', 'Chung'],

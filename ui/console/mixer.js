@@ -1,7 +1,7 @@
 // The mixer panel: a strip for everything that is heard, with the Master at its right edge.
 
 import { addTexts, t } from '../shared/i18n.js';
-import { $, chName, clamp, el, LS, S, setClass, setText, setTitle, when } from './core.js';
+import { $, chName, clamp, el, findCue, LS, S, setClass, setText, setTitle, when } from './core.js';
 import { call } from './commands.js';
 import { holdable, showSlider } from './media-bars.js';
 import { openAudioInput, openDuck, openMasterFx } from './mixer-dialogs.js';
@@ -64,6 +64,25 @@ function videoStrip(channel, several) {
   };
 }
 
+function webStrip(channel, several) {
+  const { ch, program } = channel, cue = findCue(program.cue.id) ?? program.cue;
+  const values = { volume: cue.volume ?? 100, muted: Boolean(cue.muted) };
+  const change = to => {
+    Object.assign(cue, to);
+    return call('web_audio', { ch, cue: cue.id, ...values, ...to });
+  };
+  return {
+    id: 'web' + ch,
+    name: (several ? chName(ch) + ' · ' : '') + cue.displayName,
+    vol: values.volume,
+    mute: values.muted,
+    peak: mixState.appPeak,
+    pause: 150,
+    set: volume => change({ volume }),
+    toggle: muted => change({ muted }).then(renderMixer),
+  };
+}
+
 function inputStrip(input) {
   const change = values => mixer('audio_input_set', { id: input.id, ...values });
   const routes = {
@@ -116,6 +135,7 @@ function strips() {
   return [
     ...onAir.filter(({ program }) => ['Video', 'Stream'].includes(program.cue.kind) && program.info.video)
       .map(channel => videoStrip(channel, several)),
+    ...onAir.filter(({ program }) => program.cue.kind === 'Canva').map(channel => webStrip(channel, several)),
     ...mixState.inputs.map(inputStrip),
     masterStrip(),
   ];
@@ -146,7 +166,7 @@ function buildStrip(strip) {
     const button = letter(bus, title, () => row.now.routes[bus][1](!row.now.routes[bus][0]));
     return [bus, button];
   });
-  const send = sender(value => row.now.set(value).catch(() => {}));
+  const send = sender(value => row.now.set(value).catch(() => {}), strip.pause);
   holdable(row.fader, value => {
     showFader(row);
     send(value);

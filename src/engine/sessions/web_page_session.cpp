@@ -1,5 +1,8 @@
 #include "engine/sessions/web_page_session.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -63,6 +66,16 @@ SessionInfo WebPageSession::status() {
   info.supports_steps = true;
   info.position_known = false;
   return info;
+}
+
+// The windows have obeyed already; the cue that plays must know it, or the next edit would bring the old sound back.
+Result<> WebPageSession::video_op(const VideoOp& op) {
+  if (auto* mute = std::get_if<VideoMute>(&op)) {
+    edit_cue([&](Cue& cue) { cue.muted = mute->on; });
+  } else if (auto* volume = std::get_if<VideoVolume>(&op); volume && !std::isnan(volume->v)) {
+    edit_cue([&](Cue& cue) { cue.volume = static_cast<uint8_t>(std::clamp(volume->v, 0.0f, 100.0f)); });
+  }
+  return {};
 }
 
 RenderSpec WebPageSession::output_view() {

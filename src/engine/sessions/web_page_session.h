@@ -20,6 +20,7 @@ class WebPageSession : public SourceSession {
   Result<> prev_step() override { return context_->screen->step_web_page(is_live(), false); }
   Result<> next_item() override { return next_step(); }
   Result<> prev_item() override { return prev_step(); }
+  Result<> video_op(const VideoOp& op) override;
   bool poll() override;
 
  private:

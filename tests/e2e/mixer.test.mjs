@@ -1,0 +1,145 @@
+// The mixer in the operator's hand: a microphone beside a video, in the panel and in recordings.
+import assert from 'node:assert/strict';
+import {execFileSync, spawn, spawnSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
+let desktop, zuno, folder, voice, plug;
+const call = (name, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(name)}, ${JSON.stringify(args)})`);
+const inFolder = (name) => path.join(folder, name);
+const pactl = (...args) => execFileSync('pactl', args, {env: desktop.env, encoding: 'utf8'}).trim();
+const plugIn = () => { plug = pactl('load-module', 'module-remap-source', 'master=room.monitor', 'source_name=mic'); };
+
+const input = async () => (await call('mixer_get')).inputs[0];
+const setInput = (values) => call('audio_input_set', {id: microphone, ...values});
+const strip = (test) => zuno.waitFor('main', `(() => { const s = document.querySelector('.mix-strip[data-id="in:${microphone}"]');
+  return s && (${test}); })()`);
+let microphone;
+
+async function takeToAir(name) {
+  const cue = (await call('get_state')).show.show.cues.find((one) => one.displayName.startsWith(name));
+  await call('select_preview', {ch: 0, id: cue.id, index: null});
+  await call('command', {ch: 0, cmd: 'Take', transition: null});
+  return cue.id;
+}
+
+const recorded = () => call('cast_get').then(({status}) => status.outputs[0]?.secs ?? 0);
+async function startRecording(name) {
+  const {config} = await call('cast_get');
+  config.recorders.forEach((recorder, i) => {
+    Object.assign(recorder, {enabled: i === 0, folder: inFolder('recordings'), source: 'pgm:0', namePattern: name, multitrack: true});
+    Object.assign(recorder.quality, {width: 640, height: 360, videoKbps: 1000, keyframeSecs: 1});
+  });
+  await call('cast_set', {config, clearKeys: null});
+  await call('cast_record', {on: true});
+}
+const recordUntil = (secs) => until(async () => await recorded() >= secs, 'the recording runs', 30000);
+async function record(name) {
+  await startRecording(name);
+  await recordUntil(3);
+  await call('cast_record', {on: false});
+  return inFolder(`recordings/${name}.mp4`);
+}
+
+// The mean level of a tone in one second of a track, in dBFS. The first track is the mix, then the microphones, then the
+// program's sound. The video plays 440 Hz, the voice is 2 kHz.
+const video = 440, speech = 2000;
+function level(file, track, tone, second = 1) {
+  const filter = `bandpass=f=${tone}:width_type=h:w=60,bandpass=f=${tone}:width_type=h:w=60,volumedetect`;
+  const measure = ['-hide_banner', '-ss', `${second}`, '-t', '1', '-i', file, '-map', `0:a:${track}`, '-af', filter, '-f', 'null', '-'];
+  return parseFloat(spawnSync('ffmpeg', measure, {encoding: 'utf8'}).stderr.match(/mean_volume: (\S+)/)[1]);
+}
+const near = (measured, expected) => assert.ok(Math.abs(measured - expected) < 1, `${measured} dB, expected ${expected}`);
+
+before(async () => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-mixer-'));
+  fs.mkdirSync(inFolder('data'));
+  fs.writeFileSync(inFolder('data/autosave.zushow'),
+                   JSON.stringify({version: 2, name: 'Gala', cues: [], outputs: [{name: 'Stage', monitor: 'stage'}]}));
+  fs.writeFileSync(inFolder('data/settings.json'), JSON.stringify({audioMasterMute: true}));
+  const tone = (hertz) => ['-f', 'lavfi', '-i', `aevalsrc='0.1*sin(2*PI*${hertz}*t)|0.1*sin(2*PI*${hertz}*t)':s=48000`, '-t', '170'];
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=gray:s=320x180:r=30', ...tone(video), '-c:v', 'libx264',
+                          '-preset', 'ultrafast', inFolder('music.mp4')]);
+  execFileSync('ffmpeg', ['-v', 'error', ...tone(speech), inFolder('voice.wav')]);
+  desktop = await startDesktop({size: '1920x720', monitors, sound: true});
+  pactl('load-module', 'module-null-sink', 'sink_name=room');
+  plugIn();
+  voice = spawn('paplay', ['--latency-msec=20', '--device=room', inFolder('voice.wav')], {env: desktop.env, stdio: 'ignore'});
+  zuno = await startZuno(desktop, {data: inFolder('data')});
+  await call('add_sources', {paths: [inFolder('music.mp4')]});
+  await call('add_generated', {kind: 'colour', color: '#1d4ed8', color2: '', name: 'Blue'});
+});
+after(async () => {
+  voice?.kill();
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('a Master that was left muted says so, and one click brings the sound back', async () => {
+  const mute = `document.querySelector('.mix-strip.master .m')`;
+  await zuno.waitFor('main', `${mute}?.classList.contains('on')`);
+  await zuno.evaluate('main', `${mute}.click()`);
+  await until(async () => !(await call('mixer_get')).masterMute, 'the Master is heard');
+});
+
+test('a microphone is recorded at its fader beside the video, and alone on its own track', async () => {
+  const [device] = await call('audio_devices');
+  microphone = (await call('audio_input_add', {deviceId: device.id, name: 'Host'})).inputs.at(-1).id;
+  await setInput({volume: 50});
+  await strip(`parseInt(s.querySelector('.meter i').style.height) < 80`);
+  await takeToAir('music');
+  await until(async () => (await call('mixer_get')).appPeak > 0.05, 'the video is heard', 20000);
+  const file = await record('both');
+  near(level(file, 0, speech), -29);  // a tenth of full scale is -23 dBFS on average, the fader takes 6
+  near(level(file, 0, video), -23);
+  near(level(file, 1, speech), -29);
+  assert.ok(level(file, 1, video) < -60);
+  assert.ok(level(file, 2, speech) < -60);
+});
+
+test('music is lowered while somebody speaks', async () => {
+  const duck = {enabled: true, triggers: [microphone], amountDb: -20, thresholdDb: -40, releaseMs: 300, duckApp: true, duckInputs: true};
+  await call('mixer_duck', {duck});
+  await until(async () => (await call('mixer_get')).ducking, 'the music is lowered');
+  const file = await record('ducked');
+  near(level(file, 0, speech, 2), -29);
+  near(level(file, 0, video, 2), -43);
+  await call('mixer_duck', {duck: {...duck, enabled: false}});
+});
+
+test('a microphone opens and closes with the input that it follows', async () => {
+  const {fx} = await input();
+  const {cues} = (await call('get_state')).show.show;
+  await call('audio_input_fx', {id: microphone, fx, follow: cues.find((cue) => cue.displayName === 'Blue').id, save: true});
+  assert.ok((await input()).heldOff);
+  await strip(`s.classList.contains('dim') && s.classList.contains('follow')`);
+  await takeToAir('Blue');
+  await until(async () => !(await input()).heldOff, 'the microphone is open');
+  await takeToAir('music');
+  await until(async () => (await input()).heldOff, 'the microphone is closed');
+  await call('audio_input_fx', {id: microphone, fx, follow: null, save: true});
+});
+
+test('a microphone that is unplugged while recording is heard again when it is back', async () => {
+  await startRecording('unplugged');
+  await recordUntil(2);
+  pactl('unload-module', plug);
+  await strip(`s.classList.contains('dim')`);
+  await zuno.waitForLog('audio input mic: ');
+  await recordUntil(await recorded() + 3);
+  const back = await recorded();
+  plugIn();
+  await until(async () => (await input()).peak > 0.04, 'the microphone is heard', 5000);
+  await recordUntil(back + 4);
+  await call('cast_record', {on: false});
+  const file = inFolder('recordings/unplugged.mp4');
+  near(level(file, 0, speech, 0.5), -29);
+  assert.ok(level(file, 0, speech, back - 1.5) < -60);
+  near(level(file, 0, speech, back + 2), -29);
+  assert.equal(zuno.log().filter((line) => line.includes('audio input mic: ')).length, 2);  // lost, and back
+});
