@@ -29,16 +29,22 @@ void reload_cue_in_previews(App& app, const CuePtr& cue) {
 }
 
 Result<> replace_cue(App& app, const Cue& edit) {
+  allow_cue_files(edit);  // a page that is refused a lookup table does not ask again
+  return change_cue(app, edit.id, [&](Cue& cue) { cue = edit; });
+}
+
+Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change) {
   bool reload = false;
   std::optional<bool> muted, looped;
-  allow_cue_files(edit);  // a page that is refused a lookup table does not ask again
   {
     auto show = app.shared->show.lock();
-    auto stored = std::ranges::find(show->cues, edit.id, &Cue::id);
+    auto stored = std::ranges::find(show->cues, id, &Cue::id);
     if (stored == show->cues.end()) {
       show.release();
       return std::unexpected(cue_not_found());
     }
+    Cue edit = **stored;
+    change(edit);
     if (edit.muted != (*stored)->muted) muted = edit.muted;
     if (edit.loop_video != (*stored)->loop_video) looped = edit.loop_video;
     auto changed = std::make_shared<Cue>(**stored);
@@ -46,13 +52,13 @@ Result<> replace_cue(App& app, const Cue& edit) {
     *stored = std::move(changed);
   }
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
-  if (CuePtr cue = reload ? app.shared->find_cue(edit.id) : nullptr) reload_cue_in_previews(app, cue);
-  CuePtr cue = app.shared->find_cue(edit.id);
-  if (cue) app.engine->send(request::CueUpdated{cue, muted, looped});
-  if (!cue) cue = std::make_shared<const Cue>(edit);
-  for (const auto& channel : list_channels(app)) refresh_output_for_cue(*channel, *cue);
+  if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) reload_cue_in_previews(app, cue);
+  if (CuePtr cue = app.shared->find_cue(id)) {
+    app.engine->send(request::CueUpdated{cue, muted, looped});
+    for (const auto& channel : list_channels(app)) refresh_output_for_cue(*channel, *cue);
+  }
   app.shared->autosave_and_emit_show();
-  if (CuePtr current = app.shared->find_cue(edit.id)) spawn_input_check(app, {current});
+  if (CuePtr current = app.shared->find_cue(id)) spawn_input_check(app, {current});
   return {};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,8 @@ void append_cues(App& app, std::vector<CuePtr> cues);
 // Takes over from `edit` what an editor may change (never the kind, the files, the volume or the layers),
 // repairs values out of range, and brings engine, screens, autosave and input check up to date.
 Result<> replace_cue(App& app, const Cue& edit);
+// The same for one who changes a part of it: two who do so at once both succeed. `change` runs under the show's lock.
+Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change);
 
 // Loads the cue again in every channel whose Preview holds it. Program stays as it is.
 void reload_cue_in_previews(App& app, const CuePtr& cue);

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
+#include "commands/overlay_slots.h"
 #include "output/channels.h"
 #include "output/overlays.h"
 
@@ -38,25 +39,13 @@ Result<CommandAnswer> toggle_overlay(App& app, const CommandArgs& args) {
   const auto slot = TRY(args.get<uint64_t>("slot"));
   const auto preview = TRY(args.get<bool>("preview"));
   const auto id = TRY(args.get<std::optional<Uuid>>("cueId"));
-
-  auto channel = get_channel(app, ch);
-  const OverlaySlots slots = get_overlay_slots(*channel, preview);
-  const bool occupied = slot < slots.size() && slots[slot];
-  const std::string_view list = preview ? "Preview" : "Program";
-
-  const SlotChoice choice(*channel, preview, slot);
-  // A second press on the button of a shown overlay takes it off.
-  std::optional<OverlayItem> content;
-  if (id && !(occupied && slots[slot]->cue_id == *id)) {
-    CuePtr cue = app.shared->find_cue(*id);
-    if (!cue) return std::unexpected(cue_not_found());
-    content = TRY(build_overlay_item(app, *cue));
-    if (!choice.stands()) return Json();
-    log_info("zuno", "Overlay {} ({}): {}", slot + 1, list, content->name);
-  } else if (occupied) {
-    log_message(LogLevel::Info, "zuno", trf("Overlay {} ({}) off", "Tắt overlay {} ({})", slot + 1, list));
+  CuePtr cue = id ? app.shared->find_cue(*id) : nullptr;
+  if (id && !cue) {
+    // One that has left the show can still be taken off.
+    const OverlaySlots slots = get_overlay_slots(*get_channel(app, ch), preview);
+    if (slot >= slots.size() || !slots[slot] || slots[slot]->cue_id != *id) return std::unexpected(cue_not_found());
   }
-  set_overlay_slot(*channel, slot, preview, std::move(content));
+  TRY(switch_overlay(app, ch, slot, preview, cue, OverlaySwitch::Toggle));
   return Json();
 }
 
@@ -73,12 +62,8 @@ Result<CommandAnswer> take_overlays(App& app, const CommandArgs& args) {
   return Json();
 }
 
-Result<CommandAnswer> clear_overlays(App& app, const CommandArgs& args) {
-  auto channel = get_channel(app, TRY(args.get<uint64_t>("ch")));
-  for (size_t slot = 0; slot < OverlaySlots().size(); ++slot) {
-    SlotChoice(*channel, false, slot);
-    set_overlay_slot(*channel, slot, false, {});
-  }
+Result<CommandAnswer> clear_all(App& app, const CommandArgs& args) {
+  clear_overlays(app, TRY(args.get<uint64_t>("ch")));
   return Json();
 }
 
@@ -93,11 +78,40 @@ auto in_turn(Body body) {
 
 }  // namespace
 
+Result<> switch_overlay(App& app, uint64_t ch, uint64_t slot, bool preview, const CuePtr& cue, OverlaySwitch wanted) {
+  auto channel = get_channel(app, ch);
+  const OverlaySlots slots = get_overlay_slots(*channel, preview);
+  const bool occupied = slot < slots.size() && slots[slot];
+  const bool shown = occupied && cue && slots[slot]->cue_id == cue->id;
+  const bool show = cue && wanted != OverlaySwitch::Hide && !(wanted == OverlaySwitch::Toggle && shown);
+  const std::string_view list = preview ? "Preview" : "Program";
+
+  const SlotChoice choice(*channel, preview, slot);
+  std::optional<OverlayItem> content;
+  if (show) {
+    content = TRY(build_overlay_item(app, *cue));
+    if (!choice.stands()) return {};
+    log_info("zuno", "Overlay {} ({}): {}", slot + 1, list, content->name);
+  } else if (occupied) {
+    log_message(LogLevel::Info, "zuno", trf("Overlay {} ({}) off", "Tắt overlay {} ({})", slot + 1, list));
+  }
+  set_overlay_slot(*channel, slot, preview, std::move(content));
+  return {};
+}
+
+void clear_overlays(App& app, uint64_t ch) {
+  auto channel = get_channel(app, ch);
+  for (size_t slot = 0; slot < OverlaySlots().size(); ++slot) {
+    SlotChoice(*channel, false, slot);
+    set_overlay_slot(*channel, slot, false, {});
+  }
+}
+
 void add_overlay_commands(App& app) {
   const auto add = command_adder(app);
   add("overlay_toggle", in_turn(toggle_overlay));
   add("overlay_take", in_turn(take_overlays));
-  add("overlay_clear", in_turn(clear_overlays));
+  add("overlay_clear", in_turn(clear_all));
   add("overlay_fx_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     set_overlay_fx(app, TRY(args.get<std::vector<OverlayFx>>("fx")));
     return Json();

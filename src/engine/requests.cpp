@@ -10,7 +10,6 @@ namespace {
 
 using std::chrono::steady_clock;
 
-constexpr std::chrono::seconds query_limit{15};
 constexpr std::chrono::seconds stop_limit{10};
 
 std::optional<uint64_t> channel_of(const EngineRequest& request) {
@@ -65,8 +64,8 @@ void EngineHandle::poll() {
   if (!board_->poll_queued.exchange(true)) post(request::Poll{});
 }
 
-std::optional<ChannelSnapshot> EngineHandle::query(uint64_t ch) {
-  auto deadline = steady_clock::now() + query_limit;
+std::optional<ChannelSnapshot> EngineHandle::query(uint64_t ch, std::chrono::milliseconds limit) {
+  auto deadline = steady_clock::now() + limit;
   auto [slot, answer] = make_channel<std::optional<ChannelSnapshot>>();
   send(request::Query{std::move(slot), ch});
   auto received = answer.receive_until(deadline);

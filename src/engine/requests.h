@@ -144,8 +144,8 @@ class EngineHandle {
   void send(EngineRequest request);
   // Tells the engine that something it waits for may be ready. Cheap, however often it is called.
   void poll();
-  // The channel's state after every request sent before this one; none after 15 s or without that channel.
-  std::optional<ChannelSnapshot> query(uint64_t ch);
+  // The channel's state after every request sent before this one; none after the limit or without that channel.
+  std::optional<ChannelSnapshot> query(uint64_t ch, std::chrono::milliseconds limit = std::chrono::seconds(15));
   // Ends the engine for good: it handles what is queued, clears every channel and stops. Waits up to 10 s.
   // Only the exit calls this; to wait for earlier requests, use query.
   void stop();

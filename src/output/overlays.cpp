@@ -23,6 +23,15 @@ LiveInputStarter& live_input_starter() {
   return starter;
 }
 
+std::vector<OverlayChange>& overlay_listeners() {
+  static std::vector<OverlayChange> listeners;
+  return listeners;
+}
+
+bool shows_cue(const OverlaySlots& slots, const Uuid& cue) {
+  return std::ranges::any_of(slots, [&](const auto& item) { return item && item->cue_id == cue; });
+}
+
 // What the pages load for a cue's own picture, or why it cannot be an overlay.
 Result<std::string> address_for_pages(App& app, const Cue& cue) {
   switch (cue.kind) {
@@ -70,6 +79,8 @@ std::chrono::milliseconds leave_time(App& app, size_t slot, const OverlayItem& i
 }
 }  // namespace
 
+void on_overlay_change(OverlayChange listener) { overlay_listeners().push_back(std::move(listener)); }
+
 void set_live_input_starter(LiveInputStarter starter) { live_input_starter() = std::move(starter); }
 
 Result<OverlayItem> layer_overlay_item(App& app, const ResolvedLayer& layer) {
@@ -109,9 +120,14 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
     }
   }
   const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot, *before) : 0ms);
+  std::optional<Uuid> left, came;
   {
     auto state = channel.state.lock();
+    const OverlaySlots old = state->program_overlays;
     slot_of(*state) = std::move(item);
+    const OverlaySlots& now = state->program_overlays;
+    if (old[slot] && !shows_cue(now, old[slot]->cue_id)) left = old[slot]->cue_id;
+    if (now[slot] && !shows_cue(old, now[slot]->cue_id)) came = now[slot]->cue_id;
     // Another slot may still need longer.
     if (removes) state->overlay_hide_deadline = std::max(state->overlay_hide_deadline.value_or(hidden_at), hidden_at);
   }
@@ -120,6 +136,8 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
     arrange_output_windows(channel);
   }
   emit_output_status(channel);
+  if (!left && !came) return;
+  for (const OverlayChange& listener : overlay_listeners()) listener(channel, left, came);
 }
 
 void push_overlays(OutputChannel& channel) {

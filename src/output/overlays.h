@@ -15,6 +15,10 @@ Result<OverlayItem> layer_overlay_item(App& app, const ResolvedLayer& layer);
 
 // Puts an item into a slot (0 to 7) of the Program or the Preview list; none empties it.
 void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::optional<OverlayItem> item);
+// Called, on the thread that switches, when a cue comes into the overlays of a channel's Program or leaves them. One that
+// only changes its slot does neither. During set-up.
+using OverlayChange = std::function<void(const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came)>;
+void on_overlay_change(OverlayChange listener);
 // Sends the overlay page its slots and their transitions.
 void push_overlays(OutputChannel& channel);
 // Stores the show's overlay transitions, slot by slot, and sends them to every channel.

@@ -110,4 +110,11 @@ struct PageContent {
 };
 void set_page_content_source(std::function<std::optional<PageContent>(std::string_view key)> source);
 
+// One of our own page files as it stands, for those who serve it to other computers.
+std::optional<std::string> read_page_file(std::string_view name);
+
+// Ports of this program that obey whoever reaches them: web pages on air or in Preview may not. Only a page that comes
+// from such a port itself, or an address that the operator has entered, is let through.
+void guard_ports_from_web_pages(std::vector<uint16_t> ports);
+
 }  // namespace zuno

@@ -9,6 +9,8 @@
 #include "cast/cast_engine.h"
 #include "cast/cast_state.h"
 #include "commands/commands.h"
+#include "control/shortcuts.h"
+#include "control/triggers.h"
 #include "engine/start.h"
 #include "live/live_inputs.h"
 #include "media/input_check.h"
@@ -23,6 +25,10 @@
 #include "platform/process.h"
 #include "platform/web_window.h"
 #include "platform/window_tools.h"
+#include "remote/functions.h"
+#include "remote/osc.h"
+#include "remote/remote_servers.h"
+#include "remote/tsl.h"
 #include "selftest/self_test.h"
 #include "shell/connectivity.h"
 #include "shell/dispatch.h"
@@ -46,6 +52,9 @@ void add_commands(App& app) {
   add_cast_commands(app);
   add_mixer_commands(app);
   add_operator_commands(app);
+  add_remote_functions(app);
+  add_remote_commands(app);
+  add_shortcut_commands(app);
 }
 
 // What the engine asks of the features, one line each.
@@ -57,6 +66,7 @@ EngineServices engine_services(App& app) {
   add_live_services(app, services);
   set_live_status_reader(services.live_input_status);
   services.online = is_online;
+  start_triggers(app, services);
   return services;
 }
 
@@ -69,6 +79,9 @@ void start_threads(App& app) {
   start_live_inputs(app);
   start_media(app, [&app] { return app.cast->status().running; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
+  start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
+  start_detached("zuno-osc", [&app] { run_osc_server(app); });
+  start_detached("zuno-tally-tsl", [&app] { run_tsl_tally(app); });
   start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });
 }
 

@@ -16,15 +16,22 @@ import { applyEditedLayout, drawLayoutFields, endLayoutBox, startLayoutBox } fro
 import { defaultLayout, storedLayout } from './layout-fields.js';
 import { changesSound, openEffects, soundEffects } from './sound-effects.js';
 import { TRANSITIONS } from './transitions.js';
+import { showTriggers } from './triggers.js';
 
 export let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
 
-export let edited = null;  // {id, layout, opts} while the editor is open
+export let edited = null;  // {id, layout, opts, triggers} while the editor is open
 
 export async function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
   const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
-  edited = { id, layout: { ...defaultLayout(), ...cue.layout }, opts: { ...cue.opts } };
+  edited = {
+    id,
+    layout: { ...defaultLayout(), ...cue.layout },
+    opts: { ...cue.opts },
+    triggers: structuredClone(cue.triggers ?? []),
+  };
+  showTriggers(edited.triggers);
 
   $('dlgCueTitle').textContent = t('cue.edit.title') + ' — ' + cue.displayName;
   $('cueName').value = cue.displayName;
@@ -158,8 +165,8 @@ async function saveCue(id, layoutBox) {
     speed: Number($('cueSpeed').value),
     markIn: Math.max(0, Number($('cueMarkIn').value) || 0),
     markOut: Math.max(0, Number($('cueMarkOut').value) || 0),
+    triggers: edited.triggers,
   };
-  if (edited.triggers) fields.triggers = edited.triggers;
   if (edited.audioFx !== undefined) fields.audioFx = edited.audioFx;
   await updateCue(id, fields);
 }
@@ -185,7 +192,8 @@ function copySettings(from) {
   if (!other) return;
   edited.layout = { ...defaultLayout(), ...other.layout };
   edited.opts = { ...other.opts, tallyAddr: edited.opts.tallyAddr, virtualOf: edited.opts.virtualOf };
-  edited.triggers = other.triggers;
+  edited.triggers = structuredClone(other.triggers ?? []);
+  showTriggers(edited.triggers);
   edited.audioFx = other.audioFx ?? null;
   drawSoundNote();
   $('cueTransition').value = other.transition ?? '';
@@ -312,6 +320,10 @@ addDialog('dlgCue', {
       <p id="cueSource" class="note path"></p>
       <ul id="cueIssues" class="issues"></ul>
     </div>
+    <details id="cueTriggers"><summary data-i18n="trig.title"></summary>
+      <table id="trigRows" class="rows functions"></table>
+      <div class="toolbar"><button type="button" id="btnAddTrigger" data-i18n="trig.add"></button></div>
+      <p class="note" data-i18n="trig.note"></p></details>
   </div>
 `);
 

@@ -84,7 +84,11 @@ function onKey(event) {
     return;
 
   const command = ENGINE_COMMANDS.find(name => S.settings.hotkeys?.[name]?.includes(combination));
-  if (!command) return;
+  if (!command) {
+    if (event.repeat || !S.show.shortcuts?.some(shortcut => shortcut.key === combination)) return;
+    used();
+    return call('shortcut_run', { key: combination }).catch(() => {});
+  }
   used();
   if (command === 'Take' && event.repeat) return;
   if (command === 'Jump') {

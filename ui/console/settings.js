@@ -4,7 +4,9 @@ import { addTexts } from '../shared/i18n.js';
 import { $, el, LS, setClass, setHidden } from './core.js';
 import { addDialog, openDialog } from './dialogs.js';
 
-let TABS = ['general', 'outputs', 'keys', 'perf'];
+let TABS = ['general', 'outputs', 'remote', 'keys', 'perf'];
+// Applied in this order: the remote controls first, because a port that is in use stops nothing else.
+let APPLIED = ['remote', 'outputs', 'keys', 'general', 'perf'];
 let tabs = [];
 
 // `open` fills the tab when the dialog opens. On Apply every tab's `check` may ask the operator and give false, which
@@ -16,8 +18,18 @@ export function addSettingsTab(name, title, { open, check, apply }, content) {
   const pane = el('div', { class: 'form', 'data-spane': name });
   pane.innerHTML = content;
   $('dlgSettings').querySelector('.body').append(pane);
-  tabs.push({ name, open, check, apply });
-  tabs.sort((a, b) => TABS.indexOf(a.name) - TABS.indexOf(b.name));
+  addPart({ name, open, check, apply });
+}
+
+// Further content for a tab that another file has made: import that one first.
+export function addToSettingsTab(name, { open, check, apply }, content) {
+  $('dlgSettings').querySelector(`[data-spane=${name}]`).insertAdjacentHTML('beforeend', content);
+  addPart({ name, open, check, apply });
+}
+
+function addPart(part) {
+  tabs.push(part);
+  tabs.sort((a, b) => APPLIED.indexOf(a.name) - APPLIED.indexOf(b.name));
 }
 
 export function openSettings() {

@@ -22,6 +22,7 @@ import './add-input.js';
 import './banners.js';
 import './buses.js';
 import './file-list.js';
+import './functions.js';
 import './input-actions.js';
 import './input-editor.js';
 import './input-marks.js';
@@ -38,14 +39,18 @@ import './program-picture.js';
 import './recorder-settings.js';
 import './recording.js';
 import './screens.js';
+import './scripts.js';
 import './settings-general.js';
 import './settings-graphics.js';
 import './settings-keys.js';
+import './settings-remote.js';
 import './settings-screens.js';
+import './settings-shortcuts.js';
 import './show-file.js';
 import './slides.js';
 import './stream-settings.js';
 import './transitions.js';
+import './triggers.js';
 import './window-names.js';
 
 // An event that comes while the answer is on its way may be newer than it: then the answer is asked for again.

@@ -64,6 +64,11 @@ void reply_with_file(QWebEngineUrlRequestJob* job, const QString& name, std::sha
   });
 }
 
+const QString& page_folder() {
+  static const QString folder = qEnvironmentVariable("ZUNO_UI_DIR", ":/ui");
+  return folder;
+}
+
 class SchemeHandler : public QWebEngineUrlSchemeHandler {
  public:
   void requestStarted(QWebEngineUrlRequestJob* job) override {
@@ -87,8 +92,7 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
   static void page(QWebEngineUrlRequestJob* job, const QUrl& address) {
     const std::string path = clean_path(address);
     if (path.size() < 2) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
-    static const QString folder = qEnvironmentVariable("ZUNO_UI_DIR", ":/ui");
-    const QString name = folder + web::to_qt(path);
+    const QString name = page_folder() + web::to_qt(path);
     reply_with_file(job, name, std::make_shared<QFile>(name));
   }
 
@@ -119,6 +123,12 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
 };
 
 }  // namespace
+
+std::optional<std::string> read_page_file(std::string_view name) {
+  QFile file(page_folder() + "/" + web::to_qt(std::string(name)));
+  if (!file.open(QIODevice::ReadOnly)) return {};
+  return file.readAll().toStdString();
+}
 
 namespace web {
 

@@ -1,0 +1,58 @@
+#include "control/shortcuts.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/strings.h"
+
+namespace zuno {
+
+void run_shortcuts_for_key(App& app, std::string_view key) {
+  std::vector<Shortcut> bound;
+  {
+    auto show = app.shared->show.lock();
+    std::ranges::copy_if(show->shortcuts, std::back_inserter(bound), [&](const Shortcut& each) { return each.key == key; });
+  }
+  for (const Shortcut& each : bound) {
+    if (auto done = app.functions.run(trimmed(each.function), each.input, each.value); !done) {
+      log_warn("zuno::shortcuts", "Shortcut {} ({}): {}", key, each.function, done.error().full());
+    }
+  }
+}
+
+void set_shortcuts(App& app, std::vector<Shortcut> shortcuts) {
+  std::erase_if(shortcuts, [](const Shortcut& each) { return is_blank(each.key) || is_blank(each.function); });
+  app.shared->show.lock()->shortcuts = std::move(shortcuts);
+  app.shared->autosave_and_emit_show();
+}
+
+void set_scripts(App& app, std::vector<Script> scripts) {
+  constexpr size_t most = 200;
+  std::erase_if(scripts, [](const Script& each) { return is_blank(each.name); });
+  if (scripts.size() > most) scripts.resize(most);
+  app.shared->show.lock()->scripts = std::move(scripts);
+  app.shared->autosave_and_emit_show();
+}
+
+void add_shortcut_commands(App& app) {
+  const auto add = command_adder(app);
+  // A key's functions may wait for the engine or a recorder; presses keep their order.
+  add("shortcut_run", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto key = TRY(args.get<std::string>("key"));
+    return Rest{[&app, key]() -> Result<CommandAnswer> {
+                  run_shortcuts_for_key(app, key);
+                  return Json();
+                },
+                "functions " + args.sender()};
+  });
+  add("shortcuts_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    set_shortcuts(app, TRY(args.get<std::vector<Shortcut>>("shortcuts")));
+    return Json();
+  });
+  add("scripts_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    set_scripts(app, TRY(args.get<std::vector<Script>>("scripts")));
+    return Json();
+  });
+}
+
+}  // namespace zuno

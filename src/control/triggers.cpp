@@ -1,0 +1,187 @@
+#include "control/triggers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <map>
+
+#include "base/log.h"
+#include "base/ordered_tasks.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/worker_pool.h"
+#include "engine/requests.h"
+#include "output/overlays.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view target = "zuno::shortcuts";
+constexpr int most_runs = 8;  // triggers can call each other without end
+constexpr uint32_t longest_delay_ms = 600'000;
+
+// All triggers of one moment. It counts as running until its last one has run, its waiting included.
+class Run {
+ public:
+  Run() { ++running; }
+  Run(const Run&) = delete;
+  ~Run() { --running; }
+  static bool has_room() { return running < most_runs; }
+
+ private:
+  static inline std::atomic<int> running{0};
+};
+
+struct Job {
+  std::string cue_name;
+  Trigger trigger;
+  bool swapped = false;
+  std::shared_ptr<Run> run = {};
+};
+
+std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueEvent>& events) {
+  std::vector<Job> jobs;
+  for (const CueEvent& event : events) {
+    const auto cue = std::ranges::find(cues, event.cue, &Cue::id);
+    if (cue == cues.end()) continue;
+    for (const Trigger& trigger : (*cue)->triggers) {
+      if (trigger.event != event.event || is_blank(trigger.function)) continue;
+      jobs.push_back({(*cue)->display_name, trigger, event.swapped});
+      jobs.back().trigger.delay_ms = std::min(trigger.delay_ms, longest_delay_ms);
+    }
+  }
+  return jobs;
+}
+
+bool recalls(const Trigger& trigger, std::string_view camera) {
+  return lower_ascii(trimmed(trigger.function)) == "ptzrecall" && lower_ascii(trimmed(trigger.input)) == lower_ascii(camera);
+}
+
+// Whether Program shows this PTZ camera: its own input, or one that recalls a preset of it.
+bool is_camera_on_air(App& app, std::string_view camera) {
+  const EngineSnapshotPtr state = app.engine->latest();
+  const ShowFile show = app.shared->show.copy();
+  const auto entry = std::ranges::find_if(show.ptz, [&](const PtzCam& each) {
+    return each.id == camera || lower_ascii(each.name) == lower_ascii(camera);
+  });
+  const CuePtr input = entry == show.ptz.end() ? nullptr : find_input_cue(show.cues, entry->input);
+  return std::ranges::any_of(state->channels, [&](const ChannelSnapshot& channel) {
+    if (!channel.program) return false;
+    const Cue& cue = *channel.program->cue;
+    return (input && input->id == cue.id) ||
+           std::ranges::any_of(cue.triggers, [&](const Trigger& each) { return recalls(each, camera); });
+  });
+}
+
+void run_job(App& app, const Job& job) {
+  const Trigger& trigger = job.trigger;
+  const std::string_view camera = trimmed(trigger.input);
+  if (job.swapped && recalls(trigger, camera) && is_camera_on_air(app, camera)) return;
+  if (auto done = app.functions.run(trimmed(trigger.function), trigger.input, trigger.value); !done) {
+    log_warn(target, "{}", trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue_name, trigger.function,
+                               done.error().full()));
+  }
+}
+
+// Hands every job on when it is due; those due at the same moment in the order in which they came. One that takes long
+// holds up the others for a second at most.
+class Timetable {
+ public:
+  void add(Clock::time_point began, std::vector<Job> jobs) {
+    std::lock_guard held(lock_);
+    for (Job& job : jobs) {
+      const auto due = began + std::chrono::milliseconds(job.trigger.delay_ms);
+      waiting_.emplace(due, std::move(job));
+    }
+    changed_.notify_one();
+  }
+
+  void work(App& app) {
+    std::unique_lock held(lock_);
+    while (!app.exiting) {
+      const auto next = waiting_.empty() ? Clock::now() + 1s : waiting_.begin()->first;
+      if (next > Clock::now()) {
+        changed_.wait_until(held, next);
+        continue;
+      }
+      auto job = std::make_shared<Job>(std::move(waiting_.begin()->second));
+      waiting_.erase(waiting_.begin());
+      due_.run("", [&app, job] { run_job(app, *job); });
+    }
+  }
+
+ private:
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::multimap<Clock::time_point, Job> waiting_;  // keeps the order of equal times
+  OrderedTasks due_{run_blocking};
+};
+Timetable& timetable() {
+  static Timetable& only = *new Timetable;
+  return only;
+}
+
+void dispatch(App& app, Clock::time_point began, const std::vector<CueEvent>& events) {
+  std::vector<Job> jobs = jobs_of(app.shared->cues(), events);
+  if (jobs.empty()) return;
+  if (!Run::has_room()) {
+    return log_warn(target, "{}", tr("Triggers skipped: too many running (loop?)",
+                                     "Bỏ qua trigger: đang chạy quá nhiều (vòng lặp?)"));
+  }
+  auto run = std::make_shared<Run>();
+  for (Job& job : jobs) job.run = run;
+  timetable().add(began, std::move(jobs));
+}
+
+void add_program_events(const EngineSnapshot& before, const EngineSnapshot& now, std::vector<CueEvent>& events) {
+  for (const ProgramChange& change : program_changes(before, now)) {
+    if (change.before) events.push_back({change.before->id, "out"});
+    if (change.now) events.push_back({change.now->id, "in"});
+  }
+}
+
+const ChannelSnapshot* channel_at(const EngineSnapshot& state, uint64_t ch) {
+  return ch < state.channels.size() ? &state.channels[ch] : nullptr;
+}
+
+// Compared with the same channel before: choosing another channel loads nothing.
+void add_preview_event(const EngineSnapshot& before, const EngineSnapshot& now, uint64_t active, std::vector<CueEvent>& events) {
+  const ChannelSnapshot* channel = channel_at(now, active);
+  if (!channel || !channel->preview) return;
+  const auto same = std::ranges::find(before.channels, channel->window, &ChannelSnapshot::window);
+  if (same == before.channels.end()) return;
+  const Uuid cue = channel->preview->cue->id;
+  if (same->preview && same->preview->cue->id == cue) return;
+  events.push_back({cue, "pvw", same->program && same->program->cue->id == cue});
+}
+
+}  // namespace
+
+void run_triggers(App& app, std::vector<CueEvent> events) {
+  if (events.empty()) return;
+  run_for_sender("triggers", [&app, began = Clock::now(), events = std::move(events)] { dispatch(app, began, events); });
+}
+
+void start_triggers(App& app, EngineServices& services) {
+  start_detached("zuno-triggers", [&app] { timetable().work(app); });
+  services.published.push_back([&app](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
+    std::vector<CueEvent> events;
+    add_program_events(*before, *now, events);
+    add_preview_event(*before, *now, app.active_channel, events);
+    run_triggers(app, std::move(events));
+  });
+  services.video_ended.push_back([&app](const CuePtr& cue) { run_triggers(app, {{cue->id, "end"}}); });
+  on_overlay_change([&app](const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came) {
+    if (channel.index != app.active_channel) return;
+    std::vector<CueEvent> events;
+    if (left) events.push_back({*left, "ovlOut"});
+    if (came) events.push_back({*came, "ovlIn"});
+    run_triggers(app, std::move(events));
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,176 @@
+#include <fstream>
+
+#include <cmath>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "cast/recording_plan.h"
+#include "containers/file_names.h"
+#include "engine/requests.h"
+#include "output/curtain.h"
+#include "output/output_capture.h"
+#include "remote/functions.h"
+#include "remote/remote_state.h"
+
+// What drives Preview and Program: transitions, inputs taken directly, steps, the transport of a video.
+
+namespace zuno {
+namespace {
+
+void add_transitions(App& app) {
+  constexpr std::pair<std::string_view, Transition> transitions[] = {
+      {"Cut", Transition::Cut},           {"Fade", Transition::Fade},
+      {"Transition1", Transition::Fade},  {"Wipe", Transition::Wipe},
+      {"Transition2", Transition::Wipe},  {"Slide", Transition::Slide},
+      {"Transition3", Transition::Slide}, {"Zoom", Transition::Zoom},
+      {"Transition4", Transition::Zoom},  {"Stinger", Transition::Stinger},
+      {"Stinger1", Transition::Stinger},  {"Stinger2", Transition::Stinger2},
+      {"WipeDown", Transition::WipeDown}, {"VerticalWipe", Transition::WipeDown},
+      {"SlideUp", Transition::SlideUp},   {"VerticalSlide", Transition::SlideUp},
+      {"Fly", Transition::Fly},           {"CrossZoom", Transition::CrossZoom},
+      {"Cube", Transition::Cube},         {"Merge", Transition::Merge},
+  };
+  for (const auto& [name, transition] : transitions) {
+    app.functions.add(name, [&app, transition](const FunctionCall&) -> Result<> {
+      app.engine->send(request::ProgramCommand{app.active_channel, Action::Take, transition});
+      return {};
+    });
+  }
+}
+
+void add_direct_takes(App& app) {
+  constexpr std::pair<std::string_view, Transition> takes[] = {{"CutDirect", Transition::Cut},
+                                                               {"ActiveInput", Transition::Cut},
+                                                               {"FadeDirect", Transition::Fade},
+                                                               {"QuickPlay", Transition::Fade}};
+  for (const auto& [name, transition] : takes) {
+    app.functions.add(name, [&app, transition](const FunctionCall& call) -> Result<> {
+      CuePtr cue = TRY(require_input_cue(app, call.input));
+      app.engine->send(request::TakeCue{app.active_channel, std::move(cue), transition});
+      return {};
+    });
+  }
+}
+
+void add_program_actions(App& app) {
+  constexpr std::pair<std::string_view, Action> actions[] = {
+      {"NextItem", Action::NextItem},     {"NextPicture", Action::NextItem},     {"PreviousItem", Action::PrevItem},
+      {"PreviousPicture", Action::PrevItem}, {"NextStep", Action::NextStep},     {"PreviousStep", Action::PrevStep},
+      {"PrevStep", Action::PrevStep},     {"Restart", Action::PrevStep},         {"PlayPause", Action::PlayPause},
+  };
+  for (const auto& [name, action] : actions) {
+    app.functions.add(name, [&app, action](const FunctionCall&) -> Result<> {
+      app.engine->send(request::ProgramCommand{app.active_channel, action});
+      return {};
+    });
+  }
+}
+
+Result<> preview_input(App& app, const FunctionCall& call) {
+  CuePtr cue = TRY(require_input_cue(app, call.input));
+  app.engine->send(request::LoadPreview{std::move(cue), {}, app.active_channel});
+  return {};
+}
+
+// The input after or before the one in Preview, round the list. Asked of the engine, so that two calls move by two.
+Result<> preview_neighbour(App& app, bool forward) {
+  const RemoteState state = snapshot_remote_state(app, Freshness::Answered);
+  const size_t count = state.cues.size(), place = state.preview_number();
+  if (count == 0) return fail("no inputs");
+  const size_t next = forward ? place % count : place >= 2 ? place - 2 : count - 1;
+  app.engine->send(request::LoadPreview{state.cues[next], {}, state.ch});
+  return {};
+}
+
+Result<> play(App& app, bool on) {
+  const RemoteState state = snapshot_remote_state(app, Freshness::Answered);
+  if (state.program_playing != on) app.engine->send(request::ProgramCommand{state.ch, Action::PlayPause});
+  return {};
+}
+
+Result<> select_index(App& app, const FunctionCall& call) {
+  const auto number = read_unsigned(call.value);
+  if (!number) return fail("Value must be an item number");
+  app.engine->send(request::ProgramGoto{app.active_channel, static_cast<uint32_t>(std::max<uint64_t>(*number, 1))});
+  return {};
+}
+
+Result<> set_position(App& app, const FunctionCall& call) {
+  const auto seconds = read_decimal(call.value);
+  if (!seconds || std::isinf(*seconds)) return fail("Value must be seconds");
+  const double position = *seconds > 0 ? *seconds : 0;  // not a number is the start, too
+  app.engine->send(request::VideoControl{VideoSeek{position}, app.active_channel, true});
+  return {};
+}
+
+Result<> loop(App& app, bool on) {
+  app.engine->send(request::VideoControl{VideoLoop{on}, app.active_channel, true});
+  return {};
+}
+
+Result<> fade_to_black(App& app, const FunctionCall&) {
+  const ChannelPtr channel = get_channel(app, app.active_channel);
+  const bool black = get_curtain_mode(*channel) == CurtainMode::Black;
+  return set_curtain(*channel, black ? CurtainMode::None : CurtainMode::Black);
+}
+
+std::filesystem::path snapshot_folder(App& app) {
+  auto settings = app.shared->settings.lock();
+  const auto& recorders = settings->cast.recorders;
+  const std::string folder(recorders.empty() ? "" : trimmed(recorders.front().folder));
+  return folder.empty() ? default_recording_folder() : std::filesystem::path(folder);
+}
+
+std::string snapshot_name(std::string_view wanted) {
+  std::string_view name = trimmed(wanted);
+  if (name.empty()) return expand_name_template("Zuno_snapshot_{date}_{time}", 1) + ".jpg";
+  while (name.ends_with(".jpg")) name.remove_suffix(4);
+  std::string safe(name);
+  for (char& each : safe) {
+    if (std::string_view("/\\:*?\"<>|").contains(each) || each == '\0') each = '_';
+  }
+  return safe + ".jpg";
+}
+
+Result<> take_snapshot(App& app, const FunctionCall& call) {
+  const auto picture = capture_output_jpeg(*get_channel(app, app.active_channel), 3840, 2160);
+  if (!picture) return fail("Program is not visible (covered or not shown)");
+  const std::filesystem::path folder = snapshot_folder(app);
+  const std::string name = snapshot_name(call.value);
+  std::error_code ignored;
+  std::filesystem::create_directories(folder, ignored);
+  errno = 0;
+  std::ofstream file(folder / name, std::ios::binary);
+  file.write(reinterpret_cast<const char*>(picture->data()), static_cast<std::streamsize>(picture->size()));
+  file.close();
+  if (!file) return std::unexpected(system_error(errno ? errno : EIO));
+  log_info("zuno::remote", "{}", trf("Snapshot saved: {}", "Đã lưu ảnh chụp: {}", name));
+  return {};
+}
+
+}  // namespace
+
+void add_program_functions(App& app) {
+  add_transitions(app);
+  add_direct_takes(app);
+  add_program_actions(app);
+  const auto add = function_adder(app);
+  add("PreviewInput", preview_input);
+  add("PreviewInputNext", [](App& app, const FunctionCall&) { return preview_neighbour(app, true); });
+  add("PreviewInputPrevious", [](App& app, const FunctionCall&) { return preview_neighbour(app, false); });
+  add("Play", [](App& app, const FunctionCall&) { return play(app, true); });
+  add("Pause", [](App& app, const FunctionCall&) { return play(app, false); });
+  add("SelectIndex", select_index);
+  add("SetPosition", set_position);
+  add("LoopOn", [](App& app, const FunctionCall&) { return loop(app, true); });
+  add("LoopOff", [](App& app, const FunctionCall&) { return loop(app, false); });
+  add("EndProgram", [](App& app, const FunctionCall&) -> Result<> {
+    app.engine->send(request::EndProgram{app.active_channel});
+    return {};
+  });
+  add("FadeToBlack", fade_to_black);
+  add("Snapshot", take_snapshot);
+}
+
+}  // namespace zuno

@@ -1,0 +1,203 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/strings.h"
+#include "remote/http_text.h"
+#include "remote/line_reader.h"
+#include "remote/remote_servers.h"
+#include "remote/state_documents.h"
+
+// The TCP API of control surfaces: one command a line, one answer a line, and pushed lines for who subscribes. Its words
+// are fixed: clients made for other switchers know them.
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto poll_time = 200ms;   // how late a pushed line can be
+constexpr auto write_limit = 5s;    // without progress
+
+// What lamps and keys of a control surface follow.
+struct Activity {
+  std::string name;
+  size_t input = 0;  // 0: it concerns no input
+  bool on = false;
+  bool operator==(const Activity&) const = default;
+
+  std::string line() const {
+    return input ? fmt::format("ACTS OK {} {} {:d}\r\n", name, input, on) : fmt::format("ACTS OK {} {:d}\r\n", name, on);
+  }
+};
+
+std::vector<Activity> collect_activator_states(const RemoteState& state) {
+  std::vector<Activity> all;
+  if (state.program) all.push_back({"Input", state.program_number(), true});
+  if (state.preview) all.push_back({"InputPreview", state.preview_number(), true});
+  for (size_t slot = 0; slot < state.overlays.size(); ++slot) {
+    if (state.overlays[slot]) all.push_back({fmt::format("Overlay{}", slot + 1), state.number_of(*state.overlays[slot]), true});
+  }
+  all.push_back({"FadeToBlack", 0, state.curtain == CurtainMode::Black});
+  all.push_back({"Recording", 0, state.recording});
+  all.push_back({"Streaming", 0, state.streaming});
+  all.push_back({"External", 0, state.external});
+  all.push_back({"MultiCorder", 0, state.iso_recording});
+  all.push_back({"MasterAudio", 0, !state.master_muted});
+  for (size_t i = 0; i < state.cues.size(); ++i) all.push_back({"InputAudio", i + 1, !state.cues[i]->muted});
+  return all;
+}
+
+// First what went out, then what is new or changed.
+std::string changes_between(const std::vector<Activity>& before, const std::vector<Activity>& now) {
+  std::string lines;
+  for (const Activity& old : before) {
+    const bool comes_and_goes = old.name == "Input" || old.name == "InputPreview" || old.name.starts_with("Overlay");
+    const bool still = std::ranges::any_of(now, [&](const Activity& each) { return each.name == old.name && each.input == old.input; });
+    if (comes_and_goes && old.on && !still) lines += Activity{old.name, old.input, false}.line();
+  }
+  for (const Activity& each : now) {
+    if (std::ranges::find(before, each) == before.end()) lines += each.line();
+  }
+  return lines;
+}
+
+std::pair<std::string_view, std::string_view> split_at_blank(std::string_view text) {
+  const size_t blank = text.find(' ');
+  return blank == text.npos ? std::pair(text, std::string_view()) : std::pair(text.substr(0, blank), text.substr(blank + 1));
+}
+
+std::string upper_ascii(std::string_view text) {
+  std::string upper(text);
+  for (char& each : upper) {
+    if (each >= 'a' && each <= 'z') each = static_cast<char>(each - 'a' + 'A');
+  }
+  return upper;
+}
+
+// A web page can't speak this protocol, but it can send a request whose body holds our commands.
+bool is_http_request(std::string_view line) {
+  return line.ends_with(" HTTP/1.1") || line.ends_with(" HTTP/1.0") || line.ends_with(" HTTP/2.0");
+}
+
+class Client {
+ public:
+  Client(App& app, ConnectionPtr connection) : app_(app), connection_(std::move(connection)) {}
+
+  void serve(const StillServing& still_serving) {
+    LineReader lines(connection_);
+    std::string line;
+    while (still_serving()) {
+      const auto state = lines.next(line, poll_time);
+      if (state == LineReader::State::Failed) return;
+      if (state != LineReader::State::TimedOut && !take_line(line)) return;
+      if (state == LineReader::State::Ended) return;
+      if (!push_changes()) return;
+    }
+  }
+
+ private:
+  bool write(std::string_view text) { return connection_->write_all(text, write_limit).has_value(); }
+
+  // False ends the connection.
+  bool take_line(std::string_view line) {
+    if (!is_valid_utf8(line)) return false;
+    line = trimmed(line);
+    if (line.empty()) return true;
+    if (is_http_request(line)) return false;
+    const auto [word, argument] = split_at_blank(line);
+    const std::string command = upper_ascii(word);
+    if (command == "QUIT") return false;
+    return write(answer_to(command, argument));
+  }
+
+  std::string answer_to(const std::string& command, std::string_view argument) {
+    if (command == "XML") {
+      const std::string xml = build_state_xml(state());
+      return fmt::format("XML {}\r\n{}", xml.size(), xml);
+    }
+    if (command == "XMLTEXT") {
+      const auto value = evaluate_xmltext_path(state(), argument);
+      return value ? fmt::format("XMLTEXT OK {}\r\n", *value) : "XMLTEXT ER Not found\r\n";
+    }
+    if (command == "TALLY") return fmt::format("TALLY OK {}\r\n", build_tally_text(state()));
+    if (command == "ACTS") return activity(trimmed(argument));
+    if (command == "FUNCTION") return function(argument);
+    if (command == "SUBSCRIBE") return subscribe(upper_ascii(trimmed(argument)));
+    if (command == "UNSUBSCRIBE") {
+      wants_tally_ = wants_activities_ = false;
+      return fmt::format("UNSUBSCRIBE OK {}\r\n", trimmed(argument));
+    }
+    if (command == "VERSION") return "VERSION OK 27.0.0.1\r\n";
+    return fmt::format("{} ER Unknown command\r\n", command);
+  }
+
+  RemoteState state() { return snapshot_remote_state(app_, Freshness::Answered); }
+
+  std::string activity(std::string_view argument) {
+    const auto [name, number] = split_at_blank(argument);
+    if (name.empty()) return "ACTS ER Missing activator name\r\n";
+    const uint64_t input = read_unsigned(number, UINT64_MAX).value_or(0);
+    const std::string wanted = lower_ascii(name);
+    const std::vector<Activity> all = collect_activator_states(state());
+    auto found = std::ranges::find_if(all, [&, input](const Activity& each) {
+      return lower_ascii(each.name) == wanted && (input == 0 || each.input == input);
+    });
+    return Activity{std::string(name), input, found != all.end() && found->on}.line();
+  }
+
+  std::string function(std::string_view argument) {
+    const auto [name, text] = split_at_blank(argument);
+    const QueryPairs query = parse_query(text);
+    const std::string value = compose_function_value(name, query_value(query, "selectedname"), query_value(query, "value"));
+    const auto done = app_.functions.run(name, query_value(query, "input"), value);
+    if (done) return fmt::format("FUNCTION OK {}\r\n", name);
+    std::string reason = done.error().full();
+    std::ranges::replace_if(reason, [](char each) { return each == '\n' || each == '\r'; }, ' ');
+    return fmt::format("FUNCTION ER {}\r\n", reason);
+  }
+
+  std::string subscribe(const std::string& topic) {
+    if (topic != "TALLY" && topic != "ACTS") return fmt::format("SUBSCRIBE ER {}\r\n", topic);
+    (topic == "TALLY" ? wants_tally_ : wants_activities_) = true;
+    return fmt::format("SUBSCRIBE OK {}\r\n", topic);
+  }
+
+  bool push_changes() {
+    if (!wants_tally_ && !wants_activities_) return true;
+    const RemoteState now = snapshot_remote_state(app_);
+    if (wants_tally_) {
+      std::string tally = build_tally_text(now);
+      if (tally != last_tally_ && !write(fmt::format("TALLY OK {}\r\n", tally))) return false;
+      last_tally_ = std::move(tally);
+    }
+    if (wants_activities_) {
+      std::vector<Activity> activities = collect_activator_states(now);
+      const std::string lines = changes_between(last_activities_, activities);
+      if (!lines.empty() && !write(lines)) return false;
+      last_activities_ = std::move(activities);
+    }
+    return true;
+  }
+
+  App& app_;
+  ConnectionPtr connection_;
+  bool wants_tally_ = false, wants_activities_ = false;
+  std::string last_tally_;
+  std::vector<Activity> last_activities_;
+};
+
+}  // namespace
+
+void serve_tcp_api_connection(App& app, const ConnectionPtr& connection, const StillServing& still_serving) {
+  // The protocol has no way to give a password, so with one it serves this computer only.
+  if (check_remote_password(app, {}) != PasswordAnswer::NotNeeded && !connection->peer().is_this_computer()) {
+    connection->write_all(
+        "ERROR Zuno: a password is set - the TCP API only accepts connections from this computer\r\n", write_limit);
+  } else {
+    Client(app, connection).serve(still_serving);
+  }
+  connection->finish();
+}
+
+}  // namespace zuno

@@ -1,0 +1,176 @@
+// Phones, control programs, keys, triggers and scripts drive the running program.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import net from 'node:net';
+import dgram from 'node:dgram';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, zuno, folder, http, tcp, osc;
+const page = (script) => zuno.evaluate('main', `(async () => { ${script} })()`);
+const cue = (name) => `S.show.cues.find((cue) => cue.displayName === '${name}')`;
+const onProgram = (name) => zuno.waitFor('main', `S.engine.program?.cue.displayName === '${name}'`, 20000);
+const inPreview = (name) => zuno.waitFor('main', `S.engine.preview?.cue.displayName === '${name}'`, 20000);
+const overlay = (slot, on) => zuno.waitFor('main', `Boolean(S.output.overlays?.[${slot - 1}]) === ${on}`, 20000);
+const get = (address, options) => fetch(`http://127.0.0.1:${http}${address}`, options);
+const run = async (name, input = '', value = '') => {
+  const answer = await get(`/api/?Function=${name}&Input=${encodeURIComponent(input)}&Value=${encodeURIComponent(value)}`);
+  return [answer.status, await answer.text()];
+};
+const setRemote = (config) => page(`const { config } = await invoke('remote_get');
+  return invoke('remote_set', { config: { ...config, password: null, ...${JSON.stringify(config)} } });`);
+
+// A client of the TCP API that remembers what came.
+async function connect() {
+  const socket = net.connect(tcp, '127.0.0.1');
+  const client = {socket, text: '', closed: false};
+  socket.on('data', (data) => client.text += data);
+  socket.on('close', () => client.closed = true);
+  socket.on('error', () => {});
+  client.ask = (line) => socket.write(line + '\r\n');
+  client.expect = (text) => until(() => {
+    const at = client.text.indexOf(text);
+    if (at < 0) return false;
+    client.text = client.text.slice(at + text.length);
+    return true;
+  }, `TCP says ${JSON.stringify(text)}`, 20000);
+  return client;
+}
+
+before(async () => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-remote-'));
+  for (const colour of ['navy', 'teal', 'olive'])
+    execFileSync('convert', ['-size', '640x360', `xc:${colour}`, path.join(folder, `${colour}.png`)]);
+  [http, tcp, osc] = [await freePort(), await freePort(), await freePort()];
+  desktop = await startDesktop();
+  zuno = await startZuno(desktop, {env: {ZUNO_REMOTE_BIND: '127.0.0.1'}});
+  await zuno.waitFor('main', 'S.ready && S.engine', 30000);
+  await page(`await invoke('add_sources', { paths: [${JSON.stringify(folder)}] })`);
+  await zuno.waitFor('main', 'S.show.cues.length === 3', 20000);
+  const answer = await setRemote({enabled: true, httpPort: http, tcpPort: tcp, oscPort: osc});
+  assert.equal(answer.running, true);
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('functions over HTTP do what the console does', async () => {
+  assert.deepEqual(await run('CutDirect', 'navy'), [200, 'Function completed successfully.']);
+  await onProgram('navy');
+  assert.deepEqual(await run('previewinput', '3'), [200, 'Function completed successfully.']);
+  await inPreview('teal');
+  await run('Cut');
+  await onProgram('teal');
+  await run('OverlayInput2In', 'olive');
+  await overlay(2, true);
+  await run('OverlayInputAllOff');
+  await overlay(2, false);
+  assert.deepEqual(await run('Nonsense'), [500, 'unknown function: Nonsense']);
+  assert.equal((await (await get('/api')).text()).match(/<input /g).length, 3);
+  const id = await page(`return ${cue('navy')}.id`);
+  const picture = await get('/thumb?id=' + id);
+  assert.equal(picture.headers.get('content-type'), 'image/png');
+  assert.equal((await get('/thumb?id=x')).status, 404);
+});
+
+test('a phone has the remote page, and its tally follows', async () => {
+  const state = await (await get('/state.json')).json();
+  assert.deepEqual(state.inputs.map((input) => input.name), ['navy', 'olive', 'teal']);
+  assert.equal(state.program.n, 3);
+  assert.match(await (await get('/tally?input=3')).text(), /Zuno Remote/);
+});
+
+test('the TCP API answers and tells changes by itself', async () => {
+  const client = await connect();
+  client.ask('VERSION');
+  await client.expect('VERSION OK 27.0.0.1\r\n');
+  client.ask('SUBSCRIBE TALLY');
+  await client.expect('SUBSCRIBE OK TALLY\r\n');
+  await client.expect('TALLY OK ');
+  client.ask('SUBSCRIBE ACTS');
+  await client.expect('ACTS OK InputAudio 3 1\r\n');
+  client.ask('FUNCTION CutDirect Input=2');
+  await client.expect('FUNCTION OK CutDirect\r\n');
+  await client.expect('ACTS OK Input 3 0\r\n');
+  await client.expect('ACTS OK Input 2 1\r\n');
+  client.ask('XMLTEXT tazu/active');
+  await client.expect('XMLTEXT OK 2\r\n');
+
+  // A web page can post our commands as the body of a request.
+  const page = await connect();
+  page.socket.write('POST / HTTP/1.1\r\n\r\nFUNCTION CutDirect Input=1\r\n');
+  await until(() => page.closed, 'the connection is closed', 20000);
+  await onProgram('olive');
+  client.socket.destroy();
+});
+
+test('OSC runs functions and gets feedback', async () => {
+  const socket = dgram.createSocket('udp4');
+  const heard = [];
+  socket.on('message', (message) => heard.push(message.toString('latin1')));
+  const text = (value) => value.padEnd((value.length + 4) & ~3, '\0');
+  socket.send(Buffer.from(text('/zuno/CutDirect') + text(',s') + text('navy'), 'latin1'), osc, '127.0.0.1');
+  await onProgram('navy');
+  await until(() => heard.includes(text('/zuno/tally/program') + text(',i') + '\0\0\0\x01'), 'OSC feedback', 20000);
+  socket.close();
+});
+
+test('keys and triggers run functions', async () => {
+  await page(`await invoke('shortcuts_set', { shortcuts: [{ key: 'Ctrl+KeyJ', function: 'CutDirect', input: 'teal', value: '' }] });
+    const change = (cue, triggers) => invoke('update_cue', { cue: { ...cue, triggers } });
+    const trigger = (event, name, delayMs = 0) => ({ event, function: name, input: 'olive', value: '', delayMs });
+    await change(${cue('teal')}, [trigger('in', 'OverlayInput1In', 300), trigger('out', 'OverlayInput1Off')]);`);
+  await zuno.waitFor('main', 'S.show.shortcuts?.length === 1', 20000);
+  await page(`document.dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true, bubbles: true }))`);
+  await onProgram('teal');
+  await overlay(1, true);
+  await run('CutDirect', 'navy');
+  await overlay(1, false);
+});
+
+test('a script reaches the show and nothing else', async () => {
+  const code = `
+    const found = ['fetch', 'XMLHttpRequest', 'WebSocket', 'indexedDB', 'importScripts', 'Worker'].filter((name) => name in self);
+    await API.Function('CutDirect', 'olive');
+    while ((await API.State()).program?.name !== 'olive') await Sleep(20);
+    let refused = '';
+    try { await API.Function('Nonsense'); } catch (error) { refused = error.message; }
+    API.Log('seen', found, refused);`;
+  await page(`await invoke('scripts_set', { scripts: [{ name: 'Demo', code: ${JSON.stringify(code)} },
+    { name: 'Endless', code: 'while (true);' }] });`);
+  await zuno.waitFor('main', 'S.show.scripts?.length === 2', 20000);
+  const logged = async (line) => (await page(`return (await invoke('get_state')).logs.map((entry) => entry.msg)`))
+    .some((text) => text.includes(line));
+  await run('ScriptStart', '', 'Demo');
+  await until(() => logged('Script [Demo] finished'), 'the script ends', 20000);
+  assert.ok(await logged('Script [Demo] seen [] unknown function: Nonsense'));
+  await run('ScriptStart', 'Endless');
+  await until(() => logged('Script [Endless] started'), 'the endless script starts', 20000);
+  await run('ScriptStop', 'Endless');
+  await until(() => logged('Script [Endless] stopped'), 'the endless script is stopped', 5000);
+});
+
+test('a password is asked for, and a port in use stops nothing else', async () => {
+  const answer = await setRemote({password: 'sésame'});
+  assert.equal(answer.passwordSet, true);
+  assert.equal(answer.config.password, '');
+  assert.equal((await get('/api')).status, 401);
+  const credentials = 'Basic ' + Buffer.from('anyone:sésame').toString('base64');
+  assert.equal((await get('/api', {headers: {authorization: credentials}})).status, 200);
+  assert.equal((await setRemote({})).passwordSet, true);
+  assert.equal((await setRemote({password: ''})).passwordSet, false);
+  assert.equal((await get('/api')).status, 200);
+
+  const other = net.createServer().listen(0, '127.0.0.1');
+  await until(() => other.address(), 'a port is taken');
+  const {port} = other.address();
+  const refused = await setRemote({tcpPort: port});
+  assert.match(refused.error, new RegExp(`^TCP ${port}: `));
+  assert.equal((await get('/api')).status, 200);
+  other.close();
+});

@@ -1,0 +1,218 @@
+#include "remote/functions.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "audio/audio_mixer.h"
+#include "cast/cast_engine.h"
+#include "engine/requests.h"
+#include "model/settings_file.h"
+#include "output/channels.h"
+#include "remote/remote_state.h"
+#include "state/events.h"
+#include "state/save_queue.h"
+#include "temporary_folder.h"
+
+namespace zuno {
+namespace {
+
+// The functions on a screen without windows, with an engine that only writes down what it is asked.
+class RemoteFunctions : public testing::Test {
+ protected:
+  void SetUp() override {
+    setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
+    app_ = new App;  // threads that a function started may outlive the test
+    app_->shared->show.lock()->outputs.resize(1);
+    *app_->shared->settings.lock() = default_app_settings();
+    auto requests = make_channel<PostedRequest>();
+    requests_ = std::move(requests.receiver);
+    app_->engine = std::make_shared<EngineHandle>(
+        std::move(requests.sender), [](uint64_t ch) { return ch; }, std::make_shared<EngineBoard>());
+    app_->outputs = std::make_shared<OutputChannels>();
+    app_->outputs->append(std::make_shared<OutputChannel>(*app_, 0, 0, false));
+    app_->cast = std::make_shared<CastEngine>();
+    app_->audio = std::make_shared<AudioMixer>(app_->shared);
+    engine_ = std::thread([this] { answer_queries(); });
+    set_event_sink([this](std::string, std::string event, std::string json) {
+      events_.lock()->push_back(event + " " + json);
+    });
+    add_remote_functions(*app_);
+    ASSERT_TRUE(app_->functions.check());
+    for (const char* name : {"one", "two", "Đạo diễn"}) {
+      auto cue = std::make_shared<Cue>();
+      cue->id = *new_uuid();
+      cue->display_name = name;
+      cues_.push_back(cue);
+    }
+    app_->shared->show.lock()->cues = cues_;
+  }
+  void TearDown() override {
+    app_->engine = nullptr;
+    engine_.join();
+    set_event_sink({});
+    wait_until_saved();
+  }
+
+  void answer_queries() {
+    while (auto got = requests_.receive()) {
+      if (auto* query = std::get_if<request::Query>(&got->request)) {
+        ChannelSnapshot snapshot;
+        if (preview_) snapshot.preview = BusState{preview_, {}, {}};
+        snapshot.program = BusState{cues_[0], {}, {}};
+        snapshot.program->info.playing = playing_;
+        query->reply.send(snapshot);
+        continue;
+      }
+      if (auto* load = std::get_if<request::LoadPreview>(&got->request)) preview_ = load->cue;
+      if (auto* command = std::get_if<request::ProgramCommand>(&got->request)) {
+        if (command->action == Action::PlayPause) playing_ = !playing_;
+      }
+      sent_.lock()->push_back(std::move(got->request));
+    }
+  }
+
+  std::string run(std::string_view name, std::string_view input = "", std::string_view value = "") {
+    const auto done = app_->functions.run(name, input, value);
+    return done ? "" : done.error().full();
+  }
+  // The only request, or event, since the last look.
+  template <class Request>
+  Request sent() {
+    app_->engine->query(0);
+    const auto all = std::exchange(*sent_.lock(), {});
+    EXPECT_EQ(all.size(), 1u);
+    const Request* only = all.size() == 1 ? std::get_if<Request>(&all[0]) : nullptr;
+    EXPECT_TRUE(only);
+    return only ? *only : Request{};
+  }
+  std::string event() {
+    const auto all = std::exchange(*events_.lock(), {});
+    return all.size() == 1 ? all[0] : std::to_string(all.size()) + " events";
+  }
+
+  TemporaryFolder folder_;
+  App* app_ = nullptr;
+  Receiver<PostedRequest> requests_;
+  std::thread engine_;
+  CuePtr preview_;
+  bool playing_ = false;
+  std::vector<CuePtr> cues_;
+  Guarded<std::vector<EngineRequest>> sent_;
+  Guarded<std::vector<std::string>> events_;
+};
+
+TEST_F(RemoteFunctions, SwitchAsTheConsoleDoes) {
+  EXPECT_EQ(run("transition1"), "");
+  EXPECT_EQ(sent<request::ProgramCommand>().transition, Transition::Fade);
+  EXPECT_EQ(run("ActiveInput", "2"), "");
+  EXPECT_EQ(sent<request::TakeCue>().cue, cues_[1]);
+  EXPECT_EQ(run("SelectIndex", "", " +0 "), "");
+  EXPECT_EQ(sent<request::ProgramGoto>().index, 1u);
+  EXPECT_EQ(run("SetPosition", "", "-3"), "");
+  EXPECT_EQ(std::get<VideoSeek>(sent<request::VideoControl>().op), VideoSeek{0});
+  EXPECT_EQ(run("Restart"), "");
+  EXPECT_EQ(sent<request::ProgramCommand>().action, Action::PrevStep);
+
+  // Twice in a row moves by two, round the list.
+  for (size_t place : {0, 1, 2, 0}) {
+    EXPECT_EQ(run("PreviewInputNext"), "");
+    EXPECT_EQ(sent<request::LoadPreview>().cue, cues_[place]);
+  }
+  EXPECT_EQ(run("PreviewInputPrevious"), "");
+  EXPECT_EQ(sent<request::LoadPreview>().cue, cues_[2]);
+  EXPECT_EQ(run("Play"), "");
+  sent<request::ProgramCommand>();
+  EXPECT_EQ(run("Play"), "");
+  app_->engine->query(0);
+  EXPECT_TRUE(sent_.lock()->empty());
+}
+
+TEST_F(RemoteFunctions, TellTheConsoleWhatItOwns) {
+  const std::string id = cues_[2]->id.text();
+  struct Case {
+    const char *name, *input, *value;
+    std::string event;
+  };
+  const std::string long_name = "ĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐ";  // 37 characters, 74 bytes
+  const std::string long_value = long_name + "=x";
+  for (const Case& each : std::vector<Case>{
+           {"SetText", "3", "Headline=Hello = world", R"(title-text {"field":"Headline","id":")" + id + R"(","value":"Hello = world"})"},
+           {"SetText", "3", "a b=c", R"(title-text {"field":"","id":")" + id + R"(","value":"a b=c"})"},
+           {"SetText", "3", long_value.c_str(), R"(title-text {"field":")" + long_name + R"(","id":")" + id + R"(","value":"x"})"},
+           {"SetColor", "3", " Box = #ff0000 ", R"(title-color {"field":"Box","id":")" + id + R"(","value":"#ff0000"})"},
+           {"StartCountdown", "", "", R"(title-cmd {"id":null,"op":"startcountdown","value":""})"},
+           {"DataSourceSelectRow", "", "0", R"(title-row {"delta":0,"id":null,"row":1})"},
+           {"DataSourcePreviousRow", "", "", R"(title-row {"delta":-1,"id":null,"row":null})"},
+           {"ScriptStart", " Intro ", " ", R"(script {"name":"Intro","op":"scriptstart"})"},
+           {"ScriptStopAll", "", "", R"(script {"name":"","op":"scriptstopall"})"},
+           {"SetFader", "", "127.5", R"(tbar-set {"pos":50.0})"},
+           {"SetFader", "", "inf", R"(tbar-set {"pos":100.0})"},
+           {"SetFader", "", "nan", R"(tbar-set {"pos":null})"}}) {
+    EXPECT_EQ(run(each.name, each.input, each.value), "") << each.name;
+    EXPECT_EQ(event(), each.event);
+  }
+}
+
+TEST_F(RemoteFunctions, SayWhatIsWrongAndChangeNothing) {
+  struct Case {
+    const char *name, *input, *value, *error;
+  };
+  for (const Case& each : {Case{"CutDirect", "99", "", "input not found: 99"},
+                           {"CutDirect", "", "", "input not found: "},
+                           {"SelectIndex", "", "4294967296", "Value must be an item number"},
+                           {"SetPosition", "", "x", "Value must be seconds"},
+                           {"SetPosition", "", "inf", "Value must be seconds"},
+                           {"SetZoom", "99", "nan", "Value must be a number"},
+                           {"SetVolume", "nobody", "loud", "Value must be 0-100"},
+                           {"SetVolume", " nobody ", "5", "audio input not found: nobody"},
+                           {"SetColor", "99", "x", "input not found: 99"},
+                           {"SetColor", "1", "x", "Value: item=value (or use SelectedName)"},
+                           {"DataSourceSelectRow", "99", "x", "input not found: 99"},
+                           {"ScriptStop", "", "", "Value must be a script name"},
+                           {"SoloOn", "", "", "audio input not found: "},
+                           {"OverlayInput0", "", "", "overlay 0 out of range"},
+                           {"OverlayInput9Off", "", "", "overlay 9 out of range"},
+                           {"OverlayInputX", "", "", "unknown function: OverlayInputX"},
+                           {"OverlayInput01", "", "", "input not found: "}}) {
+    EXPECT_EQ(run(each.name, each.input, each.value), each.error) << each.name;
+  }
+  app_->engine->query(0);
+  EXPECT_TRUE(sent_.lock()->empty());
+  EXPECT_EQ(event(), "0 events");
+}
+
+TEST_F(RemoteFunctions, FindTheMixerByName) {
+  app_->shared->settings.lock()->audio_inputs = {{.id = "a", .name = "Mic 1"}, {.id = "b", .name = "two"}};
+  auto settings = [&] { return app_->shared->settings.copy(); };
+  EXPECT_EQ(run("AudioOff", " MASTER "), "");
+  EXPECT_TRUE(settings().audio_master_mute);
+  EXPECT_EQ(run("Audio"), "");
+  EXPECT_FALSE(settings().audio_master_mute);
+  EXPECT_EQ(run("AudioOff", "TWO"), "");  // before the cue of that name
+  EXPECT_TRUE(settings().audio_inputs[1].muted);
+  EXPECT_FALSE(app_->shared->cues()[1]->muted);
+  EXPECT_EQ(run("AudioOff", "2"), "");
+  EXPECT_TRUE(app_->shared->cues()[1]->muted);
+  EXPECT_EQ(run("SoloOn", "a"), "");
+  EXPECT_TRUE(settings().audio_inputs[0].solo);
+  EXPECT_EQ(run("SetVolume", "PowerPoint", "55.5"), "");
+  EXPECT_EQ(settings().audio_ppt, 56);
+  EXPECT_EQ(run("SetMasterVolume", "mic 1", "150"), "");
+  EXPECT_EQ(settings().audio_master, 100);
+}
+
+TEST_F(RemoteFunctions, KeepBothOfTwoChangesAtOnce) {
+  auto repeat = [&](const char* name, const char* value) {
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(run(name, "1", value), "");
+  };
+  std::jthread other(repeat, "SetPanX", "-3");
+  repeat("SetZoom", "9");
+  other.join();
+  const InputLayout layout = app_->shared->cues()[0]->layout.value_or(InputLayout());
+  EXPECT_EQ(layout.zoom, 5);
+  EXPECT_EQ(layout.x, -2);
+}
+
+}  // namespace
+}  // namespace zuno
