@@ -15,6 +15,8 @@ using Openers = std::map<std::string, LiveInputOpener, std::less<>>;
 
 Guarded<Openers>& openers() {
   static Guarded<Openers> all(Openers{
+      {"http://", open_hls_input},
+      {"https://", open_hls_input},
       {"srt://", open_srt_input},
       {"udp://", open_udp_input},
       {"rtp://", open_udp_input},

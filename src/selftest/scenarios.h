@@ -58,6 +58,12 @@ Result<> file_lists(Step& step);
 Result<> multi_layer(Step& step);
 Result<> quit(Step& step);
 
+// scenarios/network_inputs.cpp
+Result<> network_inputs(Step& step);
+Result<> rtmp_input(Step& step);
+Result<> camera_input(Step& step);
+Result<> stream_input(Step& step);
+
 // scenarios/full_run.cpp
 Result<> full_run(Step& step);
 

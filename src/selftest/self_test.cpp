@@ -66,6 +66,10 @@ constexpr Scenario scenarios[] = {
     {"pdf", "Danh gia PDF", scenario::pdf, 1},
     {"keys", "Phim Next", scenario::next_key, 1, "", "eval_pdf", "KEYS.md"},
     {"pdf", "Bench PDF", scenario::pdf_benchmark, 1, "--bench-pdf", "eval_pdf", "BENCH.md"},
+    {"netin", "Input mang", scenario::network_inputs},
+    {"rtmpin", "Input RTMP", scenario::rtmp_input},
+    {"cam", "Camera input", scenario::camera_input, 1},
+    {"stream", "Input mang", scenario::stream_input, 1},
     {"selftest", "Tu kiem thu Zuno", scenario::full_run, 0, "--selftest", "app_selftest"},
 };
 

@@ -34,6 +34,7 @@ import './layout-editor.js';
 import './media-bars.js';
 import './mixer.js';
 import './mixer-dialogs.js';
+import './network-inputs.js';
 import './overlays.js';
 import './program-picture.js';
 import './recorder-settings.js';

@@ -1,0 +1,235 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <memory>
+#include <ranges>
+
+#include "base/channel.h"
+#include "base/log.h"
+#include "base/strings.h"
+#include "network/hls_playlist.h"
+#include "network/live_feed.h"
+#include "network/mp4_demuxer.h"
+#include "network/receivers.h"
+#include "network/ts_demuxer.h"
+#include "platform/http.h"
+
+namespace zuno {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+constexpr size_t waiting_pieces = 16, longest_playlist = 4 << 20;
+
+// A whole segment of a playlist, or a piece of an endless answer.
+using Piece = std::shared_ptr<const Bytes>;
+
+class Fetcher {
+ public:
+  Fetcher(std::string address, bool has_playlist, StopFlag stop, Sender<Piece> queue, StatusCallback report)
+      : address_(std::move(address)),
+        has_playlist_(has_playlist),
+        label_(has_playlist ? "HLS" : "HTTP"),
+        stop_(std::move(stop)),
+        queue_(std::move(queue)),
+        report_(std::move(report)),
+        session_([stop = stop_] { return stop.is_set(); }) {}
+
+  void run_hls_fetcher() {
+    do {
+      const auto ended = has_playlist_ ? follow_playlist() : read_stream();
+      if (stop_.is_set()) return;
+      if (!ended) report_(fmt::format("{}: {} - retrying", label_, ended.error().full()));
+    } while (!stop_.wait(2s));
+  }
+
+ private:
+  Result<HttpAnswer> fetch(const HlsPart& part, size_t most = 64 << 20) {
+    auto answer = TRY(http_get(session_, part.uri, {.bytes = most, .range = part.range}));
+    if (answer.status >= 400) return fail(fmt::format("HTTP {}", answer.status));
+    return answer;
+  }
+
+  Result<HlsPlaylist> fetch_playlist(std::string& address) {
+    const HttpAnswer answer = TRY(fetch({address, {}}, longest_playlist));
+    if (answer.body.size() >= longest_playlist) return fail("the playlist is too long");
+    address = answer.address;
+    return parse_m3u8(valid_utf8(answer.body), address);
+  }
+
+  // False when nobody takes it any more.
+  bool queue(Bytes data) {
+    const auto piece = std::make_shared<const Bytes>(std::move(data));
+    for (;;) {
+      const SendResult sent = queue_.send(piece);
+      if (sent != SendResult::Full) return sent == SendResult::Sent;
+      if (stop_.wait(50ms)) return false;
+    }
+  }
+
+  Result<> follow_playlist() {
+    report_("HLS: loading the playlist");
+    std::string address = address_;
+    HlsPlaylist list = TRY(fetch_playlist(address));
+    if (!list.variants.empty()) {
+      address = std::ranges::max_element(list.variants | std::views::reverse, {}, &HlsVariant::bandwidth)->uri;
+      list = TRY(fetch_playlist(address));
+    }
+    key_uri_.clear();
+    map_.reset();
+    receiving_ = false;
+    std::optional<uint64_t> wanted;
+    while (!stop_.is_set()) {
+      if (list.error) return fail(*list.error);
+      const uint64_t first = list.media_sequence, count = list.segments.size();
+      if (count == 0) return fail("the playlist has no segments");
+      // A server that was started anew counts from the beginning again.
+      if (wanted && first + 2 * count < *wanted) return fail("the stream began anew");
+      const uint64_t start = std::max(first, wanted.value_or(count >= 3 ? first + count - 3 : first));
+      for (uint64_t number = start; number < first + count; ++number) {
+        if (!TRY(take_segment(list.segments[number - first], number))) return {};
+        wanted = number + 1;
+      }
+      if (list.ended) wanted = first;  // again from its beginning
+      const auto pause = std::chrono::duration<double>(std::clamp(list.target_duration * 0.5, 1.0, 5.0));
+      if (stop_.wait(std::chrono::duration_cast<std::chrono::milliseconds>(pause))) return {};
+      list = TRY(fetch_playlist(address));
+    }
+    return {};
+  }
+
+  Result<bool> take_segment(const HlsSegment& segment, uint64_t number) {
+    if (stop_.is_set()) return false;
+    const HttpAnswer answer = TRY(fetch(segment.data));
+    Bytes data(answer.body.begin(), answer.body.end());
+    if (segment.key) data = TRY(decrypt(*segment.key, number, data));
+    if (segment.map && segment.map != map_) {
+      const HttpAnswer map = TRY(fetch(*segment.map));
+      if (!queue({map.body.begin(), map.body.end()})) return false;
+      map_ = segment.map;
+    }
+    if (!std::exchange(receiving_, true)) report_("HLS: receiving");
+    return queue(std::move(data));
+  }
+
+  Result<Bytes> decrypt(const HlsKey& key, uint64_t number, const Bytes& data) {
+    if (key_uri_ != key.uri) {
+      const auto answer = fetch({key.uri, {}});
+      if (!answer) return fail(fmt::format("AES-128 key: {}", answer.error().full()));
+      if (answer->body.size() != key_.size()) return fail(fmt::format("AES-128 key is {} bytes, expected 16", answer->body.size()));
+      std::ranges::copy(answer->body, key_.begin());
+      key_uri_ = key.uri;
+    }
+    AesBlock iv{};
+    for (size_t i = 0; i < 8; ++i) iv[15 - i] = static_cast<uint8_t>(number >> (8 * i));
+    return decrypt_aes_cbc(key_, key.iv.value_or(iv), data);
+  }
+
+  Result<> read_stream() {
+    report_("HTTP: connecting");
+    bool receiving = false;
+    const auto answer = TRY(http_stream(session_, address_, [&](std::string_view piece) {
+      if (!std::exchange(receiving, true)) report_("HTTP: receiving");
+      return queue({piece.begin(), piece.end()});
+    }));
+    if (answer.status >= 400) return fail(fmt::format("HTTP {}", answer.status));
+    return {};
+  }
+
+  const std::string address_;
+  const bool has_playlist_;
+  const std::string label_;
+  const StopFlag stop_;
+  const Sender<Piece> queue_;
+  const StatusCallback report_;
+  HttpSession session_;
+
+  std::string key_uri_;
+  AesBlock key_{};
+  std::optional<HlsPart> map_;  // the one that was handed on last
+  bool receiving_ = false;
+};
+
+// Lets pictures go when it is their time: segments come seconds at once.
+class Pace {
+ public:
+  explicit Pace(StopFlag stop) : stop_(std::move(stop)) {}
+
+  // False when it is time to end.
+  bool wait_for(int64_t time) {
+    const auto now = Clock::now();
+    const bool jumped = last_ && (time < *last_ || time - *last_ > 50'000'000);
+    if (!last_ || jumped) begin(time, last_ ? std::max(now, due(*last_) + 40ms) : now);
+    last_ = time;
+    if (now - due(time) > 500ms) begin(time, now);  // it came too late: from now on there is that much more time
+    for (auto left = due(time) - Clock::now(); left > 0ms; left = due(time) - Clock::now()) {
+      if (stop_.wait(std::chrono::ceil<std::chrono::milliseconds>(std::min<Clock::duration>(left, 50ms)))) return false;
+    }
+    return !stop_.is_set();
+  }
+
+ private:
+  void begin(int64_t time, Clock::time_point at) {
+    zero_ = time;
+    began_ = at;
+  }
+  Clock::time_point due(int64_t time) const { return began_ + std::chrono::nanoseconds((time - zero_) * 100); }
+
+  const StopFlag stop_;
+  std::optional<int64_t> last_;
+  int64_t zero_ = 0;
+  Clock::time_point began_{};
+};
+
+int64_t time_of(const FeedPacket& packet) {
+  if (const auto* frame = std::get_if<VideoFrame>(&packet)) return frame->decode_time;
+  if (const auto* frame = std::get_if<AudioFrame>(&packet)) return frame->time;
+  return INT64_MIN;  // formats come before what they describe
+}
+
+void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const StopFlag& stop, LiveFeed& feed) {
+  TsDemuxer ts;
+  Mp4Demuxer mp4;
+  Pace pace(stop);
+  std::vector<FeedPacket> packets;
+  std::optional<bool> is_ts;
+  while (!stop.is_set()) {
+    const auto piece = queue.receive_for(200ms);
+    if (piece.state == ReceiveState::Closed) return;
+    if (!piece || (*piece.item)->empty()) continue;
+    const Bytes& data = **piece.item;
+    if (has_playlist || !is_ts) is_ts = data[0] == 0x47;
+    packets.clear();
+    if (*is_ts) {
+      ts.demux_ts_bytes(data, packets);
+      if (has_playlist) ts.finish(packets);
+    } else {
+      mp4.demux(data, packets);
+    }
+    // A segment may bring all its pictures first and then all its sound.
+    if (has_playlist) std::ranges::stable_sort(packets, {}, time_of);
+    const bool has_audio = *is_ts ? ts.has_audio() : mp4.has_audio();
+    for (FeedPacket& packet : packets) {
+      if (const auto* frame = std::get_if<VideoFrame>(&packet); frame && !pace.wait_for(frame->decode_time)) return;
+      feed.take(std::move(packet), has_audio);
+    }
+  }
+}
+
+}  // namespace
+
+Result<LiveInput> open_hls_input(const LiveChannelPtr& channel, const std::string& address) {
+  const bool has_playlist = lower_ascii(address).find(".m3u8") != std::string::npos;
+  auto [sender, receiver] = make_channel<Piece>(waiting_pieces);
+  LiveInput input;
+  auto fetcher = std::make_shared<Fetcher>(address, has_playlist, input.stop_flag(), std::move(sender), new_status_callback(channel));
+  auto feed = std::make_shared<LiveFeed>(channel, has_playlist ? "HLS" : "HTTP");
+  TRY(input.run("zuno-hls-get", [fetcher = std::move(fetcher)] { fetcher->run_hls_fetcher(); }));
+  TRY(input.run("zuno-hls-feed", [queue = std::move(receiver), has_playlist, stop = input.stop_flag(), feed = std::move(feed)] {
+    run_hls_feeder(queue, has_playlist, stop, *feed);
+  }));
+  return input;
+}
+
+}  // namespace zuno
