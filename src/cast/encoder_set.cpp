@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/worker_pool.h"
+#include "cast/mjpeg_encoder.h"
+#include "cast/prores_encoder.h"
 
 namespace zuno {
 
@@ -15,6 +17,8 @@ constexpr std::string_view log_target = "zuno_cast::cast";
 constexpr std::chrono::seconds pause_after_failure{5};
 
 Result<std::unique_ptr<VideoEncoder>> open_encoder(const VideoEncodeSettings& key) {
+  if (key.prores != ProResProfile::None) return open_prores_encoder(key.width, key.height, key.prores);
+  if (key.mjpeg) return open_mjpeg_encoder(key.width, key.height, key.video_kbps);
   VideoEncoderSettings wanted;
   wanted.width = key.width;
   wanted.height = key.height;

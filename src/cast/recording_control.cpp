@@ -43,6 +43,7 @@ Result<> start_recorder(App& app, const CastConfig& config, size_t number) {
   container.video_kbps = video.video_kbps;
   container.audio_kbps = video.audio_kbps;
   container.hevc = video.hevc;
+  container.prores = video.prores;
   container.sound = sound;
   container.multitrack = spec.multitrack && sound && container.container != Container::Ts;
 

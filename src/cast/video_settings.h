@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "containers/container_writer.h"
 #include "platform/video_encoder.h"
 
 namespace zuno {
@@ -14,8 +15,6 @@ struct PictureRequest {
   uint32_t width = 0, height = 0;
   auto operator<=>(const PictureRequest&) const = default;
 };
-
-enum class ProResProfile : uint8_t { None, Proxy, Lt, Standard, Hq };
 
 // One encoding as a pipeline asks for it. Pipelines that ask for the same share one encoder.
 struct VideoEncodeSettings {

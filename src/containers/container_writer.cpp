@@ -2,8 +2,8 @@
 
 #include <optional>
 
-#include "base/text.h"
 #include "containers/annexb.h"
+#include "containers/avi_writer.h"
 #include "containers/mkv_writer.h"
 #include "containers/mp4_writer.h"
 #include "containers/ts_muxer.h"
@@ -61,14 +61,13 @@ std::string_view container_extension(Container container) {
 Result<std::unique_ptr<ContainerWriter>> make_container_writer(const ContainerSettings& settings, WriteAt write) {
   switch (settings.container) {
     case Container::Mp4:
-    case Container::Mov: return make_mp4_writer(settings, std::move(write));
+    case Container::Mov:
+    case Container::MovProRes: return make_mp4_writer(settings, std::move(write));
+    case Container::Avi: return make_avi_writer(settings, std::move(write));
     case Container::Mkv: return make_mkv_writer(settings, std::move(write));
     case Container::Ts: return std::make_unique<TsWriter>(settings, std::move(write));
-    case Container::Avi:
-    case Container::MovProRes: break;
   }
-  return fail(tr("This version does not record Motion JPEG or ProRes",
-                 "Phiên bản này chưa ghi được Motion JPEG hoặc ProRes"));
+  return fail("unknown container");
 }
 
 }  // namespace zuno

@@ -13,11 +13,14 @@ namespace zuno {
 
 enum class Container : uint8_t { Mp4, Mov, Ts, Avi, Mkv, MovProRes };
 
+enum class ProResProfile : uint8_t { None, Proxy, Lt, Standard, Hq };
+
 struct ContainerSettings {
   Container container = Container::Mp4;
   uint32_t width = 0, height = 0, fps = 30;
   uint32_t video_kbps = 0, audio_kbps = 160;
   bool hevc = false;
+  ProResProfile prores = ProResProfile::None;  // for MovProRes
   bool sound = true;
   bool multitrack = false;  // MP4 and MOV: a track each for the microphones and the program sound
 };
@@ -39,7 +42,6 @@ class ContainerWriter {
 // Lower case, without a dot.
 std::string_view container_extension(Container container);
 
-// An error for a container that cannot be written.
 Result<std::unique_ptr<ContainerWriter>> make_container_writer(const ContainerSettings& settings, WriteAt write);
 
 }  // namespace zuno

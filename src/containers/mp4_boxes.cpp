@@ -105,8 +105,22 @@ void handler(Boxes& b, std::string_view component, std::string_view type, std::s
   });
 }
 
+struct ProResName {
+  std::string_view format, compressor;
+};
+ProResName prores_name(ProResProfile profile) {
+  switch (profile) {
+    case ProResProfile::Proxy: return {"apco", "ProRes 422 Proxy"};
+    case ProResProfile::Lt: return {"apcs", "ProRes 422 LT"};
+    case ProResProfile::Hq: return {"apch", "ProRes 422 HQ"};
+    default: return {"apcn", "ProRes 422"};
+  }
+}
+
 void video_description(Boxes& b, const Mp4Track& track) {
-  b.box(track.hevc ? "hvc1" : "avc1", [&] {
+  const bool prores = track.prores != ProResProfile::None;
+  const ProResName name = prores ? prores_name(track.prores) : ProResName{track.hevc ? "hvc1" : "avc1", ""};
+  b.box(name.format, [&] {
     b.zeros(6);
     b.u16(1);
     b.zeros(16);
@@ -116,14 +130,16 @@ void video_description(Boxes& b, const Mp4Track& track) {
     b.u32(0x480000);
     b.u32(0);
     b.u16(1);
-    b.zeros(32);
+    b.u8(name.compressor.size());
+    b.text(name.compressor);
+    b.zeros(31 - name.compressor.size());
     b.u16(24);
     b.u16(0xffff);
-    b.box(track.hevc ? "hvcC" : "avcC", [&] { b.data(track.configuration); });
+    if (!prores) b.box(track.hevc ? "hvcC" : "avcC", [&] { b.data(track.configuration); });
     b.box("colr", [&] {  // BT.709 in limited range
-      b.text("nclx");
+      b.text(prores ? "nclc" : "nclx");
       for (int i = 0; i < 3; ++i) b.u16(1);
-      b.u8(0);
+      if (!prores) b.u8(0);
     });
     b.box("pasp", [&] {
       b.u32(1);
@@ -143,7 +159,20 @@ void aac_configuration(Boxes& b, const Mp4Track& track) {
   });
 }
 
+void pcm_description(Boxes& b) {
+  b.box("sowt", [&] {  // 16 bits, the low byte first
+    b.zeros(6);
+    b.u16(1);
+    b.zeros(8);
+    b.u16(2);
+    b.u16(16);
+    b.zeros(4);
+    b.u32(48'000u << 16);
+  });
+}
+
 void sound_description(Boxes& b, const Mp4Track& track, bool quicktime) {
+  if (track.pcm) return pcm_description(b);
   b.box("mp4a", [&] {
     b.zeros(6);
     b.u16(1);
@@ -183,8 +212,23 @@ uint32_t runs_of(const std::vector<Mp4Sample>& samples, Value value, Write write
   return runs;
 }
 
-void sample_tables(Boxes& b, const Mp4Track& track) {
-  const std::vector<Mp4Sample>& samples = track.samples;
+// In the index of a whole file every moment of PCM is a sample, so its blocks are not told apart there.
+constexpr uint32_t pcm_frame_size = 4;
+void pcm_times_and_sizes(Boxes& b, const Mp4Track& track) {
+  const uint64_t frames = sample_time(track);
+  b.full_box("stts", 0, 0, [&] {
+    b.u32(frames ? 1 : 0);
+    if (!frames) return;
+    b.u32(frames);
+    b.u32(1);
+  });
+  b.full_box("stsz", 0, 0, [&] {
+    b.u32(pcm_frame_size);
+    b.u32(frames);
+  });
+}
+
+void times_and_sizes(Boxes& b, const std::vector<Mp4Sample>& samples) {
   b.full_box("stts", 0, 0, [&] {
     size_t count_at = b.bytes.size();
     b.u32(0);
@@ -202,6 +246,15 @@ void sample_tables(Boxes& b, const Mp4Track& track) {
       }
     });
   }
+  b.full_box("stsz", 0, 0, [&] {
+    b.u32(0);
+    b.u32(samples.size());
+    for (const Mp4Sample& sample : samples) b.u32(sample.size);
+  });
+}
+
+void sample_tables(Boxes& b, const Mp4Track& track) {
+  track.pcm ? pcm_times_and_sizes(b, track) : times_and_sizes(b, track.samples);
   b.full_box("stsc", 0, 0, [&] {
     size_t count_at = b.bytes.size();
     uint32_t entries = 0, last = 0;
@@ -215,11 +268,6 @@ void sample_tables(Boxes& b, const Mp4Track& track) {
       ++entries;
     }
     b.patch(count_at, entries);
-  });
-  b.full_box("stsz", 0, 0, [&] {
-    b.u32(0);
-    b.u32(samples.size());
-    for (const Mp4Sample& sample : samples) b.u32(sample.size);
   });
   bool wide = !track.chunks.empty() && track.chunks.back().offset > wide_above;
   b.full_box(wide ? "co64" : "stco", 0, 0, [&] {

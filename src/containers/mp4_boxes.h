@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "containers/annexb.h"
+#include "containers/container_writer.h"
 
 namespace zuno {
 
@@ -37,9 +38,11 @@ struct Mp4Track {
   // Video.
   uint32_t width = 0, height = 0;
   bool hevc = false;
+  ProResProfile prores = ProResProfile::None;
   std::vector<uint8_t> configuration;
-  // Sound is AAC at 48 kHz, stereo.
+  // Sound is AAC at 48 kHz, stereo; or PCM, whose samples here are blocks of any length.
   uint32_t kbps = 0;
+  bool pcm = false;
 };
 
 // A stretch of one track inside a fragment.

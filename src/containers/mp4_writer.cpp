@@ -13,6 +13,7 @@ constexpr uint32_t sound_rate = 48'000;
 constexpr uint32_t aac_samples = 1024;
 constexpr int64_t fragment_time = 5'000'000;  // 100 ns
 constexpr size_t fragment_bytes = 16u << 20;
+constexpr int64_t pcm_tolerance = sound_rate / 100;
 
 void append_u32(std::vector<uint8_t>& out, uint64_t value) {
   for (int shift = 24; shift >= 0; shift -= 8) out.push_back(static_cast<uint8_t>(value >> shift));
@@ -21,7 +22,10 @@ void append_u32(std::vector<uint8_t>& out, uint64_t value) {
 class Mp4Writer final : public ContainerWriter {
  public:
   Mp4Writer(const ContainerSettings& settings, WriteAt write)
-      : settings_(settings), quicktime_(settings.container == Container::Mov), write_(std::move(write)) {
+      : settings_(settings),
+        prores_(settings.container == Container::MovProRes),
+        quicktime_(prores_ || settings.container == Container::Mov),
+        write_(std::move(write)) {
     Mp4Track video;
     video.kind = TrackKind::Video;
     video.name = "Video";
@@ -29,16 +33,22 @@ class Mp4Writer final : public ContainerWriter {
     video.width = settings.width;
     video.height = settings.height;
     video.hevc = settings.hevc;
+    if (prores_) video.prores = settings.prores == ProResProfile::None ? ProResProfile::Standard : settings.prores;
     add_track(std::move(video));
     if (!settings.sound) return;
     add_sound("Sound");
-    if (!settings.multitrack) return;
+    states_.back().track.pcm = prores_;
+    if (!settings.multitrack || prores_) return;
     add_sound("Microphones");
     add_sound("Program sound (video, PowerPoint, web)");
   }
 
   Result<> write(const PipelineMessage& message) override {
     if (auto* picture = std::get_if<EncodedVideoPacket>(&message)) return write_picture(*picture);
+    if (prores_) {
+      auto* pcm = std::get_if<PcmBlock>(&message);
+      return pcm ? write_pcm(*pcm) : Result<>();
+    }
     if (auto* sound = std::get_if<AacPacket>(&message)) return write_sound(1, *sound);
     if (auto* track = std::get_if<TrackAacPacket>(&message)) {
       return write_sound(track->track == SoundTrack::Microphones ? 2 : 3, track->packet);
@@ -67,7 +77,7 @@ class Mp4Writer final : public ContainerWriter {
 
   struct TrackState {
     Mp4Track track;
-    std::optional<uint64_t> last_time;  // of the newest sample, in the track's scale
+    std::optional<uint64_t> last_time;  // of the newest sample, in the track's scale; of PCM the end of it
     // What the next fragment will hold.
     size_t first = 0;
     uint64_t fragment_start = 0;
@@ -100,9 +110,11 @@ class Mp4Writer final : public ContainerWriter {
   }
 
   Result<> begin(const EncodedVideoPacket& picture) {
-    parameters_ = find_parameter_sets(*picture.data, settings_.hevc);
-    if (!parameters_.complete()) return {};
-    states_[0].track.configuration = decoder_configuration(parameters_);
+    if (!prores_) {
+      parameters_ = find_parameter_sets(*picture.data, settings_.hevc);
+      if (!parameters_.complete()) return {};
+      states_[0].track.configuration = decoder_configuration(parameters_);
+    }
     std::vector<uint8_t> head = file_type_box(quicktime_);
     cover_at_ = head.size();
     append_u32(head, cover_size);
@@ -130,13 +142,21 @@ class Mp4Writer final : public ContainerWriter {
     }
     TrackState& state = states_[0];
     size_t before = state.data.size();
-    for (ByteSpan nal : split_annexb_nals(*picture.data)) {
-      if (is_known_parameter(nal)) continue;
-      append_u32(state.data, nal.size());
-      state.data.insert(state.data.end(), nal.begin(), nal.end());
+    if (prores_) {
+      state.data.insert(state.data.end(), picture.data->begin(), picture.data->end());
+    } else {
+      append_nals(state.data, *picture.data);
     }
     add_sample(state, picture.time, state.data.size() - before, picture.key, 1000);
     return {};
+  }
+
+  void append_nals(std::vector<uint8_t>& out, ByteSpan picture) const {
+    for (ByteSpan nal : split_annexb_nals(picture)) {
+      if (is_known_parameter(nal)) continue;
+      append_u32(out, nal.size());
+      out.insert(out.end(), nal.begin(), nal.end());
+    }
   }
 
   // Sets that the file's description already holds are left out of the pictures; others (a restarted encoder) stay.
@@ -157,6 +177,27 @@ class Mp4Writer final : public ContainerWriter {
     state.data.insert(state.data.end(), packet.data->begin(), packet.data->end());
     add_sample(state, packet.time, packet.data->size(), true, aac_samples);
     return {};
+  }
+
+  // These samples carry no times: what is missing before a block becomes silence, and one that comes twice is left out.
+  Result<> write_pcm(const PcmBlock& block) {
+    if (!zero_ || states_.size() < 2 || block.time < *zero_) return {};
+    TrackState& state = states_[1];
+    const auto late = static_cast<int64_t>(scaled(state, block.time)) - static_cast<int64_t>(state.last_time.value_or(0));
+    if (late < -pcm_tolerance) return {};
+    if (late > pcm_tolerance) append_pcm(state, std::vector<int16_t>(static_cast<size_t>(late) * 2));
+    append_pcm(state, *block.samples);
+    return {};
+  }
+
+  static void append_pcm(TrackState& state, const std::vector<int16_t>& samples) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(samples.data());
+    state.data.insert(state.data.end(), bytes, bytes + samples.size() * 2);
+    const auto frames = static_cast<uint32_t>(samples.size() / 2);
+    const uint64_t begin = state.last_time.value_or(0);
+    if (state.first == state.track.samples.size()) state.fragment_start = begin;
+    state.track.samples.push_back({frames * 4, frames, true});
+    state.last_time = begin + frames;
   }
 
   uint64_t scaled(const TrackState& state, int64_t time) const {
@@ -198,7 +239,7 @@ class Mp4Writer final : public ContainerWriter {
     std::vector<uint8_t> bytes = fragment_boxes(++fragments_, runs);
     for (const Mp4Run& run : runs) {
       TrackState& state = states_[run.track];
-      state.track.chunks.push_back({position_ + bytes.size(), static_cast<uint32_t>(run.samples.size())});
+      state.track.chunks.push_back({position_ + bytes.size(), state.track.pcm ? run.bytes / 4 : static_cast<uint32_t>(run.samples.size())});
       bytes.insert(bytes.end(), state.data.begin(), state.data.end());
       state.data.clear();
       state.first = state.track.samples.size();
@@ -207,7 +248,7 @@ class Mp4Writer final : public ContainerWriter {
   }
 
   ContainerSettings settings_;
-  bool quicktime_;
+  bool prores_, quicktime_;
   WriteAt write_;
   std::vector<TrackState> states_;
   ParameterSets parameters_;

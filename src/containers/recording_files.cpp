@@ -22,8 +22,6 @@ namespace {
 
 using SharedBlock = std::shared_ptr<const std::vector<uint8_t>>;
 
-// What may wait for one disk: ten seconds at the highest bit rate, a minute and more at the usual ones.
-constexpr size_t backlog_limit = 96u << 20;
 // How much of a recording a power failure may cost.
 constexpr std::chrono::seconds sync_every{2};
 // A disk that takes nothing for so long will not come back while we wait for it.
@@ -131,9 +129,11 @@ struct RecordingFiles::Copy {
 };
 
 Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector<std::filesystem::path>& folders,
-                                                               const std::string& stem, const std::string& extension) {
+                                                               const std::string& stem, const std::string& extension,
+                                                               size_t backlog) {
   if (folders.empty()) return fail("no recording folder");
   std::unique_ptr<RecordingFiles> files(new RecordingFiles);
+  files->backlog_ = backlog;
   std::vector<std::filesystem::path> usable;
   std::optional<Error> first_error;
   auto refuse = [&](size_t place, Error reason) {
@@ -217,7 +217,7 @@ Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
   size_ = std::max(size_, offset + bytes.size());
   auto block = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
   for (auto& copy : copies_ | std::views::reverse) {  // the main copy is the last to be given up
-    auto has_room = [&] { return copy->failure || copy->waiting + block->size() <= backlog_limit; };
+    auto has_room = [&] { return copy->failure || copy->waiting + block->size() <= backlog_; };
     auto another_goes_on = [&] {
       return std::ranges::any_of(copies_, [&](const auto& other) { return other != copy && other->usable(); });
     };

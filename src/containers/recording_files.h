@@ -19,8 +19,11 @@ class RecordingFiles {
   // Never touches an existing file: when `stem` is taken in one of the folders, "_2", "_3" and so on are appended.
   // Missing folders are made. The first folder is the main one; another that cannot be used is passed over with a
   // warning. An error when no file could be made.
+  // `backlog`: how many bytes may wait for one disk.
   static Result<std::unique_ptr<RecordingFiles>> create(const std::vector<std::filesystem::path>& folders,
-                                                        const std::string& stem, const std::string& extension);
+                                                        const std::string& stem, const std::string& extension,
+                                                        size_t backlog = usual_backlog);
+  static constexpr size_t usual_backlog = 96u << 20;  // ten seconds at the highest H.264 bit rate
   ~RecordingFiles();
   RecordingFiles(const RecordingFiles&) = delete;
   RecordingFiles& operator=(const RecordingFiles&) = delete;
@@ -48,6 +51,7 @@ class RecordingFiles {
   std::vector<std::shared_ptr<Copy>> copies_;
   std::optional<Error> unusable_;
   uint64_t size_ = 0;
+  size_t backlog_ = 0;
 };
 
 }  // namespace zuno

@@ -2,10 +2,25 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/strings.h"
 #include "containers/file_names.h"
 
 namespace zuno {
+
+namespace {
+
+// Ten seconds of pictures that are coded one by one, also when they are full of detail.
+size_t backlog_for(const ContainerSettings& container) {
+  if (container.container != Container::Avi && container.container != Container::MovProRes) {
+    return RecordingFiles::usual_backlog;
+  }
+  const size_t one_picture = size_t{container.width} * container.height / 2;
+  return std::clamp<size_t>(one_picture * container.fps * 10, RecordingFiles::usual_backlog, 1u << 30);
+}
+
+}  // namespace
 
 Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTarget& target, uint32_t part) {
   std::string pattern = target.name;
@@ -19,7 +34,8 @@ Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTa
   };
   writer->container_ = TRY(make_container_writer(target.container, std::move(write)));
   writer->files_ = TRY(RecordingFiles::create(target.folders, expand_name_template(pattern, part),
-                                              std::string(container_extension(target.container.container))));
+                                              std::string(container_extension(target.container.container)),
+                                              backlog_for(target.container)));
   return writer;
 }
 

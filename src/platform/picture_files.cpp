@@ -23,6 +23,36 @@ Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality) {
   return bytes;
 }
 
+Result<std::vector<uint8_t>> encode_jpeg_nv12(std::span<const uint8_t> nv12, uint32_t width, uint32_t height, int quality) {
+  const size_t pixels = size_t{width} * height;
+  if (nv12.size() < pixels * 3 / 2) return fail("short frame");
+  std::vector<uint8_t> cb(pixels / 4), cr(pixels / 4);
+  for (size_t i = 0; i < cb.size(); ++i) {
+    cb[i] = nv12[pixels + 2 * i];
+    cr[i] = nv12[pixels + 2 * i + 1];
+  }
+  const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
+  if (!encoder) return fail("the JPEG encoder does not start");
+  const auto w = static_cast<int>(width), h = static_cast<int>(height);
+  std::vector<uint8_t> bytes(tjBufSize(w, h, TJSAMP_420));
+  const unsigned char* planes[] = {nv12.data(), cb.data(), cr.data()};
+  const int strides[] = {w, w / 2, w / 2};
+  unsigned char* out = bytes.data();
+  unsigned long size = bytes.size();
+  if (tjCompressFromYUVPlanes(encoder.get(), planes, w, strides, h, TJSAMP_420, &out, &size, quality,
+                              TJFLAG_NOREALLOC | TJFLAG_ACCURATEDCT)) {
+    return fail(std::string("jpeg: ") + tjGetErrorStr2(encoder.get()));
+  }
+  bytes.resize(size);
+  constexpr size_t version_minor = 12, after_jfif = 20;
+  if (size > after_jfif) {
+    static constexpr uint8_t remark[] = {0xFF, 0xFE, 0, 11, 'C', 'S', '=', 'I', 'T', 'U', '6', '0', '1'};
+    bytes[version_minor] = 2;
+    bytes.insert(bytes.begin() + after_jfif, std::begin(remark), std::end(remark));
+  }
+  return bytes;
+}
+
 Result<> write_png(const std::filesystem::path& path, const BgraImage& image) {
   std::filesystem::path unfinished = path;
   unfinished += ".part";

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <span>
 #include <vector>
 
 #include "base/result.h"
@@ -11,6 +12,9 @@ namespace zuno {
 
 // A baseline JPEG with halved colour resolution.
 Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality);
+// The same of an NV12 picture of an even size, whose values are taken as they are: those of video, black at 16. A remark
+// in the file tells players so.
+Result<std::vector<uint8_t>> encode_jpeg_nv12(std::span<const uint8_t> nv12, uint32_t width, uint32_t height, int quality);
 // A 24-bit PNG; packed lightly, for speed. The file is either the old one or the whole new one.
 Result<> write_png(const std::filesystem::path& path, const BgraImage& image);
 // Writes a copy of a picture file with about that many pixels, upright, as "jpg" or "png". Takes little memory, however

@@ -120,7 +120,10 @@ addDialog('dlgCastRec', { title: 'cast.cfg.rec', ok: 'settings.apply' }, `
     <label class="field"><span data-i18n="cast.source"></span><select id="recSource"></select></label>
     <label class="field"><span data-i18n="cast.format"></span><select id="recFormat">
       <option value="mp4">MP4 (H.264 / AAC)</option><option value="mov">MOV</option><option
-          value="mkv">MKV</option><option value="ts">MPEG-TS</option></select></label>
+          value="mkv">MKV</option><option value="ts">MPEG-TS</option><option
+          value="avi">AVI (Motion JPEG / PCM)</option><option value="proreshq">MOV (ProRes 422 HQ)</option><option
+          value="prores">MOV (ProRes 422)</option><option value="proreslt">MOV (ProRes 422 LT)</option><option
+          value="proresproxy">MOV (ProRes 422 Proxy)</option></select></label>
     <label class="field"><span data-i18n="cast.preset"></span><select id="recPreset"></select></label>
     <details id="recMore"><summary data-i18n="cast.more"></summary>
       <div class="form pairs" id="recQuality"></div></details>
