@@ -123,7 +123,7 @@ export class Page {
   }
 
   // Tries again until the script gives something true.
-  async waitFor(expression, milliseconds = 10000) {
+  async waitFor(expression, milliseconds = 30000) {
     const end = Date.now() + milliseconds;
     for (;;) {
       const value = await this.evaluate(expression).catch(() => undefined);

@@ -24,14 +24,12 @@ async function setRecorders(...changes) {
 const outputs = async () => (await call('cast_get')).status.outputs;
 const recorded = (id, secs) => until(async () => (await outputs()).find((o) => o.id === id)?.secs >= secs, `${id} runs`, 20000);
 
-// The colour in the middle of a file's last picture, and of the Program on its monitor.
+// The colour in the middle of a file's last picture, and of Program on its monitor.
 function colourOf(file) {
   return [...execFileSync('ffmpeg', ['-v', 'error', '-sseof', '-0.5', '-i', file, '-vf', 'crop=2:2,scale=1:1', '-frames:v', '1',
                                      '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'])];
 }
-function colourOnStage() {
-  return [...execFileSync('import', ['-window', 'root', '-crop', '1x1+1600+180', '-depth', '8', 'rgb:-'], {env: desktop.env})];
-}
+const colourOnStage = () => desktop.pixel(1600, 180);
 const isRed = ([r, , b]) => r > 150 && b < 90;
 const isBlue = ([r, , b]) => b > 150 && r < 90;
 
@@ -60,9 +58,9 @@ after(async () => {
 test('Program is recorded with its overlays, the clean feed without; the file plays as an input', async () => {
   const [blue, red] = await cues();
   await takeToAir(blue);
-  await until(() => isBlue(colourOnStage()), 'blue on stage');
+  await until(async () => isBlue(await colourOnStage()), 'blue on stage');
   await call('overlay_toggle', {ch: 0, slot: 0, preview: false, cueId: red.id});
-  await until(() => isRed(colourOnStage()), 'the overlay on stage', 20000);
+  await until(async () => isRed(await colourOnStage()), 'the overlay on stage', 20000);
 
   await setRecorders({source: 'pgm:0', namePattern: '{show}_pgm'}, {source: 'clean:0', namePattern: '{show}_clean'});
   await call('cast_record', {on: true});
@@ -72,10 +70,10 @@ test('Program is recorded with its overlays, the clean feed without; the file pl
   assert.ok(isBlue(colourOf(inFolder('main/Gala_clean.mp4'))));
 
   await call('overlay_clear', {ch: 0});
-  await until(() => isBlue(colourOnStage()), 'the overlay off');
+  await until(async () => isBlue(await colourOnStage()), 'the overlay off');
   await call('add_sources', {paths: [inFolder('main/Gala_pgm.mp4')]});
   await takeToAir((await cues()).at(-1));
-  await until(() => isRed(colourOnStage()), 'the recording on stage', 20000);
+  await until(async () => isRed(await colourOnStage()), 'the recording on stage', 20000);
 });
 
 test('a lost backup folder is reported at once and the main file goes on', async () => {

@@ -11,17 +11,16 @@ import {startDesktop, startZuno, until} from './zuno.mjs';
 let desktop, zuno, files;
 const cues = {};
 const monitor = (name, x) => ({name, x, y: 0, w: 640, h: 360});
-const middle = {console: [300, 600], left: [1600, 180], right: [2240, 180]};
+const middle = {left: [1600, 180], right: [2240, 180]};
 const call = (command, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(command)}, ${JSON.stringify(args)})`);
 
-function seen(place) {
-  const [x, y] = middle[place];
-  const pixel = execFileSync('import', ['-window', 'root', '-crop', `1x1+${x}+${y}`, '+repage', '-depth', '8', 'rgb:-'], {env: desktop.env});
+async function seen(place) {
+  const pixel = await desktop.pixel(...middle[place]);
   const names = {'2,0,0': 'red', '0,2,0': 'green', '0,0,2': 'blue', '0,0,0': 'black', '1,1,0': 'half red over green'};
-  return names[[...pixel].map((value) => Math.round(value / 127.5)).join()] || [...pixel].join();
+  return names[pixel.map((value) => Math.round(value / 127.5)).join()] || pixel.join();
 }
-const shows = (place, colour) => until(() => seen(place) === colour, `${place} is ${colour}`).catch((problem) => {
-  throw new Error(`${problem.message}; it is ${seen(place)}`);
+const shows = (place, colour) => until(async () => await seen(place) === colour, `${place} is ${colour}`).catch(async (problem) => {
+  throw new Error(`${problem.message}; it is ${await seen(place)}`);
 });
 async function take(ch, name, transition = 'Cut') {
   await call('select_preview', {ch, id: cues[name]});
@@ -102,8 +101,8 @@ test('a pulled cable takes its own screen only, and all comes back with it', asy
   await shows('left', 'red');
   desktop.xrandr('--delmonitor', 'RIGHT');
   await zuno.waitForLog('Output screen lost RIGHT');
-  await until(() => seen('right') !== 'half red over green', 'the lost screen is empty');
-  assert.equal(seen('left'), 'red');
+  await until(async () => await seen('right') !== 'half red over green', 'the lost screen is empty');
+  assert.equal(await seen('left'), 'red');
   desktop.xrandr('--setmonitor', 'RIGHT', '640/640x360/360+1920+0', 'none');
   await shows('right', 'half red over green');
   assert.equal(zuno.log().filter((line) => line.includes('Output screen lost')).length, 1);
@@ -117,7 +116,7 @@ test('a page whose process dies comes back as it was, and a half moved T-bar at 
   };
   await zuno.evaluate('main', `selectChannel(1); invoke('select_preview', {ch: 1, id: '${cues.red}'})`);
   await zuno.waitFor('main', 'previewReady() && (onTbarSet({pos: 60}), tbar.active)');
-  await until(() => seen('right') !== 'half red over green', 'Preview is mixed in');
+  await until(async () => await seen('right') !== 'half red over green', 'Preview is mixed in');
   // When the memory ends, the system ends the processes with the highest number first: the console, never Program.
   const children = (pid) => fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean)
     .flatMap((child) => [child, ...children(child)]);
@@ -143,10 +142,10 @@ test('a page whose process dies comes back as it was, and a half moved T-bar at 
 });
 
 test('released outputs leave nothing on the screens', async () => {
-  const empty = seen('console') && execFileSync('import', ['-window', 'root', '-crop', '1x1+2400+800', '+repage', '-depth', '8', 'rgb:-'], {env: desktop.env});
+  const empty = (await desktop.pixel(2400, 800)).join();
   await call('set_outputs_released', {on: true});
-  await shows('left', [...empty].join());
-  await shows('right', [...empty].join());
+  await shows('left', empty);
+  await shows('right', empty);
   await call('set_outputs_released', {on: false});
   await shows('left', 'red');
   await shows('right', 'half red over green');
@@ -167,7 +166,7 @@ test('a double take of a playing video ends on air, not beneath the picture befo
       await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
       await new Promise((resolve) => setTimeout(resolve, 160));
     }
-    await until(() => seen('left') === 'green', 'the video is on air again', 3000);
+    await until(async () => await seen('left') === 'green', 'the video is on air again', 3000);
   }
 });
 

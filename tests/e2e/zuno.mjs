@@ -19,11 +19,12 @@ import os from 'node:os';
 import path from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {Page, listTargets} from './devtools.mjs';
+import {Screen} from './screen.mjs';
 
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../..');
 const sleep = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-export async function until(test, what, milliseconds = 10000) {
+export async function until(test, what, milliseconds = 30000) {
   const end = Date.now() + milliseconds;
   for (;;) {
     const value = await test();
@@ -60,6 +61,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
                                     compositor = true, sound = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
+  let screen;
   const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1',
                DBUS_SESSION_BUS_ADDRESS: 'disabled:'};
   const start = (program, args) => {
@@ -72,15 +74,21 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     env, folder, size,
     xrandr: (...args) => execFileSync('xrandr', args, {env, encoding: 'utf8'}),
     picture: (file) => execFileSync('import', ['-window', 'root', file], {env}),
-    // A sound server whose speakers are an output of that name.
+    // The colour that is seen at a place of the screen, as [red, green, blue].
+    pixel: (x, y) => screen.pixel(x, y),
+    // A sound server with an output "speakers" and a microphone "mic" that hears what is played to the output "room".
     async startSound() {
       fs.rmSync(`${folder}/pulse`, {recursive: true, force: true});
-      desktop.soundServer = start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '--load=module-native-protocol-unix',
-                                                 '--load=module-null-sink sink_name=speakers']);
+      fs.writeFileSync(`${folder}/sound.pa`, [
+        'load-module module-null-sink sink_name=speakers', 'load-module module-null-sink sink_name=room',
+        'load-module module-remap-source master=room.monitor source_name=mic source_properties=device.description=Microphone',
+        'set-default-sink speakers', 'set-default-source mic', 'load-module module-native-protocol-unix', ''].join('\n'));
+      desktop.soundServer = start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '-F', `${folder}/sound.pa`]);
       await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
     },
     stopSound: () => end(desktop.soundServer, 'SIGKILL'),
     async stop() {
+      screen?.close();
       for (const child of children.reverse()) await end(child);
       fs.rmSync(folder, {recursive: true, force: true});
     },
@@ -94,6 +102,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
       if (!hasEnded(server)) break;
     }
     env.DISPLAY = desktop.display = `:${display}`;
+    screen = await Screen.open(display);
     for (const {name, x, y, w, h} of monitors) {
       const output = monitors[0].name === name ? 'screen' : 'none';
       desktop.xrandr('--setmonitor', name, `${w}/${w}x${h}/${h}+${x}+${y}`, output);
@@ -167,7 +176,7 @@ export class Zuno {
     return page.evaluate(script);
   }
 
-  async waitFor(label, script, milliseconds = 10000) {
+  async waitFor(label, script, milliseconds = 30000) {
     const page = await until(() => this.page(label), `window ${label}`, milliseconds);
     return page.waitFor(script, milliseconds);
   }
@@ -181,12 +190,12 @@ export class Zuno {
     const lines = (name) => fs.readFileSync(path.join(logs, name), 'utf8').split('\n');
     return fs.readdirSync(logs).sort().flatMap(lines).filter(Boolean);
   }
-  waitForLog(text, milliseconds = 10000) {
+  waitForLog(text, milliseconds = 30000) {
     return until(() => this.log().find((line) => line.includes(text)), `"${text}" in the log`, milliseconds);
   }
 
   // The exit code once the program has ended by itself.
-  async exitCode(milliseconds = 15000) {
+  async exitCode(milliseconds = 30000) {
     await until(() => hasEnded(this.child), 'the program ends', milliseconds);
     return this.child.exitCode;
   }

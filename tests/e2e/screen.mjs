@@ -1,0 +1,53 @@
+// Reads points of an X screen. Tests ask for colours again and again: a program started for each look costs more than
+// what it looks at.
+import net from 'node:net';
+
+export class Screen {
+  // display: the number of an X server on this machine that lets everybody of this user in.
+  static async open(display) {
+    const screen = new Screen(net.connect(`/tmp/.X11-unix/X${display}`));
+    screen.socket.write(Buffer.from([0x6c, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0]));  // little endian, protocol 11.0, no key
+    const head = await screen.read(8), rest = await screen.read(head.readUInt16LE(6) * 4);
+    if (head[0] !== 1) throw new Error(`the X server refuses: ${rest}`);
+    const vendor = rest.readUInt16LE(16), formats = rest[21];
+    screen.root = rest.readUInt32LE(32 + Math.ceil(vendor / 4) * 4 + formats * 8);
+    return screen;
+  }
+  constructor(socket) {
+    Object.assign(this, {socket, bytes: Buffer.alloc(0), busy: Promise.resolve()});
+    socket.on('data', (bytes) => { this.bytes = Buffer.concat([this.bytes, bytes]); this.wake?.(); });
+    socket.on('close', () => { this.closed = true; this.wake?.(); });
+    socket.on('error', () => {});  // "close" follows
+  }
+  close() { this.socket.destroy(); }
+
+  async read(length) {
+    while (this.bytes.length < length) {
+      if (this.closed) throw new Error('the X server has ended');
+      await new Promise((resolve) => { this.wake = resolve; });
+    }
+    const part = this.bytes.subarray(0, length);
+    this.bytes = this.bytes.subarray(length);
+    return part;
+  }
+
+  // [red, green, blue], 0 to 255 each.
+  pixel(x, y) {
+    return this.busy = this.busy.catch(() => {}).then(async () => {
+      const request = Buffer.alloc(20);  // GetImage of one point, in whole pixels, all planes
+      request.set([73, 2, 5]);
+      request.writeUInt32LE(this.root, 4);
+      request.writeInt16LE(x, 8);
+      request.writeInt16LE(y, 10);
+      request.writeUInt16LE(1, 12);
+      request.writeUInt16LE(1, 14);
+      request.writeUInt32LE(0xffffffff, 16);
+      this.socket.write(request);
+      let head;
+      do head = await this.read(32); while (head[0] > 1);  // events that everybody gets
+      if (head[0] !== 1) throw new Error(`no point at ${x}, ${y}`);
+      const [blue, green, red] = await this.read(head.readUInt32LE(4) * 4);
+      return [red, green, blue];
+    });
+  }
+}
