@@ -16,62 +16,22 @@
 
 namespace zuno {
 
+namespace scenario {
+#define SCENARIO_TABLE(name) Scenarios name();
+#include "scenario_tables.inc"
+#undef SCENARIO_TABLE
+}  // namespace scenario
+
 namespace {
+
+constexpr Scenarios (*tables[])() = {
+#define SCENARIO_TABLE(name) scenario::name,
+#include "scenario_tables.inc"
+#undef SCENARIO_TABLE
+};
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
-
-struct Scenario {
-  std::string_view id;  // "--eval-" and this starts it
-  std::string_view title;
-  Result<> (*run)(Step&);
-  size_t arguments = 0;  // how many words it needs after the switch; it gets all up to the next switch
-  std::string_view option = "", folder = "", report = "REPORT.md";  // where they differ from the others'
-};
-
-constexpr Scenario scenarios[] = {
-    {"quit", "Thoat khi dang chieu", scenario::quit, 1},
-    {"ovl", "Overlay", scenario::overlay},
-    {"vfade", "FADE video", scenario::video_fade, 2},
-    {"video", "Video eval", scenario::video_quality, 1},
-    {"vdelay", "Tre hinh / khu xen ke", scenario::picture_delay},
-    {"vconv", "Chuyen ma video", scenario::conversion, 1},
-    {"play", "Phat video", scenario::play, 1},
-    {"ui", "Giao dien", scenario::views},
-    {"tbar", "T-Bar", scenario::tbar},
-    {"trans", "Chuyen canh", scenario::transitions},
-    {"layout", "Vi tri / khoa mau", scenario::layout},
-    {"list", "Input danh sach", scenario::file_lists},
-    {"multi", "Input nhieu lop", scenario::multi_layer},
-    {"marks", "Mark In / Out + chinh mau", scenario::marks},
-    {"multiq", "Nhieu chat luong cung luc", scenario::two_qualities},
-    {"ofx", "Hieu ung kenh overlay", scenario::overlay_transition},
-    {"lut", "LUT", scenario::lut},
-    {"hevc", "Ghi HEVC", scenario::hevc},
-    {"clean", "Clean feed", scenario::clean_feed},
-    {"errpage", "Trang loi tai trang", scenario::error_page},
-    {"ilayers", "Lop chong len input", scenario::input_layers},
-    {"effects", "Hieu ung input", scenario::effects},
-    {"general", "Tab General cua input", scenario::general_options},
-    {"ovllayers", "Overlay nhieu lop", scenario::overlay_with_layers},
-    {"luma", "Luma key", scenario::luma},
-    {"mkv", "Ghi MKV", scenario::mkv},
-    {"mtrack", "Ghi nhieu track tieng", scenario::several_sounds},
-    {"fsescape", "Thoat FULLSCREEN khi chi co 1 man hinh", scenario::leave_full_screen},
-    {"hotplug", "Cam them man hinh", scenario::new_monitor},
-    {"merge", "Transition Merge", scenario::merge},
-    {"stale", "Sua input khi dang o Preview / Program", scenario::stale},
-    {"video2", "Video / input nang cao", scenario::advanced},
-    {"vsrc", "Nguon Preview / Input", scenario::hidden_sources},
-    {"pdf", "Danh gia PDF", scenario::pdf, 1},
-    {"keys", "Phim Next", scenario::next_key, 1, "", "eval_pdf", "KEYS.md"},
-    {"pdf", "Bench PDF", scenario::pdf_benchmark, 1, "--bench-pdf", "eval_pdf", "BENCH.md"},
-    {"netin", "Input mang", scenario::network_inputs},
-    {"rtmpin", "Input RTMP", scenario::rtmp_input},
-    {"cam", "Camera input", scenario::camera_input, 1},
-    {"stream", "Input mang", scenario::stream_input, 1},
-    {"selftest", "Tu kiem thu Zuno", scenario::full_run, 0, "--selftest", "app_selftest"},
-};
 
 // The words after the switch: those that the scenario needs, whatever they look like, and more up to the next switch.
 std::vector<std::string> values_of(const std::vector<std::string>& words,
@@ -129,6 +89,24 @@ void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> a
            usage.child_count, usage.children.private_mb, usage.own.cpu_seconds + usage.children.cpu_seconds);
 }
 
+void start_if_asked(App& app, const Scenario& scenario, const std::vector<std::string>& arguments,
+                    const std::function<void()>& end_program) {
+  const std::string option =
+      scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
+  const auto word = std::ranges::find(arguments, option);
+  if (word == arguments.end()) return;
+  auto values = values_of(arguments, word, scenario.any_number ? 0 : scenario.arguments);
+  if (values.size() < scenario.arguments) return;
+  start_detached("zuno-selftest", [&app, &scenario, values = std::move(values), end_program] {
+    run_scenario(app, scenario, values);
+    if (scenario.leaves_itself) {
+      in_console("void invoke('quit_app', {})");
+    } else {
+      end_program();
+    }
+  });
+}
+
 // For trying things out by hand: no report, and the program goes on.
 void run_console_script(const std::string& script) {
   wait_for_console(console_ready, 60s);
@@ -139,24 +117,8 @@ void run_console_script(const std::string& script) {
 }  // namespace
 
 void start_self_tests(App& app, const std::vector<std::string>& arguments, std::function<void()> end_program) {
-  for (const Scenario& scenario : scenarios) {
-    const std::string option =
-        scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
-    const auto word = std::ranges::find(arguments, option);
-    if (word == arguments.end()) continue;
-    // Films are as many as there are; one word alone may look like a switch.
-    const size_t needed = scenario.run == scenario::video_quality ? 0 : scenario.arguments;
-    auto values = values_of(arguments, word, needed);
-    if (values.size() < scenario.arguments) continue;
-    start_detached("zuno-selftest", [&app, &scenario, values = std::move(values), end_program] {
-      run_scenario(app, scenario, values);
-      // Leaving by the console's own exit is part of that story.
-      if (scenario.run == scenario::quit) {
-        in_console("void invoke('quit_app', {})");
-      } else {
-        end_program();
-      }
-    });
+  for (const auto table : tables) {
+    for (const Scenario& scenario : table()) start_if_asked(app, scenario, arguments, end_program);
   }
   if (const auto word = std::ranges::find(arguments, "--eval-js");
       word != arguments.end() && word + 1 != arguments.end()) {

@@ -33,7 +33,7 @@ bool is_on_program(Step& step, const CuePtr& cue) {
 
 }  // namespace
 
-Result<> views(Step& step) {
+static Result<> views(Step& step) {
   const auto cues = TRY(add_inputs(
       step, {"heavy_photo.jpg", "anim_test.pdf", "selftest_red_green.png", "video/v1080p30_h264.mp4", "heavy_60p.pdf",
              "selftest_transparent.png", "video/v1080p60_h264.mp4", "selftest_red_green.tiff"}));
@@ -107,7 +107,7 @@ Result<> views(Step& step) {
   return {};
 }
 
-Result<> general_options(Step& step) {
+static Result<> general_options(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "video/v1080p30_h264.mp4", "selftest_red_green.png"}));
   const CuePtr &photo = cues[0], &film = cues[1], &picture = cues[2];
@@ -196,7 +196,7 @@ Result<> general_options(Step& step) {
   return {};
 }
 
-Result<> leave_full_screen(Step& step) {
+static Result<> leave_full_screen(Step& step) {
   const ChannelPtr channel = get_channel(step.app, 0);
   const Rect console = web_window_rect("main").value_or(Rect{});
   const auto monitors = list_monitors();
@@ -232,7 +232,7 @@ Result<> leave_full_screen(Step& step) {
   return {};
 }
 
-Result<> new_monitor(Step& step) {
+static Result<> new_monitor(Step& step) {
   const ChannelPtr channel = get_channel(step.app, 0);
   const auto in_window = [&] { return get_output_settings(*channel).monitor.empty(); };
   step.check(in_window(), "dau ra: che do thu 1 man hinh {}", in_window());
@@ -302,7 +302,7 @@ std::vector<uint8_t> silence() {
 
 }  // namespace
 
-Result<> file_lists(Step& step) {
+static Result<> file_lists(Step& step) {
   place_output(step);
   std::vector<std::string> pictures;
   for (const char* name : {"heavy_photo.jpg", "selftest_red_green.png", "selftest_transparent.png"})
@@ -365,7 +365,7 @@ Result<> file_lists(Step& step) {
   return {};
 }
 
-Result<> multi_layer(Step& step) {
+static Result<> multi_layer(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "video/v1080p30_h264.mp4"}));
   TRY(edit_input(step, cues[2], [](Cue& cue) { cue.muted = true; }));
@@ -425,11 +425,24 @@ Result<> multi_layer(Step& step) {
 }
 
 // The frame presses the console's own way out afterwards.
-Result<> quit(Step& step) {
+static Result<> quit(Step& step) {
   const std::string& file = step.arguments[0];
   const auto shown = show_on_program(step, TRY(add_inputs(step, {file}))[0]);
   log_info("zuno::selftest", "EVAL-QUIT: dang chieu {} = {}; bam Thoat tu giao dien", file, shown.has_value());
   return shown;
+}
+
+Scenarios console_scenarios() {
+  static constexpr Scenario all[] = {
+      {.id = "quit", .title = "Thoat khi dang chieu", .run = quit, .arguments = 1, .leaves_itself = true},
+      {"ui", "Giao dien", views},
+      {"list", "Input danh sach", file_lists},
+      {"multi", "Input nhieu lop", multi_layer},
+      {"general", "Tab General cua input", general_options},
+      {"fsescape", "Thoat FULLSCREEN khi chi co 1 man hinh", leave_full_screen},
+      {"hotplug", "Cam them man hinh", new_monitor},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

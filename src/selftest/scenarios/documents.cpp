@@ -130,7 +130,7 @@ class ContactSheet {
 
 }  // namespace
 
-Result<> pdf(Step& step) {
+static Result<> pdf(Step& step) {
   const std::string path = fs::absolute(step.arguments[0]).string();
   std::error_code ignored;
   const double megabytes = double(fs::file_size(path, ignored)) / (1 << 20);
@@ -284,7 +284,7 @@ Result<> pdf(Step& step) {
   return {};
 }
 
-Result<> pdf_benchmark(Step& step) {
+static Result<> pdf_benchmark(Step& step) {
   const std::string path = fs::absolute(step.arguments[0]).string();
   std::error_code ignored;
   step.report = "# Bench PDF\n\n";
@@ -338,7 +338,7 @@ Result<> pdf_benchmark(Step& step) {
 }
 
 // How long the audience waits after the operator has pressed "next".
-Result<> next_key(Step& step) {
+static Result<> next_key(Step& step) {
   const std::string path = fs::absolute(step.arguments[0]).string();
   const int screens = step.arguments.size() > 1 ? std::atoi(step.arguments[1].c_str()) : 1;
   std::vector<OutputSettings> outputs(size_t(std::max(screens, 1)));
@@ -394,7 +394,7 @@ Result<> next_key(Step& step) {
   return {};
 }
 
-Result<> error_page(Step& step) {
+static Result<> error_page(Step& step) {
   place_output(step);
   // A picture first: an empty Program is dark as well.
   TRY(show_on_program(step, TRY(add_inputs(step, {"selftest_red_green.png"}))[0]));
@@ -421,6 +421,16 @@ Result<> error_page(Step& step) {
              shown(later.average(all)));
   step.note("anh giao dien: {}", photograph_console(step, "main.jpg"));
   return {};
+}
+
+Scenarios documents_scenarios() {
+  static constexpr Scenario all[] = {
+      {"errpage", "Trang loi tai trang", error_page},
+      {"pdf", "Danh gia PDF", pdf, 1},
+      {"keys", "Phim Next", next_key, 1, "", "eval_pdf", "KEYS.md"},
+      {"pdf", "Bench PDF", pdf_benchmark, 1, "--bench-pdf", "eval_pdf", "BENCH.md"},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

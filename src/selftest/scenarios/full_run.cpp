@@ -219,7 +219,7 @@ Result<> run_checks(Step& step, Table& table) {
 
 }  // namespace
 
-Result<> full_run(Step& step) {
+static Result<> full_run(Step& step) {
   const auto start = std::chrono::steady_clock::now();
   Table table;
   if (auto done = run_checks(step, table); !done)
@@ -231,6 +231,13 @@ Result<> full_run(Step& step) {
       local_time(), std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), table.passed,
       table.count, table.rows);
   return {};
+}
+
+Scenarios full_run_scenarios() {
+  static constexpr Scenario all[] = {
+      {"selftest", "Tu kiem thu Zuno", full_run, 0, "--selftest", "app_selftest"},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

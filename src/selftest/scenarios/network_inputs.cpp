@@ -110,7 +110,7 @@ void log_preview_video() {
 
 }  // namespace
 
-Result<> network_inputs(Step& step) {
+static Result<> network_inputs(Step& step) {
   place_output(step, {}, {320, 160, 960, 540});
   const char* choice = std::getenv("ZUNO_NETIN_HEVC");
   const bool hevc = choice && std::string_view(choice) == "1";
@@ -171,7 +171,7 @@ Result<> network_inputs(Step& step) {
   return {};
 }
 
-Result<> rtmp_input(Step& step) {
+static Result<> rtmp_input(Step& step) {
   const uint16_t port = TRY(listen_tcp("127.0.0.1", 0))->port();
   TRY(add_stream_cue(step.app, fmt::format("rtmp://127.0.0.1:{}/live/cam1", port), "OBS"));
   const CuePtr cue = TRY(find_input(step, "OBS"));
@@ -205,7 +205,7 @@ Result<> rtmp_input(Step& step) {
   return {};
 }
 
-Result<> camera_input(Step& step) {
+static Result<> camera_input(Step& step) {
   step.quoted_log = {"PVWCAM", "amera"};
   CameraCfg camera;
   camera.width = 1280;
@@ -222,7 +222,7 @@ Result<> camera_input(Step& step) {
   return {};
 }
 
-Result<> stream_input(Step& step) {
+static Result<> stream_input(Step& step) {
   step.quoted_log = {"PVWCAM", "SRT", "RTSP", "NDI"};
   const auto cue = std::make_shared<const Cue>(TRY(new_stream_cue(step.arguments[0], "")));
   step.app.shared->show.lock()->cues.push_back(cue);
@@ -237,6 +237,16 @@ Result<> stream_input(Step& step) {
   std::this_thread::sleep_for(3s);
   judge_program(step);
   return {};
+}
+
+Scenarios network_inputs_scenarios() {
+  static constexpr Scenario all[] = {
+      {"netin", "Input mang", network_inputs},
+      {"rtmpin", "Input RTMP", rtmp_input},
+      {"cam", "Camera input", camera_input, 1},
+      {"stream", "Input mang", stream_input, 1},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

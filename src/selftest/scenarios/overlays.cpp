@@ -12,7 +12,7 @@ namespace zuno::scenario {
 
 using namespace std::chrono_literals;
 
-Result<> overlay(Step& step) {
+static Result<> overlay(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "selftest_transparent.png"}));
   TRY(show_on_program(step, cues[0]));
@@ -28,7 +28,7 @@ Result<> overlay(Step& step) {
   return {};
 }
 
-Result<> overlay_with_layers(Step& step) {
+static Result<> overlay_with_layers(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "heavy_photo.jpg", "selftest_transparent.png"}));
   TRY(show_on_program(step, cues[2]));
@@ -50,7 +50,7 @@ Result<> overlay_with_layers(Step& step) {
   return {};
 }
 
-Result<> overlay_transition(Step& step) {
+static Result<> overlay_transition(Step& step) {
   place_output(step);
   const CuePtr black = TRY(add_colour(step, "#000000", "Den")), red = TRY(add_colour(step, "#e11d48", "Do"));
   TRY(show_on_program(step, black));
@@ -74,6 +74,15 @@ Result<> overlay_transition(Step& step) {
   const bool open = wait_for_console("document.getElementById('dlgOvlFx').open");
   step.check(open && photograph_console(step, "dialog.jpg"), "hop thoai: {}", open);
   return {};
+}
+
+Scenarios overlays_scenarios() {
+  static constexpr Scenario all[] = {
+      {"ovl", "Overlay", overlay},
+      {"ofx", "Hieu ung kenh overlay", overlay_transition},
+      {"ovllayers", "Overlay nhieu lop", overlay_with_layers},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

@@ -55,7 +55,7 @@ Result<> write_white_block(const std::filesystem::path& path) {
 
 }  // namespace
 
-Result<> lut(Step& step) {
+static Result<> lut(Step& step) {
   place_output(step);
   const std::string table = exchange_table();
   step.keep("swap.cube", std::span(reinterpret_cast<const uint8_t*>(table.data()), table.size()));
@@ -86,7 +86,7 @@ Result<> lut(Step& step) {
   return {};
 }
 
-Result<> effects(Step& step) {
+static Result<> effects(Step& step) {
   place_output(step);
   const CuePtr cue = TRY(add_inputs(step, {"selftest_red_green.png"}))[0];
   const auto apply = [&](std::string_view file, const Expectation& expected, auto change) -> Result<Picture> {
@@ -139,7 +139,7 @@ Result<> effects(Step& step) {
   return {};
 }
 
-Result<> luma(Step& step) {
+static Result<> luma(Step& step) {
   place_output(step);
   const std::filesystem::path source = step.evidence / "luma_src.png";
   TRY(write_white_block(source));
@@ -176,7 +176,7 @@ Result<> luma(Step& step) {
   return {};
 }
 
-Result<> input_layers(Step& step) {
+static Result<> input_layers(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"video/v1080p30_h264.mp4", "selftest_red_green.png"}));
   const CuePtr film = TRY(edit_input(step, cues[0], [](Cue& cue) { cue.loop_video = cue.muted = true; }));
@@ -222,7 +222,7 @@ Result<> input_layers(Step& step) {
   return {};
 }
 
-Result<> layout(Step& step) {
+static Result<> layout(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "video/v1080p30_h264.mp4"}));
   const CuePtr &photo = cues[0], &red_green = cues[1], &film = cues[2];
@@ -282,7 +282,7 @@ Result<> layout(Step& step) {
   return {};
 }
 
-Result<> advanced(Step& step) {
+static Result<> advanced(Step& step) {
   place_output(step);
   TRY(add_generated_cue(step.app, "bars", "", "", ""));
   const CuePtr bars = step.app.shared->cues().back();
@@ -361,6 +361,18 @@ Result<> advanced(Step& step) {
   step.check(pixels > 50, "waveform: {}", pixels);
   step.note("hop thoai: {}", photograph_console(step, "dialog.jpg"));
   return {};
+}
+
+Scenarios pictures_scenarios() {
+  static constexpr Scenario all[] = {
+      {"layout", "Vi tri / khoa mau", layout},
+      {"lut", "LUT", lut},
+      {"ilayers", "Lop chong len input", input_layers},
+      {"effects", "Hieu ung input", effects},
+      {"luma", "Luma key", luma},
+      {"video2", "Video / input nang cao", advanced},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

@@ -190,7 +190,7 @@ Result<> try_controls(Step& step) {
 
 }  // namespace
 
-Result<> video_quality(Step& step) {
+static Result<> video_quality(Step& step) {
   const Rect window = place_measured_output(step);
   step.report = fmt::format(
       "# Video eval\n\n{}  \nOutput: {}x{} @ {},{}\n\n"
@@ -224,7 +224,7 @@ Result<> video_quality(Step& step) {
   return {};
 }
 
-Result<> picture_delay(Step& step) {
+static Result<> picture_delay(Step& step) {
   place_output(step);
   const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0], [](Cue& cue) {
     cue.loop_video = cue.muted = true;
@@ -269,6 +269,14 @@ Result<> picture_delay(Step& step) {
   const std::string off = TRY(becomes("nocanvas", false)), deinterlaced = TRY(becomes("nodelay", true));
   step.check(off == "nocanvas" && deinterlaced == "nodelay", "tat tre: {}; khu xen ke: {}", off, deinterlaced);
   return {};
+}
+
+Scenarios playback_scenarios() {
+  static constexpr Scenario all[] = {
+      {.id = "video", .title = "Video eval", .run = video_quality, .arguments = 1, .any_number = true},
+      {"vdelay", "Tre hinh / khu xen ke", picture_delay},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

@@ -89,7 +89,7 @@ Result<> play_sample(Step& step) {
 
 }  // namespace
 
-Result<> mkv(Step& step) {
+static Result<> mkv(Step& step) {
   TRY(play_sample(step));
   set_recorders(step, "app", [](Recorders& recorders) {
     recorders[0].format = "mkv";
@@ -117,7 +117,7 @@ Result<> mkv(Step& step) {
   return {};
 }
 
-Result<> hevc(Step& step) {
+static Result<> hevc(Step& step) {
   TRY(play_sample(step));
   set_recorders(step, "off", [](Recorders& recorders) {
     for (RecorderCfg& recorder : recorders) {
@@ -167,7 +167,7 @@ Result<> hevc(Step& step) {
   return {};
 }
 
-Result<> two_qualities(Step& step) {
+static Result<> two_qualities(Step& step) {
   TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
   set_recorders(step, "off", [](Recorders& recorders) {
     set_size(recorders[0], 1280, 720, 4000);
@@ -190,7 +190,7 @@ Result<> two_qualities(Step& step) {
   return {};
 }
 
-Result<> clean_feed(Step& step) {
+static Result<> clean_feed(Step& step) {
   place_output(step);
   const CuePtr blue = TRY(add_colour(step, "#1d4ed8", "Xanh")), red = TRY(add_colour(step, "#dc2626", "Do"));
   TRY(show_on_program(step, blue));
@@ -249,7 +249,7 @@ std::pair<int, int> mean_and_spread(const Picture& picture) {
 }  // namespace
 
 // Preview, and an input that is on no screen, are played on hidden screens while they are recorded.
-Result<> hidden_sources(Step& step) {
+static Result<> hidden_sources(Step& step) {
   step.quoted_log = {"ao", "irtual", "ecord", "ghi", "apture", "chụp"};
   std::vector<std::string> files{"selftest_red_green.png"};
   files.insert(files.end(), step.arguments.begin(), step.arguments.end());
@@ -318,7 +318,7 @@ Result<> hidden_sources(Step& step) {
   return {};
 }
 
-Result<> several_sounds(Step& step) {
+static Result<> several_sounds(Step& step) {
   place_output(step);
   TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
   set_recorders(step, "app", [](Recorders& recorders) {
@@ -365,6 +365,18 @@ Result<> several_sounds(Step& step) {
   step.check(plays, "phat lai tep nhieu track: {}",
              shown(time ? std::optional(std::tuple(time->position, time->duration, time->playing)) : std::nullopt));
   return {};
+}
+
+Scenarios recording_scenarios() {
+  static constexpr Scenario all[] = {
+      {"multiq", "Nhieu chat luong cung luc", two_qualities},
+      {"hevc", "Ghi HEVC", hevc},
+      {"clean", "Clean feed", clean_feed},
+      {"mkv", "Ghi MKV", mkv},
+      {"mtrack", "Ghi nhieu track tieng", several_sounds},
+      {"vsrc", "Nguon Preview / Input", hidden_sources},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

@@ -79,7 +79,7 @@ bool is_pushed(const Picture& seen, const Picture& old, const Picture& fresh, bo
 
 }  // namespace
 
-Result<> transitions(Step& step) {
+static Result<> transitions(Step& step) {
   OutputSettings settings;
   settings.fade_ms = 3000;  // long enough for a busy machine to draw some of it
   settings.stinger = (step.samples / "video/stinger.mp4").string();
@@ -155,7 +155,7 @@ Result<> transitions(Step& step) {
   return take_other(Transition::Stinger2, "stinger2_before_cut.jpg", moves);
 }
 
-Result<> merge(Step& step) {
+static Result<> merge(Step& step) {
   OutputSettings settings;
   settings.fade_ms = 3000;  // long enough for a busy machine
   place_output(step, settings, {20, 40, 960, 540});
@@ -219,7 +219,7 @@ Result<> merge(Step& step) {
   return {};
 }
 
-Result<> tbar(Step& step) {
+static Result<> tbar(Step& step) {
   const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "heavy_photo.jpg", "selftest_transparent.png"}));
   TRY(show_on_program(step, cues[0]));
   TRY(preview(step, cues[1]));
@@ -300,7 +300,7 @@ std::optional<float> second_layer_zoom(const std::optional<BusState>& bus) {
 
 }  // namespace
 
-Result<> stale(Step& step) {
+static Result<> stale(Step& step) {
   place_output(step);
   const ChannelPtr channel = get_channel(step.app, 0);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "video/v1080p30_h264.mp4"}));
@@ -431,6 +431,16 @@ Result<> stale(Step& step) {
   step.check(overlay_zoom() == 0.2f, "overlay dang bat, sua vi tri: {}", shown(overlay_zoom()));
   overlay_off(step, 1);
   return {};
+}
+
+Scenarios switching_scenarios() {
+  static constexpr Scenario all[] = {
+      {"tbar", "T-Bar", tbar},
+      {"trans", "Chuyen canh", transitions},
+      {"merge", "Transition Merge", merge},
+      {"stale", "Sua input khi dang o Preview / Program", stale},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario

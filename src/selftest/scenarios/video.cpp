@@ -32,7 +32,7 @@ std::string issues_of(Step& step, const CuePtr& cue) {
 
 }  // namespace
 
-Result<> play(Step& step) {
+static Result<> play(Step& step) {
   step.quoted_log = {"ideo", "codec"};
   const std::string& file = step.arguments[0];
   step.note("tep: {} {}", file, shown(probe_mp4(file)));
@@ -62,7 +62,7 @@ Result<> play(Step& step) {
   return {};
 }
 
-Result<> marks(Step& step) {
+static Result<> marks(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"video/v1080p30_h264.mp4", "selftest_red_green.png"}));
   const CuePtr film = TRY(edit_input(step, cues[0], [](Cue& cue) {
@@ -131,7 +131,7 @@ Result<> marks(Step& step) {
   return {};
 }
 
-Result<> video_fade(Step& step) {
+static Result<> video_fade(Step& step) {
   const auto films = TRY(add_inputs(step, step.arguments));
   step.app.shared->settings.lock()->swap_on_take = true;
   TRY(show_on_program(step, films[0]));
@@ -186,7 +186,7 @@ Result<> video_fade(Step& step) {
   return {};
 }
 
-Result<> conversion(Step& step) {
+static Result<> conversion(Step& step) {
   step.quoted_log = {"H.264", "codec", "Video"};
   const std::string& file = step.arguments[0];
   const auto video = probe_mp4(file);
@@ -216,6 +216,16 @@ Result<> conversion(Step& step) {
   if (stats) facts = {stats->width, stats->height, stats->time, stats->duration};
   step.check(seen, "Program sau TAKE: {} -> {}", shown(facts), seen ? "CO HINH" : "KHONG CO HINH");
   return {};
+}
+
+Scenarios video_scenarios() {
+  static constexpr Scenario all[] = {
+      {"vfade", "FADE video", video_fade, 2},
+      {"vconv", "Chuyen ma video", conversion, 1},
+      {"play", "Phat video", play, 1},
+      {"marks", "Mark In / Out + chinh mau", marks},
+  };
+  return all;
 }
 
 }  // namespace zuno::scenario
