@@ -21,11 +21,11 @@ bool FrameReader::is_current(PixelGrabber& grabber, const CaptureTarget& target)
   return shown_ == target && target_version(grabber, target) == version_;
 }
 
-bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target, const std::function<bool()>& still_there) {
+bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
   uint64_t version = target_version(grabber, target);
   if (shown_ == target && version == version_) return true;
   if (auto* area = std::get_if<Rect>(&target)) {
-    if (!read_screen(grabber, *area, still_there)) return false;
+    if (!read_screen(grabber, *area)) return false;
   } else if (auto* window = std::get_if<WindowPicture>(&target)) {
     if (!read_window(grabber, *window)) return false;
   } else {
@@ -36,17 +36,17 @@ bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target, const
   return true;
 }
 
-bool FrameReader::read_screen(PixelGrabber& grabber, Rect area, const std::function<bool()>& still_there) {
+bool FrameReader::read_screen(PixelGrabber& grabber, Rect area) {
   Result<PixelView> pixels = grabber.grab_screen(area);
-  if (!pixels || (still_there && !still_there())) return false;
+  if (!pixels) return false;
   show(*pixels, {area.w, area.h});
   return true;
 }
 
 bool FrameReader::read_window(PixelGrabber& grabber, const WindowPicture& target) {
-  Result<PixelView> grabbed = grabber.grab_window(target.window);
-  if (!grabbed) return false;
-  PixelView pixels = target.overlay == 0 ? *grabbed : lay_over(grabber, *grabbed, target.overlay);
+  Result<PixelView> seen = windows_.read(grabber, target);
+  if (!seen) return false;
+  PixelView pixels = *seen;
   if (target.upright) {
     Rect slice = upright_slice({0, 0, pixels.width, pixels.height}, *target.upright);
     pixels.pixels += static_cast<size_t>(slice.x) * 4;
@@ -63,21 +63,6 @@ void FrameReader::show(const PixelView& pixels, Size shape) {
   } else {
     fill_black(picture_.data(), out_);
   }
-}
-
-PixelView FrameReader::lay_over(PixelGrabber& grabber, const PixelView& window, WindowId overlay) {
-  below_.assign(window.pixels, window.pixels + window.pitch * static_cast<size_t>(window.height));
-  PixelView result = window;
-  result.pixels = below_.data();
-  Result<PixelView> top = grabber.grab_window(overlay);
-  if (!top || !top->has_opacity || top->width != window.width || top->height != window.height) return result;
-  for (size_t i = 0; i < below_.size(); i += 4) {
-    const uint8_t* over = top->pixels + i;
-    uint32_t rest = 255u - over[3];
-    if (rest == 255) continue;
-    for (size_t c = 0; c < 3; ++c) below_[i + c] = static_cast<uint8_t>(over[c] + (below_[i + c] * rest + 127) / 255);
-  }
-  return result;
 }
 
 }  // namespace zuno

@@ -11,6 +11,7 @@
 #include "engine/requests.h"
 #include "output/arrange.h"
 #include "output/channels.h"
+#include "output/geometry.h"
 #include "output/output_capture.h"
 #include "output/output_windows.h"
 #include "output/program.h"
@@ -103,27 +104,13 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   return channel;
 }
 
-// Program without its overlays.
-CaptureTarget program_window(OutputChannel& channel) {
-  if (channel.released) return {};
-  WindowId window = get_output_window_handle(channel);
-  return window == 0 ? CaptureTarget{} : CaptureTarget{WindowPicture{window}};
-}
-
-// What the audience would see, taken from the windows because the screen does not show it: the output is covered, or
-// its monitor is gone.
-CaptureTarget program_windows(OutputChannel& channel, const CaptureSource& source) {
-  CaptureTarget target = program_window(channel);
-  auto* picture = std::get_if<WindowPicture>(&target);
-  if (!picture) return target;
-  WindowId curtain = get_curtain_mode(channel) == CurtainMode::None ? 0 : channel_window_handle(channel, "curtain");
-  if (curtain != 0) {
-    picture->window = curtain;
-  } else {
-    picture->overlay = channel_window_handle(channel, "overlay");
-  }
-  if (source.form == SourceForm::UprightSlice) picture->upright = source.position;
-  return target;
+// A slice is cut out of the usual wide picture, and a picture that fills whatever shape it is given is a wide one, too.
+Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
+  if (form == SourceForm::UprightSlice) return {1920, 1080};
+  const Size size{std::clamp(wanted.w, 320, 3840), std::clamp(wanted.h, 180, 2160)};
+  if (get_output_settings(channel).aspect != Aspect::Full) return size;
+  const Rect wide = fit_aspect({0, 0, size.w, size.h}, Aspect::R16x9);
+  return {wide.w, wide.h};
 }
 
 }  // namespace
@@ -133,7 +120,13 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
   if (source.form == SourceForm::Multiview) {
     return fail(tr("There is no multiview to record", "Chưa có multiview để ghi"));
   }
-  if (source.form != SourceForm::Preview && source.form != SourceForm::Input) return SourceHold{};
+  if (source.form == SourceForm::Monitor) return SourceHold{};
+  if (source.form != SourceForm::Preview && source.form != SourceForm::Input) {
+    const ChannelPtr channel = get_channel(app, source.screen.value_or(0));
+    if (!channel) return SourceHold{};
+    const Size size{static_cast<int32_t>(width), static_cast<int32_t>(height)};
+    return draw_in_full_size(channel, drawing_size(*channel, source.form, size));
+  }
 
   std::string key = normal_source(text);
   std::unique_lock one_at_a_time(making);
@@ -159,19 +152,13 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
     }
     return {};
   }
-  if (source.form == SourceForm::Preview || source.form == SourceForm::Input) {
-    ChannelPtr hidden = find_hidden_screen(normal_source(text));
-    WindowId window = hidden ? get_output_window_handle(*hidden) : 0;
-    return window == 0 ? CaptureTarget{} : CaptureTarget{WindowPicture{window}};
-  }
   if (source.form == SourceForm::Multiview) return {};
-
-  ChannelPtr channel = get_channel(app, source.screen.value_or(0));
-  if (!channel) return {};
-  if (source.form == SourceForm::Clean) return program_window(*channel);
-  std::optional<Rect> area = get_capturable_program_rect(*channel);
-  if (!area) return program_windows(*channel, source);
-  return source.form == SourceForm::UprightSlice ? upright_slice(*area, source.position) : *area;
+  const bool is_hidden = source.form == SourceForm::Preview || source.form == SourceForm::Input;
+  const ChannelPtr channel = is_hidden ? find_hidden_screen(normal_source(text)) : get_channel(app, source.screen.value_or(0));
+  auto picture = channel ? find_output_picture(*channel, source.form == SourceForm::Clean) : std::nullopt;
+  if (!picture) return {};
+  if (source.form == SourceForm::UprightSlice) picture->upright = source.position;
+  return *picture;
 }
 
 std::vector<std::string> hidden_inputs() {

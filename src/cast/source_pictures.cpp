@@ -16,7 +16,6 @@ void SourcePictures::keep_only(const std::vector<PictureRequest>& wanted) {
 
 void SourcePictures::capture(const std::vector<PictureRequest>& due, std::chrono::steady_clock::time_point patience) {
   struct Job {
-    const std::string* source;
     FrameReader* reader;
     CaptureTarget target;
   };
@@ -28,7 +27,7 @@ void SourcePictures::capture(const std::vector<PictureRequest>& due, std::chrono
       known = targets.emplace(request.source, resolver_ ? resolver_(request.source) : CaptureTarget{}).first;
     }
     Size size{static_cast<int32_t>(request.width), static_cast<int32_t>(request.height)};
-    jobs.push_back({&request.source, &readers_.try_emplace(request, size).first->second, known->second});
+    jobs.push_back({&readers_.try_emplace(request, size).first->second, known->second});
   }
   PixelGrabber* open = jobs.empty() ? nullptr : grabber();
   if (!open) return;
@@ -43,9 +42,7 @@ void SourcePictures::capture(const std::vector<PictureRequest>& due, std::chrono
   }
   // A picture is painted in several steps; the one that has just begun must be whole.
   if (waited) std::this_thread::sleep_for(std::chrono::milliseconds(2));
-  for (const Job& job : jobs) {
-    job.reader->read(*open, job.target, [&] { return resolver_(*job.source) == job.target; });
-  }
+  for (const Job& job : jobs) job.reader->read(*open, job.target);
 }
 
 const std::vector<uint8_t>* SourcePictures::find(const PictureRequest& request) const {

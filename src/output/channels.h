@@ -44,6 +44,12 @@ struct Standing {
   std::chrono::steady_clock::time_point since;
 };
 
+// The size in which recordings and streams need an output that no monitor shows.
+struct FullSize {
+  int users = 0;
+  Size size;
+};
+
 // What a channel's lock guards: it is held to copy or store fields, never while an event is sent, a window is
 // moved, a line is logged or another lock is taken.
 struct ChannelState {
@@ -72,6 +78,7 @@ struct ChannelState {
   uint64_t curtain_number = 0;  // of the last change
   bool curtain_up = false;      // its page has drawn the picture: the window may be seen
 
+  FullSize full_size;
   std::optional<Rect> program_tile, preview_tile;  // where the console draws its two pictures
 };
 

@@ -123,14 +123,7 @@ Result<> hold_automatically(OutputChannel& channel) {
 }
 
 Result<std::string> capture_hold_frame(OutputChannel& channel) {
-  // An output that is on its way will be there in a moment; one that is not must not freeze the desktop.
-  for (auto limit = std::chrono::steady_clock::now() + 500ms; !is_on_screen(channel); std::this_thread::sleep_for(10ms)) {
-    if (channel.released || std::chrono::steady_clock::now() > limit) {
-      return fail(tr("cannot capture the output", "không chụp được đầu ra"));
-    }
-  }
-  const Rect area = get_output_rect(channel);
-  auto picture = grab_screen_rect(area, area.w, area.h);
+  auto picture = capture_whole_output(channel);
   if (!picture) return fail(tr("cannot capture the output", "không chụp được đầu ra"));
   auto path = data_subdir("cache") / fmt::format("hold-{}.png", channel.window_number);
   TRY(write_png(path, *picture));

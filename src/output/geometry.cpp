@@ -7,6 +7,7 @@ namespace zuno {
 
 namespace {
 constexpr Rect parked{-32000, -32000, 1280, 720};
+constexpr int32_t beside_desktop = -24000;  // windows there go on drawing, also on Wayland desktops
 
 bool is_usable(const std::optional<Rect>& tile) { return tile && tile->w >= 64 && tile->h >= 36; }
 
@@ -37,14 +38,16 @@ Size fit_size(Size area, Aspect aspect) {
 
 OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state) {
   const OutputSettings& settings = state.settings;
-  if (!settings.monitor.empty()) {
-    auto monitor = std::ranges::find(state.monitors, settings.monitor, &MonitorInfo::device);
-    if (monitor == state.monitors.end()) return {parked, false};
-    return {monitor->rect};
-  }
-  if (settings.window_w > 0 && settings.window_h > 0) {
+  auto monitor = std::ranges::find(state.monitors, settings.monitor, &MonitorInfo::device);
+  if (!settings.monitor.empty() && monitor != state.monitors.end()) return {monitor->rect};
+  if (settings.monitor.empty() && settings.window_w > 0 && settings.window_h > 0) {
     return {{settings.window_x, settings.window_y, std::max(settings.window_w, 160), std::max(settings.window_h, 90)}};
   }
+  if (state.full_size.users > 0) {
+    const Size& size = state.full_size.size;
+    return {{beside_desktop, beside_desktop, std::max(size.w, 320), std::max(size.h, 180)}, true, true};
+  }
+  if (!settings.monitor.empty()) return {parked, false};
   if (!channel.active) {
     if (!is_usable(state.program_tile)) return {parked};
     return {{parked.x, parked.y, state.program_tile->w, state.program_tile->h}};

@@ -13,6 +13,7 @@ namespace zuno {
 struct OutputRect {
   Rect rect;
   bool placed = true;  // false: the monitor named in the settings is not there
+  bool aside = false;  // beside the desktop, for recordings and streams only
 };
 // Called with the channel's lock held.
 OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state);

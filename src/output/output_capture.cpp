@@ -2,63 +2,100 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <ranges>
+#include <thread>
 
+#include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
+#include "output/status.h"
+#include "output/window_order.h"
 #include "platform/picture_files.h"
-#include "platform/web_window.h"
 
 namespace zuno {
 
-static std::atomic<WindowId> multiview_window{0};
-void set_multiview_window(WindowId window) { multiview_window = window; }
+namespace {
+using namespace std::chrono_literals;
 
-bool is_output_area_obscured(OutputChannel& channel, Rect area) {
-  if (!channel.state.lock()->settings.monitor.empty()) return false;
-  std::vector<WindowId> others{native_window("main")};
-  if (WindowId multiview = multiview_window) others.push_back(multiview);
-  // Rounding may have moved the edges by a pixel or two.
-  Rect inner{area.x + 2, area.y + 2, std::max(area.w - 4, 1), std::max(area.h - 4, 1)};
-  return !is_rect_covered_by_own_window(inner, others);
-}
-
-bool is_on_screen(OutputChannel& channel) {
-  // The pages and the compositing manager draw a little after the windows have been placed.
-  constexpr std::chrono::milliseconds time_to_draw{150};
+// Whether the windows stand at their place by now, and have had time to draw there.
+bool is_drawn(OutputChannel& channel) {
   auto state = channel.state.lock();
   const OutputRect output = compute_output_rect(channel, *state);
-  return output.placed && !state->lost && !channel.released && state->standing && state->standing->rect == output.rect &&
-         std::chrono::steady_clock::now() - state->standing->since >= time_to_draw;
+  return output.placed && !channel.released && state->standing && state->standing->rect == output.rect &&
+         std::chrono::steady_clock::now() - state->standing->since >= 150ms;
 }
 
-std::optional<Rect> get_capturable_program_rect(OutputChannel& channel) {
-  if (!is_on_screen(channel)) return std::nullopt;
-  Rect picture = compute_content_rect(channel);
-  if (is_output_area_obscured(channel, picture)) return std::nullopt;
-  return picture;
+void wait_until_drawn(OutputChannel& channel, std::chrono::milliseconds limit) {
+  const auto end = std::chrono::steady_clock::now() + limit;
+  while (!is_drawn(channel) && !channel.released && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(10ms);
+}
+
+void change_full_size(OutputChannel& channel, int users, Size size) {
+  {
+    auto state = channel.state.lock();
+    FullSize& full = state->full_size;
+    full.users += users;
+    full.size = full.users > 0 ? Size{std::max(full.size.w, size.w), std::max(full.size.h, size.h)} : Size{};
+  }
+  arrange_output_windows(channel);
+  emit_output_status(channel);
+}
+}  // namespace
+
+std::optional<WindowPicture> find_output_picture(OutputChannel& channel, bool clean) {
+  const WindowId curtain = channel_window_handle(channel, "curtain"), overlay = channel_window_handle(channel, "overlay");
+  auto state = channel.state.lock();
+  if (channel.released || !state->arranged || !state->arranged->on_screen) return std::nullopt;
+  const Rect picture = fit_aspect(*state->arranged->on_screen, state->settings.aspect);
+  WindowPicture found;
+  for (const WindowOrder::Place& place : state->arranged->shown | std::views::reverse) {
+    if (clean && (place.window == curtain || place.window == overlay)) continue;
+    if (place.window == overlay) {
+      found.overlay = overlay;
+      continue;
+    }
+    found.window = place.window;
+    found.part = Rect{picture.x - place.rect.x, picture.y - place.rect.y, picture.w, picture.h};
+    return found;
+  }
+  return std::nullopt;
 }
 
 std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, int32_t max_width, int32_t max_height) {
-  OutputRect output;
-  {
-    auto state = channel.state.lock();
-    output = compute_output_rect(channel, *state);
-    if (!output.placed || state->lost) return std::nullopt;
-  }
-  const Rect& area = output.rect;
-  if (is_output_area_obscured(channel, area)) return std::nullopt;
-
-  double w = std::max(area.w, 1), h = std::max(area.h, 1);
-  double scale = std::min({max_width / w, max_height / h, 1.0});
+  const auto shown = find_output_picture(channel);
+  if (!shown) return std::nullopt;
+  const double w = std::max(shown->part->w, 1), h = std::max(shown->part->h, 1);
+  const double scale = std::min({max_width / w, max_height / h, 1.0});
   auto scaled = [&](double length, int32_t least) { return std::max(static_cast<int32_t>(std::round(length * scale)), least); };
-  const int32_t width = scaled(w, 16), height = scaled(h, 9);
-  auto picture = grab_screen_rect(area, width, height);
-  // An output that has made room for a dialog or a menu of the console lies off the screen. It goes on drawing.
-  if (!picture) picture = grab_window_picture(get_output_window_handle(channel), width, height);
+  auto picture = grab_window_picture(*shown, scaled(w, 16), scaled(h, 9));
   if (!picture) return std::nullopt;
   auto jpeg = encode_jpeg(*picture, 85);
   if (!jpeg) return std::nullopt;
   return std::move(*jpeg);
+}
+
+std::optional<BgraImage> capture_whole_output(OutputChannel& channel) {
+  wait_until_drawn(channel, 500ms);
+  const auto shown = is_drawn(channel) ? find_output_picture(channel) : std::nullopt;
+  if (!shown) return std::nullopt;
+  const Rect output = get_output_rect(channel), picture = compute_content_rect(channel);
+  auto inner = grab_window_picture(*shown, picture.w, picture.h);
+  if (!inner || output == picture) return inner;
+  BgraImage whole{{}, static_cast<uint32_t>(output.w), static_cast<uint32_t>(output.h)};
+  whole.bytes.resize(size_t{4} * whole.width * whole.height);
+  const auto left = static_cast<size_t>(picture.x - output.x), top = static_cast<size_t>(picture.y - output.y);
+  for (size_t y = 0; y < inner->height; ++y) {
+    std::memcpy(&whole.bytes[((top + y) * whole.width + left) * 4], &inner->bytes[y * inner->width * 4], size_t{4} * inner->width);
+  }
+  return whole;
+}
+
+std::shared_ptr<void> draw_in_full_size(const ChannelPtr& channel, Size size) {
+  change_full_size(*channel, 1, size);
+  std::shared_ptr<void> held(nullptr, [channel](void*) { change_full_size(*channel, -1, {}); });
+  wait_until_drawn(*channel, 1000ms);
+  return held;
 }
 
 }  // namespace zuno

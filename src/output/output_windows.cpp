@@ -121,12 +121,4 @@ WindowId channel_window_handle(const OutputChannel& channel, std::string_view ki
   return native_window(window_label(kind, channel));
 }
 
-WindowId get_output_window_handle(OutputChannel& channel) {
-  bool shows_web_page = [&] {
-    auto state = channel.state.lock();
-    return state->web.on_air && state->web.program().ready() && state->web.painted;
-  }();
-  return native_window(shows_web_page ? web_window_label(channel, false) : window_label("program", channel));
-}
-
 }  // namespace zuno

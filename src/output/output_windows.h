@@ -30,7 +30,5 @@ std::mutex& window_creation_lock();
 
 // The window "{kind}-{N}"; 0 without it.
 WindowId channel_window_handle(const OutputChannel& channel, std::string_view kind);
-// The window that shows the Program picture without its overlays; 0 without it.
-WindowId get_output_window_handle(OutputChannel& channel);
 
 }  // namespace zuno

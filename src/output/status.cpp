@@ -36,6 +36,7 @@ const JsonShape& json_shape(const OutputStatus*) {
       field<&OutputStatus::name>("name"),
       field<&OutputStatus::label>("label"),
       field<&OutputStatus::hidden>("hidden"),
+      field<&OutputStatus::aside>("aside"),
       field<&OutputStatus::mode>("mode"),
       field<&OutputStatus::device>("device"),
       field<&OutputStatus::rect>("rect"),
@@ -100,7 +101,9 @@ OutputStatus build_output_status(OutputChannel& channel) {
   {
     auto state = channel.state.lock();
     status.settings = state->settings;
-    status.rect = compute_output_rect(channel, *state).rect;
+    const OutputRect output = compute_output_rect(channel, *state);
+    status.rect = output.rect;
+    status.aside = output.aside;
     status.lost = state->lost;
     status.curtain = curtain_mode_name(state->curtain);
     status.overlays.assign(state->program_overlays.begin(), state->program_overlays.end());
@@ -111,7 +114,7 @@ OutputStatus build_output_status(OutputChannel& channel) {
   status.device = settings.monitor;
   status.mode = settings.monitor.empty() ? "window" : "monitor";
   status.same_screen = !settings.monitor.empty() && status.rect.overlaps(console_monitor(monitors));  // also a mirrored one
-  status.hidden = settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0) && !channel.active;
+  status.hidden = settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0) && !channel.active && !status.aside;
   status.warning = warning_for(status);
   return status;
 }

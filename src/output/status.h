@@ -23,6 +23,7 @@ struct OutputStatus {
   std::string name;
   std::string label;    // of its Program window
   bool hidden = false;  // parked off every screen
+  bool aside = false;   // drawn beside the desktop, for recordings and streams
   std::string mode;     // "monitor" or "window"
   std::string device;
   Rect rect;

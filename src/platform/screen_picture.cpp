@@ -5,6 +5,7 @@
 
 #include "platform/picture_scaling.h"
 #include "platform/screen_capture.h"
+#include "platform/window_picture.h"
 #include "platform/window_tools.h"
 
 namespace zuno {
@@ -62,10 +63,11 @@ std::optional<BgraImage> grab_screen_rect(Rect area, int32_t width, int32_t heig
   return image;
 }
 
-std::optional<BgraImage> grab_window_picture(WindowId window, int32_t width, int32_t height) {
-  std::unique_ptr<PixelGrabber> grabber = window && width > 0 && height > 0 ? pool().take() : nullptr;
+std::optional<BgraImage> grab_window_picture(const WindowPicture& target, int32_t width, int32_t height) {
+  std::unique_ptr<PixelGrabber> grabber = target.window && width > 0 && height > 0 ? pool().take() : nullptr;
   if (!grabber) return std::nullopt;
-  auto seen = grabber->grab_window(window);
+  WindowPictureReader reader;
+  auto seen = reader.read(*grabber, target);
   if (!seen) return std::nullopt;
   BgraImage image{scale_picture(*seen, {width, height}), static_cast<uint32_t>(width), static_cast<uint32_t>(height)};
   pool().give_back(std::move(grabber));

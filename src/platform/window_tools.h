@@ -58,8 +58,6 @@ WindowId find_window(const WindowSearch& search);
 
 // One line for each visible window that overlaps the area, topmost first.
 std::string describe_windows_in_rect(Rect area);
-// Whether a visible window of this program that is none of `excluded` covers the whole area.
-bool is_rect_covered_by_own_window(Rect area, const std::vector<WindowId>& excluded);
 
 // A compositing manager runs: without one, transparent windows paint black.
 bool has_compositing_manager();
@@ -91,7 +89,5 @@ struct BgraImage {
 // What the screen shows in the area, scaled to the size asked; none for an empty area. What lies outside every
 // monitor is black.
 std::optional<BgraImage> grab_screen_rect(Rect area, int32_t width, int32_t height);
-// What is drawn in a window, wherever it lies, scaled to the size asked.
-std::optional<BgraImage> grab_window_picture(WindowId window, int32_t width, int32_t height);
 
 }  // namespace zuno

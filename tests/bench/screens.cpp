@@ -238,7 +238,7 @@ struct Screens {
       auto begin = Clock::now();
       (void)set_program_render(*recorded, RenderImage{i % 2 ? green_picture : red_picture}, nullptr);
       for (uint32_t color = 0; !near(color, i % 2 ? 0x00ff00 : 0xff0000) && Clock::now() - begin < 10s;) {
-        auto view = (*grabber)->grab_window(get_output_window_handle(*recorded));
+        auto view = (*grabber)->grab_window(native_window(format_program_label(recorded->window_number)));
         if (view) std::memcpy(&color, view->pixels + view->pitch * 100 + 400, 4);
         color &= 0xffffff;
       }

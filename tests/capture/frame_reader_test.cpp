@@ -115,9 +115,6 @@ TEST_F(FrameReaderTest, PictureStaysWhenTheWindowCannotBeReadAndTurnsBlackWithou
     EXPECT_FALSE(reader.read(*grabber_, WindowPicture{window.id()}));
     EXPECT_EQ(reader.picture().front(), 235);
   }
-  // Its source left while the picture was taken: what was read may be anything.
-  EXPECT_FALSE(reader.read(*grabber_, Rect{0, 0, 640, 360}, [] { return false; }));
-  EXPECT_EQ(reader.picture().front(), 235);
   EXPECT_TRUE(reader.read(*grabber_, std::monostate{}));
   EXPECT_EQ(reader.picture().front(), 16);
   EXPECT_EQ(reader.picture().back(), 128);

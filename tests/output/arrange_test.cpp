@@ -82,12 +82,33 @@ TEST_F(Arrange, OtherProgramsMayCoverAnOutputWithoutAMonitorButNotADetachedOne) 
   arrange_output_windows(screen);
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(300, 200), 0x123456u);
-  EXPECT_FALSE(capture_output_jpeg(screen, 320, 180));
   screen.detached = true;
   arrange_output_windows(screen);
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(300, 200), program);
-  EXPECT_TRUE(capture_output_jpeg(screen, 320, 180));
+}
+
+TEST_F(Arrange, AnOutputWithoutAMonitorIsRecordedInFullSizeWithWhatLiesOverIt) {
+  OutputChannel& screen = add_screen({0, 0, 0, 0});
+  screen.state.lock()->program_tile = Rect{100, 100, 400, 225};
+  arrange_output_windows(screen);
+  ASSERT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+  auto recorded = [&](bool clean) -> uint32_t {
+    const auto shown = find_output_picture(screen, clean);
+    auto picture = shown ? grab_window_picture(*shown, 1, 1) : std::nullopt;
+    if (!picture) return 0;
+    EXPECT_EQ(shown->part->w, 1920);
+    return static_cast<uint32_t>(picture->bytes[2] << 16 | picture->bytes[1] << 8 | picture->bytes[0]);
+  };
+  {
+    auto held = draw_in_full_size(screen.shared_from_this(), {1920, 1080});
+    EXPECT_EQ(color_at(300, 200), console);
+    EXPECT_TRUE(build_output_status(screen).aside);
+    set_overlay_slot(screen, 0, false, picture());
+    EXPECT_TRUE(eventually([&] { return recorded(false) == overlay; }));
+    EXPECT_EQ(recorded(true), program);
+  }
+  EXPECT_TRUE(eventually([&] { return color_at(300, 200) == overlay; }));
 }
 
 TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
@@ -195,14 +216,11 @@ TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {
   EXPECT_EQ(color_at(300, 200), curtain);
   EXPECT_EQ(build_output_status(screen).curtain, "Hold");
 
-  // Nothing to freeze, or only the desktop: the curtain stays as it is.
+  // Nothing to freeze: the curtain stays as it is.
   set_output_released(screen, true);
   auto refused = set_curtain(screen, CurtainMode::Hold);
   ASSERT_FALSE(refused);
   EXPECT_EQ(refused.error().text, "cannot capture the output");
-  set_output_released(screen, false);
-  screen.state.lock()->settings.window_x = -5000;
-  EXPECT_FALSE(set_curtain(screen, CurtainMode::Hold));
 }
 
 TEST_F(Arrange, ASlideShowThatCannotBeHadLeavesTheRunningProgramAlone) {

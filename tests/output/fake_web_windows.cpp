@@ -26,6 +26,8 @@ Result<> create_web_window(const WebWindowOptions& options) {
   look.color = options.label.starts_with("program") ? 0x800000 : options.label.starts_with("overlay") ? 0x008000
              : options.label.starts_with("curtain") ? 0x000080 : options.label.starts_with("canvapvw") ? 0x808000
              : options.label.starts_with("canva") ? 0x008080 : 0x808080;
+  look.transparent = options.transparent;
+  if (look.transparent) look.color |= 0xff000000;
   auto window = std::make_unique<TestWindow>(options.rect.value_or(Rect{0, 0, 640, 360}), look);
   std::lock_guard held(fake_web_windows().lock);
   if (fake_web_windows().all.contains(options.label)) return fail("exists");

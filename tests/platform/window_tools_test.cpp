@@ -59,19 +59,6 @@ TEST_F(WindowTools, PlacesAndStacksWithoutTouchingTheRest) {
   EXPECT_FALSE(is_window_shown(blue.id()));
 }
 
-TEST_F(WindowTools, TheFirstWindowOverAnAreaDecidesWhetherItIsOurs) {
-  const Rect area{100, 100, 100, 100};
-  EXPECT_FALSE(is_rect_covered_by_own_window(area, {}));
-  TestWindow output({100, 100, 100, 100});
-  EXPECT_TRUE(is_rect_covered_by_own_window(area, {}));
-  EXPECT_FALSE(is_rect_covered_by_own_window(area, {output.id()}));
-  TestWindow partly_ours({150, 150, 300, 300});
-  EXPECT_TRUE(is_rect_covered_by_own_window(area, {}));
-  TestWindow foreign({190, 190, 300, 300}, {.process = 1});
-  EXPECT_FALSE(is_rect_covered_by_own_window(area, {}));
-  EXPECT_FALSE(is_rect_covered_by_own_window({0, 0, 0, 10}, {}));
-}
-
 TEST_F(WindowTools, FindsWindowsByClassTitleAndProcess) {
   TestWindow deck({0, 0, 300, 200}, {.title = "Deck - Slide Show", .name = "show", .process = 7, .managed = true});
   TestWindow small({0, 0, 100, 300}, {.title = "Small", .name = "show", .managed = true});

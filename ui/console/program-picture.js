@@ -17,7 +17,7 @@ function windowOverTile() {
   const output = S.output;
   return (
     S.nativeMonitor ||
-    Boolean(output && output.mode === 'window' && !output.settings.monitor && !output.settings.windowW)
+    Boolean(output && output.mode === 'window' && !output.aside && !output.settings.monitor && !output.settings.windowW)
   );
 }
 

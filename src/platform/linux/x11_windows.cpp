@@ -350,20 +350,6 @@ std::string describe_windows_in_rect(Rect area) {
   return lines;
 }
 
-bool is_rect_covered_by_own_window(Rect area, const std::vector<WindowId>& excluded) {
-  auto display = x11::shared_display();
-  if (!display || area.w < 1 || area.h < 1) return false;
-  for (const x11::TopWindow& top : x11::visible_top_windows(*display)) {
-    if (!top.rect.overlaps(area)) continue;
-    xcb_window_t client = top.unmanaged ? top.window : x11::client_in(*display, top.window);
-    auto process = x11::process_of(*display, client);
-    if (!process && client == top.window) process = x11::process_of(*display, client = x11::client_in(*display, top.window));
-    if (process != getpid() || std::ranges::find(excluded, WindowId{client}) != excluded.end()) return false;
-    if (top.rect.contains(area)) return true;
-  }
-  return false;
-}
-
 bool has_compositing_manager() {
   auto display = x11::shared_display();
   if (!display) return false;

@@ -66,8 +66,8 @@ void send(Step& step, Action action) { step.app.engine->send(request::ProgramCom
 
 // The screen as the audience sees it, small.
 std::optional<BgraImage> glance(Step& step) {
-  const auto area = get_capturable_program_rect(*get_channel(step.app, 0));
-  return area ? grab_screen_rect(*area, 240, 135) : std::nullopt;
+  const auto shown = find_output_picture(*get_channel(step.app, 0));
+  return shown ? grab_window_picture(*shown, 240, 135) : std::nullopt;
 }
 
 // Every 37th pixel both ways, when it is not black.
