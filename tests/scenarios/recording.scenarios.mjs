@@ -10,4 +10,6 @@ export const steady = {
 
 export const measuring = {
   mkv: {samples: [film]},
+  avi: {samples: [film]},
+  prores: {samples: [film], env: {ZUNO_REF_FFMPEG: 'ffmpeg'}},
 };

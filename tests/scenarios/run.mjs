@@ -16,6 +16,7 @@
 //   samples   more of these files, to be made before
 //   limit     seconds that it may take
 //   env       for the program
+//   beside    starts what must run beside it; gives `args` and `end`, which ends that and says what is wrong
 //   option, folder, report   where they are no --eval-<id> and eval_<id>/REPORT.md
 import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
@@ -44,11 +45,12 @@ function makeSamples(ids) {
 }
 
 async function run(id, desktop) {
-  const {option = `--eval-${id}`, args = [], limit = 150, env, folder: evidence = `eval_${id}`, report = 'REPORT.md'} = scenarios[id];
+  const {option = `--eval-${id}`, args = [], limit = 150, env, beside, folder: evidence = `eval_${id}`, report = 'REPORT.md'} = scenarios[id];
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
   fs.mkdirSync(path.join(folder, 'poc'));
   fs.symlinkSync(samples, path.join(folder, 'poc/samples'));
-  const words = [option, ...args.map((word) => isSample(word) ? path.join(samples, word) : word)];
+  const company = await beside?.(folder);
+  const words = [option, ...args.map((word) => isSample(word) ? path.join(samples, word) : word), ...company?.args ?? []];
 
   let text = '', problem = '';
   const zuno = await startZuno(desktop, {args: words, env, cwd: folder, data: path.join(folder, 'data'), ready: false});
@@ -62,6 +64,7 @@ async function run(id, desktop) {
     desktop.picture(path.join(folder, 'screen.png'));
   }
   await zuno.stop();
+  problem ||= company?.end() ?? '';
   const passed = !problem && /\nKet qua: PASS\n$/.test(text);
   const complaints = zuno.log().filter((line) => /\[ERROR\]| UI: /.test(line));
   if (problem) complaints.push(zuno.output);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <thread>
 
 #include "cast/capture_sources.h"
@@ -18,6 +20,7 @@
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
+#include "selftest/run_program.h"
 #include "selftest/scenarios.h"
 
 namespace zuno::scenario {
@@ -367,6 +370,98 @@ static Result<> several_sounds(Step& step) {
   return {};
 }
 
+// Motion JPEG in AVI, and an MP4 of the same Program beside it.
+static Result<> avi(Step& step) {
+  TRY(play_sample(step));
+  set_recorders(step, "app", [](Recorders& recorders) {
+    recorders[0].format = "avi";
+    recorders[0].name_pattern = "AVI_{time}";
+    recorders[0].quality.fps = 30;
+    recorders[1].name_pattern = "MP4_{time}";
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(8s);
+  TRY(stop_recording(step));
+
+  const fs::path file = TRY(recorded_file(step, "AVI_", ".avi"));
+  const VideoFacts facts = TRY(open_nv12_source_reader(file));
+  const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);
+  step.check(facts.width == 1920 && facts.height == 1080 && facts.has_audio && facts.seconds > 6 && rate > 28,
+             "{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}", file.filename().string(),
+             double(size_of(file)) / 1e6, facts.width, facts.height, facts.seconds, facts.frames, rate, facts.has_audio);
+  const auto second = probe_mp4(TRY(recorded_file(step, "MP4_", ".mp4")));
+  std::optional<std::tuple<uint32_t, uint32_t, double>> summary;
+  if (second) summary = {second->width, second->height, std::round(second->duration_secs * 10) / 10};
+  step.check(second.has_value(), "ban ghi MP4 song song: {}", shown(summary));
+  return {};
+}
+
+namespace {
+
+std::string line_with(const std::string& text, std::string_view word) {
+  const size_t at = text.find(word);
+  if (at == std::string::npos) return "";
+  const size_t begin = text.rfind('\n', at) + 1;
+  return text.substr(begin, text.find('\n', at) - begin);
+}
+
+std::string last_value_after(const std::string& text, std::string_view key) {
+  const size_t at = text.rfind(key);
+  if (at == std::string::npos) return "";
+  const size_t begin = text.find_first_not_of(' ', at + key.size());
+  return begin == std::string::npos ? "" : text.substr(begin, text.find_first_of(" \n\r", begin) - begin);
+}
+
+double seconds_of(const std::string& clock) {  // 00:00:08.03
+  int hours = 0, minutes = 0;
+  double seconds = 0;
+  std::sscanf(clock.c_str(), "%d:%d:%lf", &hours, &minutes, &seconds);
+  return hours * 3600 + minutes * 60 + seconds;
+}
+
+}  // namespace
+
+// ProRes in MOV, judged by another decoder.
+static Result<> prores(Step& step) {
+  TRY(play_sample(step));
+  set_recorders(step, "app", [](Recorders& recorders) {
+    recorders[0].format = "proreshq";
+    recorders[0].name_pattern = "PRORES_{time}";
+    recorders[0].quality.fps = 30;
+    recorders[1].name_pattern = "MP4_{time}";
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(8s);
+  const CastStatus status = step.app.cast->status();
+  step.check(status.running, "dang ghi: {}; bo ma hoa {}", status.running, fmt::join(status.engine.encoders, " | "));
+  TRY(stop_recording(step));
+  const fs::path file = TRY(recorded_file(step, "PRORES_", ".mov"));
+  step.note("{}: {:.1f} MB", file.filename().string(), double(size_of(file)) / 1e6);
+
+  const char* const decoder = std::getenv("ZUNO_REF_FFMPEG");
+  if (!decoder) {
+    step.skip("khong co ZUNO_REF_FFMPEG: bo qua kiem tra bang ffmpeg");
+    return {};
+  }
+  const std::string facts = TRY(run_process_capture(decoder, {"-hide_banner", "-i", file.string()}));
+  const auto says = [&](std::string_view word) { return facts.find(word) != std::string::npos; };
+  step.check(says("prores (HQ)") && says("1920x1080") && says("pcm_s16le"), "ffmpeg: {} | {} | {}",
+             line_with(facts, "Duration"), line_with(facts, "Video:"), line_with(facts, "Audio:"));
+  const auto decode = [&](const char* track) {
+    return run_process_capture(decoder, {"-v", "error", "-stats", "-i", file.string(), "-map", track, "-f", "null", "-"});
+  };
+  const std::string pictures = TRY(decode("0:v")), sound = TRY(decode("0:a"));
+  const int frames = std::atoi(last_value_after(pictures, "frame=").c_str());
+  const double seen = seconds_of(last_value_after(pictures, "time=")), heard = seconds_of(last_value_after(sound, "time="));
+  const bool errors = pictures.find("rror") != std::string::npos || sound.find("rror") != std::string::npos;
+  step.check(frames > 200 && seen > 7 && std::abs(seen - heard) < 0.5 && !errors,
+             "giai ma: {} khung, hinh {:.2f} s, tieng {:.2f} s, loi giai ma {}", frames, seen, heard, errors);
+  const fs::path picture = step.evidence / "prores_frame.jpg";
+  TRY(run_process_capture(decoder, {"-v", "error", "-y", "-ss", "3", "-i", file.string(), "-frames:v", "1", picture.string()}));
+  step.check(size_of(picture) > 10'000, "khung giai ma giay 3: {} byte", size_of(picture));
+  return {};
+}
+
 Scenarios recording_scenarios() {
   static constexpr Scenario all[] = {
       {"multiq", "Nhieu chat luong cung luc", two_qualities},
@@ -375,6 +470,8 @@ Scenarios recording_scenarios() {
       {"mkv", "Ghi MKV", mkv},
       {"mtrack", "Ghi nhieu track tieng", several_sounds},
       {"vsrc", "Nguon Preview / Input", hidden_sources},
+      {"avi", "Ghi AVI MJPEG", avi},
+      {"prores", "Ghi MOV ProRes", prores},
   };
   return all;
 }
