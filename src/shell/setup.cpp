@@ -119,6 +119,8 @@ Result<> open_outputs(App& app, std::chrono::milliseconds extra_windows_after) {
 }  // namespace
 
 Result<> set_up(App& app, const Arguments& arguments) {
+  // While it tests itself, its remote control listens to this computer only.
+  if (is_self_test(arguments)) setenv("ZUNO_REMOTE_BIND", "127.0.0.1", 0);
   set_event_sink(send_page_event);
   set_web_window_events(make_window_events(app));
   make_outputs(app);

@@ -15,10 +15,11 @@ namespace {
 
 using Answer = Result<CommandAnswer>;
 
-// Pages report what they see through the log; as warnings, so that no filter drops them.
+// Pages report what they see through the log; as warnings, so that no filter drops them, unless they say otherwise.
 Answer ui_log(const CommandArgs& args) {
   const auto message = TRY(args.get<std::string>("msg"));
-  log_warn("zuno", "UI: {}", message);
+  const bool info = TRY(args.get<std::optional<bool>>("info")).value_or(false);
+  log_message(info ? LogLevel::Info : LogLevel::Warn, "zuno", "UI: " + message);
   return Json();
 }
 

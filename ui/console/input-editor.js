@@ -321,7 +321,9 @@ addDialog('dlgCue', {
       <ul id="cueIssues" class="issues"></ul>
     </div>
     <details id="cueTriggers"><summary data-i18n="trig.title"></summary>
-      <table id="trigRows" class="rows functions"></table>
+      <table class="rows functions"><thead><tr><th data-i18n="trig.when"></th><th data-i18n="fn.function"></th><th
+          data-i18n="fn.input"></th><th></th><th data-i18n="trig.delay"></th><th></th></tr></thead>
+        <tbody id="trigRows"></tbody></table>
       <div class="toolbar"><button type="button" id="btnAddTrigger" data-i18n="trig.add"></button></div>
       <p class="note" data-i18n="trig.note"></p></details>
   </div>

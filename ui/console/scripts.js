@@ -113,7 +113,7 @@ export function stopAllScripts() { for (const name of [...runs.keys()]) stopScri
 function log(name, text) {
   const line = `[${name}] ${text}`;
   lines = [...lines, line].slice(-300);
-  invoke('ui_log', { msg: 'Script ' + line }).catch(() => {});
+  invoke('ui_log', { msg: 'Script ' + line, info: true }).catch(() => {});
   drawSoon();
 }
 
@@ -230,7 +230,7 @@ export function openScripts() {
   return closed;
 }
 
-addDialog('dlgScripts', { title: 'scr2.title', size: 'wide', ok: 'common.close' }, `
+addDialog('dlgScripts', { title: 'scr2.title', size: 'wide', ok: null }, `
   <div class="body scripts">
     <div class="form"><ul id="scrList" class="layer-rows"></ul><button type="button" id="scrAdd"
         data-i18n="scr2.add"></button></div>
@@ -245,6 +245,7 @@ addDialog('dlgScripts', { title: 'scr2.title', size: 'wide', ok: 'common.close' 
     </div>
   </div>
 `);
+$('dlgScripts').querySelector('[data-close]').dataset.i18n = 'common.close';  // what was written is kept
 
 when('start', () => {
   $('scrAdd').onclick = () => addScript().catch(() => {});

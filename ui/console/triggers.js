@@ -47,7 +47,7 @@ addTexts({
   'trig.add': ['+ Trigger', '+ Trigger'],
   'trig.remove': ['Remove this trigger', 'Bỏ trigger này'],
   'trig.when': ['When', 'Khi'],
-  'trig.delay': ['Milliseconds later', 'Trễ (mili giây)'],
+  'trig.delay': ['ms later', 'Trễ (ms)'],
   'trig.note': [
     'A function that runs when something happens to this input, at once or some milliseconds later.',
     'Chức năng chạy khi có sự kiện với input này, ngay lập tức hoặc trễ vài mili giây.',
