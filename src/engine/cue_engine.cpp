@@ -36,6 +36,7 @@ bool same_layers(const std::vector<LayerCfg>& a, const std::vector<LayerCfg>& b)
 bool plays(SourceSession& session, const Cue& cue) {
   const Cue& opened = *session.opened();
   return opened.id == cue.id && opened.kind == cue.kind && opened.source == cue.source && opened.list == cue.list &&
+         session.cue()->page_version == cue.page_version &&
          same_camera(opened.camera, cue.camera) && opened.layers.has_value() == cue.layers.has_value() &&
          (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers) &&
          !session.outdated();

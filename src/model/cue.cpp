@@ -35,7 +35,8 @@ constexpr CueField cue_fields[] = {
     {field<&Cue::volume>("volume"), by_own_command},
     {field<&Cue::muted>("muted"), by_editor},
     {unless_default<&Cue::camera>("camera"), by_camera_editor},
-    {unless_default<&Cue::title>("title"), by_own_command},
+    {unless_default<&Cue::title>("title"), live},
+    {unless_default<&Cue::page_version>("pageVersion"), live},
     {unless_default<&Cue::transition>("transition"), by_editor | live},
     {unless_default<&Cue::layout>("layout"), by_editor | live},
     {unless_default<&Cue::list>("list"), by_own_command},
@@ -210,6 +211,10 @@ const JsonShape& json_shape(const AudioFx*) {
 const JsonShape& json_shape(const Cue*) {
   static const RecordTable<Cue> table("Cue", cue_fields);
   return table;
+}
+
+std::string page_version_mark(const Cue& cue) {
+  return cue.page_version ? "?v=" + std::to_string(cue.page_version) : "";
 }
 
 bool take_edit(Cue& cue, const Cue& edit) {

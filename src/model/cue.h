@@ -114,6 +114,7 @@ struct Cue {
   bool muted = false;
   std::optional<CameraCfg> camera;
   std::optional<Json> title;
+  uint64_t page_version = 0;  // of a title's page, another one whenever it must load anew; 0: not written in this run
   std::optional<Transition> transition;
   std::optional<InputLayout> layout;
   std::optional<ListCfg> list;
@@ -129,6 +130,9 @@ struct Cue {
   std::vector<std::string> issues;        // written, never read
   bool operator==(const Cue&) const = default;
 };
+
+// What a page file's address ends with, so that a page written anew is another page to whoever shows it.
+std::string page_version_mark(const Cue& cue);
 
 // A show is copied many times a second and a cue can hold megabytes, so cues never change: an edit puts a new
 // one in the old one's place.

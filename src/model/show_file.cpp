@@ -8,6 +8,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "model/damaged_files.h"
+#include "model/title_pictures.h"
 
 namespace zuno {
 
@@ -38,6 +39,17 @@ std::unexpected<Error> damaged(const Error& cause) {
   return fail(tr("show file is corrupt or has an invalid format", "tệp show hỏng hoặc sai định dạng"), cause);
 }
 
+// The pages of titles belong to the machine and the run that wrote them.
+void unpack_titles(ShowFile& show) {
+  for (CuePtr& cue : show.cues) {
+    if (!cue->title) continue;
+    auto unpacked = std::make_shared<Cue>(*cue);
+    take_out_title_pictures(*unpacked->title);
+    unpacked->page_version = 0;
+    cue = std::move(unpacked);
+  }
+}
+
 }  // namespace
 
 ShowFile new_empty_show() {
@@ -66,6 +78,7 @@ Result<ShowFile> parse_show_file(std::string_view bytes) {
   auto show = record_from_text<ShowFile>(bytes);
   if (!show) return damaged(show.error());
   normalize_show(*show);
+  unpack_titles(*show);
   return show;
 }
 
@@ -87,7 +100,7 @@ Result<ShowFile> load_show_file(const std::filesystem::path& path) {
 Result<> write_show_file(const ShowFile& show, const std::filesystem::path& path, mode_t mode) {
   const bool replaces_damaged = keep_damaged(path);
   if (!replaces_damaged && keep_damaged(bak_path(path))) forget_damaged(bak_path(path));
-  auto written = write_file_atomic(path, record_to_file_text(show), !replaces_damaged, mode);
+  auto written = write_file_atomic(path, with_title_pictures(record_to_file_text(show)), !replaces_damaged, mode);
   if (written) forget_damaged(path);
   return written;
 }

@@ -175,8 +175,8 @@ PlacingThread& placing_thread() {
   return thread;
 }
 
-std::function<bool()>& ink_test() {
-  static std::function<bool()> test;
+std::function<bool(const OutputChannel&)>& ink_test() {
+  static std::function<bool(const OutputChannel&)> test;
   return test;
 }
 }  // namespace
@@ -258,9 +258,9 @@ bool is_overlay_window_needed(OutputChannel& channel) {
     if (std::ranges::any_of(state->program_overlays, is_filled)) return true;
     if (state->overlay_hide_deadline && *state->overlay_hide_deadline > Clock::now()) return true;
   }
-  return !channel.is_virtual && channel.active && ink_test() && ink_test()();
+  return !channel.is_virtual && ink_test() && ink_test()(channel);
 }
 
-void set_ink_test(std::function<bool()> is_ink_active) { ink_test() = std::move(is_ink_active); }
+void set_ink_test(std::function<bool(const OutputChannel&)> is_ink_active) { ink_test() = std::move(is_ink_active); }
 
 }  // namespace zuno

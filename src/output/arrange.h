@@ -24,7 +24,7 @@ void zorder_guard_loop(App& app);
 // The console's window when the output lies on it (no monitor chosen), else 0.
 WindowId console_window_for(OutputChannel& channel);
 bool is_overlay_window_needed(OutputChannel& channel);
-// Whether the operator draws on the active channel; given during set-up.
-void set_ink_test(std::function<bool()> is_ink_active);
+// Whether there is something drawn on the channel, or the operator is about to; given during set-up.
+void set_ink_test(std::function<bool(const OutputChannel&)> is_ink_active);
 
 }  // namespace zuno

@@ -28,6 +28,11 @@ std::vector<std::function<void(App&)>>& outputs_listeners() {
   return listeners;
 }
 
+std::vector<std::function<void(OutputChannel&)>>& active_listeners() {
+  static std::vector<std::function<void(OutputChannel&)>> listeners;
+  return listeners;
+}
+
 void remove_channel_at(App& app, uint64_t ch) {
   const size_t count = list_channels(app).size();
   if (count < 2 || ch >= count) return;
@@ -105,10 +110,13 @@ void set_active_channel(App& app, uint64_t active_channel) {
   for (const ChannelPtr& channel : channels) {
     const bool active = channel->index == active_channel;
     if (channel->active.exchange(active) == active) continue;
+    for (const auto& listener : active_listeners()) listener(*channel);
     arrange_output_windows(*channel);
     emit_output_status(*channel);
   }
 }
+
+void on_active_changed(std::function<void(OutputChannel&)> listener) { active_listeners().push_back(std::move(listener)); }
 
 void on_outputs_changed(std::function<void(App&)> listener) { outputs_listeners().push_back(std::move(listener)); }
 

@@ -48,7 +48,7 @@ Result<std::string> address_for_pages(App& app, const Cue& cue) {
       if (!live_input_starter()) return fail("network inputs are not available");
       return live_input_starter()(cue);
     case SourceKind::Canva:
-      if (!lower_case(cue.source).contains("canva.")) return cue.source;
+      if (!lower_case(cue.source).contains("canva.")) return cue.source + page_version_mark(cue);
       break;
     case SourceKind::Pdf:
     case SourceKind::PowerPoint: break;
@@ -67,15 +67,12 @@ void append_layers(App& app, const std::vector<ResolvedLayer>& layers, std::vect
   }
 }
 
-// How long the overlay window stays after this item was taken out: its transition, and some time to load and draw.
-std::chrono::milliseconds leave_time(App& app, size_t slot, const OverlayItem& item) {
-  auto time = 1200ms;
-  if (auto show = app.shared->show.lock(); slot < show->overlay_fx.size()) {
-    time = std::chrono::milliseconds(std::min(show->overlay_fx[slot].ms, longest_fade)) + 900ms;
-  }
-  // A title may play an animation of its own first.
-  CuePtr cue = item.kind == "web" ? app.shared->find_cue(item.cue_id) : nullptr;
-  return cue && cue->title ? time + 3000ms : time;
+// How long the overlay window stays after an item was taken out: its transition, and some time for a title's own way
+// out and to draw.
+std::chrono::milliseconds leave_time(App& app, size_t slot) {
+  auto show = app.shared->show.lock();
+  if (slot >= show->overlay_fx.size()) return 1200ms;
+  return std::chrono::milliseconds(std::min(show->overlay_fx[slot].ms, longest_fade)) + 900ms;
 }
 }  // namespace
 
@@ -119,7 +116,7 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
                                         "Không có trình tổng hợp màn hình: không hiện được lớp phủ"));
     }
   }
-  const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot, *before) : 0ms);
+  const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot) : 0ms);
   std::optional<Uuid> left, came;
   {
     auto state = channel.state.lock();
@@ -138,6 +135,23 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
   emit_output_status(channel);
   if (!left && !came) return;
   for (const OverlayChange& listener : overlay_listeners()) listener(channel, left, came);
+}
+
+void renew_overlay_items(OutputChannel& channel, const OverlayItem& item) {
+  bool program = false, any = false;
+  {
+    auto state = channel.state.lock();
+    for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
+      for (auto& slot : *slots) {
+        if (!slot || slot->cue_id != item.cue_id || *slot == item) continue;
+        slot = item;
+        any = true;
+        program = program || slots == &state->program_overlays;
+      }
+    }
+  }
+  if (program) push_overlays(channel);
+  if (any) emit_output_status(channel);
 }
 
 void push_overlays(OutputChannel& channel) {

@@ -19,6 +19,9 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
 // only changes its slot does neither. During set-up.
 using OverlayChange = std::function<void(const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came)>;
 void on_overlay_change(OverlayChange listener);
+// Puts the item in the place of those that show the same cue, in every slot that does. The new content comes when it is
+// ready.
+void renew_overlay_items(OutputChannel& channel, const OverlayItem& item);
 // Sends the overlay page its slots and their transitions.
 void push_overlays(OutputChannel& channel);
 // Stores the show's overlay transitions, slot by slot, and sends them to every channel.

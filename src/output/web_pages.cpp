@@ -117,6 +117,7 @@ void update_web_windows(OutputChannel& channel) {
       if (load) {
         url = page.loaded = page.url;
         page.loading = !url.empty();
+        page.late_values = Json();
         page.prepared = !(design_preparation() && is_canva_design(url));
       }
     }
@@ -153,10 +154,21 @@ void mark_web_page_ready(App& app, std::string_view label) {
   set_web_page_volume(*channel);
 }
 
+static void run_title_script(const std::string& label, const Json& values) {
+  run_script(label, fmt::format("window.__zunoTitle ? __zunoTitle({}) : location.reload()", values.dump()));
+}
+
 void web_page_loaded(App& app, std::string_view label) {
   ChannelPtr channel = find_channel_by_web_label(app, label);
   if (!channel) return;
-  channel->state.lock()->web.windows[label == web_label(*channel, 0) ? 0 : 1].loading = false;
+  Json late;
+  {
+    auto state = channel->state.lock();
+    WebPage& page = state->web.windows[label == web_label(*channel, 0) ? 0 : 1];
+    page.loading = false;
+    late = std::exchange(page.late_values, Json());
+  }
+  if (!late.is_null()) run_title_script(std::string(label), late);
   arrange_output_windows(*channel);
   set_web_page_volume(*channel);  // the players of the page before are gone
 }
@@ -235,12 +247,19 @@ Result<> send_arrow_key(std::string_view label, bool forward) {
   return {};
 }
 
-Result<> update_title_page(OutputChannel& channel, bool preview, const Json& values) {
-  const std::string label = web_window_label(channel, preview);
-  if (!run_script(label, fmt::format("window.__zunoTitle ? __zunoTitle({}) : location.reload()", values.dump()))) {
-    return fail(tr("no web window", "không có cửa sổ web"));
+void update_title_page(OutputChannel& channel, std::string_view address, const Json& values) {
+  for (size_t i = 0; i < 2; ++i) {
+    {
+      auto state = channel.state.lock();
+      WebPage& page = state->web.windows[i];
+      if (page.loaded != address) continue;
+      if (page.loading) {  // it may have read its file before the texts changed
+        for (const auto& [key, value] : *values.as_object()) page.late_values[key] = value;
+        continue;
+      }
+    }
+    run_title_script(web_label(channel, i), values);
   }
-  return {};
 }
 
 void send_title_values(OutputChannel& channel, std::string_view src, const Json& values) {

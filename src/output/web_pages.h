@@ -31,8 +31,10 @@ Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_vie
 Result<> step_canva_page(OutputChannel& channel, bool forward);
 Result<> send_arrow_key(std::string_view label, bool forward);
 
-// New texts for a title that is shown as a page, and for one that is shown as an overlay.
-Result<> update_title_page(OutputChannel& channel, bool preview, const Json& values);
+// New texts for a title, wherever the channel holds its page: on air, in Preview, hidden for its next turn, or still
+// loading. The address is the one that its view has.
+void update_title_page(OutputChannel& channel, std::string_view address, const Json& values);
+// The same for a title that is shown as an overlay; `src` is its item's.
 void send_title_values(OutputChannel& channel, std::string_view src, const Json& values);
 
 // Counts the pages a web window has held. Work that belongs to one page remembers the number and stops when it

@@ -3,6 +3,8 @@
 #include <array>
 #include <string>
 
+#include "base/json.h"
+
 namespace zuno {
 
 // A web window and the page in it.
@@ -12,6 +14,7 @@ struct WebPage {
   // What has been done to the window so far; the placing thread brings it in line.
   std::string loaded;
   bool loading = false;
+  Json late_values;       // of a title, which came while it was loading
   bool prepared = false;  // the loaded page may be shown; a design takes a while
   bool muted = false;
   double zoom = 1;

@@ -36,4 +36,10 @@ class Archive {
 // The bytes must outlive the archive.
 Result<Archive> read_archive(std::string_view bytes);
 
+struct ArchiveMember {
+  std::string name, bytes;
+};
+// A file of these members, in their order, replacing what is there.
+Result<> write_archive(const std::string& path, const std::vector<ArchiveMember>& members);
+
 }  // namespace zuno

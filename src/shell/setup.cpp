@@ -39,6 +39,8 @@
 #include "state/cache_cleaner.h"
 #include "state/events.h"
 #include "state/input_check.h"
+#include "titles/ink.h"
+#include "titles/title_commands.h"
 
 namespace zuno {
 
@@ -55,6 +57,7 @@ void add_commands(App& app) {
   add_remote_functions(app);
   add_remote_commands(app);
   add_shortcut_commands(app);
+  add_title_commands(app);
 }
 
 // What the engine asks of the features, one line each.
@@ -65,6 +68,7 @@ EngineServices engine_services(App& app) {
   add_audio_services(app, services);
   add_live_services(app, services);
   set_live_status_reader(services.live_input_status);
+  add_ink_services(app, services);
   services.online = is_online;
   start_triggers(app, services);
   return services;

@@ -62,7 +62,11 @@ test('a title takes new texts, hears the video time and plays its way out', asyn
   await setEffect('cut', 0);
   await overlay("window.heard = []; addEventListener('message', ({data}) => data.heard && heard.push([data.heard, data.text, performance.now()])); 0");
   await setSlots(item('web', title));
-  await waitFor(`${isOn} && slots[0].content.outMs === 480`);
+  // Its page has not loaded yet: it gets the newest text all the same, and begins with it.
+  await output.emit('overlay-0', 'title-values', {src: title, values: {text: 'late'}});
+  await waitFor(`${isOn} && slots[0].content.outMs === 480 && heard.at(-1)[0] === 'zunoBegin'`);
+  assert.equal(await overlay('heard.at(-1)[1]'), 'late');
+  await overlay('heard = []; 0');
   await output.emit('overlay-0', 'title-values', {src: title, values: {text: 'two'}});
   await output.emit('overlay-0', 'video-time', {pos: 1, dur: 8, playing: true});
   await waitFor('heard.length === 2');
@@ -77,7 +81,7 @@ test('a title takes new texts, hears the video time and plays its way out', asyn
 test('pen strokes are drawn, counted, undone and cleared', async () => {
   const ink = (payload) => output.emit('overlay-0', 'ink', payload);
   const reported = (count) => waitFor(`calls.filter(([name]) => name === 'ink_report').at(-1)?.[1].strokes === ${count}`);
-  const alphaAtMiddle = () => overlay("pen.getImageData(inkCanvas.width / 2, inkCanvas.height / 2, 1, 1).data[3]");
+  const alphaAtMiddle = () => overlay("donePen.getImageData(doneCanvas.width / 2, doneCanvas.height / 2, 1, 1).data[3]");
   await ink({op: 'state', state: {on: true, tool: 'pen', color: '#00ff00', width: 10}});
   for (const [kind, x] of [['down', 0.2], ['move', 0.4], ['move', 0.8], ['up', 0.8]]) await ink({op: 'ptr', kind, x, y: 0.5});
   await reported(1);

@@ -9,11 +9,13 @@ import { confirmBox } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { animateMediaBars, drawMediaBars } from './media-bars.js';
 import { reportTiles } from './program-picture.js';
+import { isTitle, titleFrame } from './titles.js';
 
 export function positionText(bus) {
   const { info, cue, render } = bus;
   if (info.state === 'Error') return t('pos.error');
   if (info.state !== 'Ready') return t('pos.loading');
+  if (isTitle(cue)) return t('pos.title');
   if (cue.kind === 'Canva') return t('pos.canva');
   if (cue.kind === 'Camera') return t('pos.camera');
   if (cue.kind === 'Stream') return info.warning || t('pos.stream');
@@ -151,6 +153,8 @@ function buildPreview(root, bus, render) {
   const seen = ZunoPicture.show(root, failed ? { type: 'none' } : render, { muted: true });
   if (!bus) return root.append(emptyNote(t('pvw.placeholder'), t('pvw.placeholder.more')));
   if (failed) return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
+  // Its own window lies over this, but for when a dialog is open.
+  if (isTitle(findCue(bus.cue.id))) return root.append(titleFrame(findCue(bus.cue.id)));
   if (render.type === 'browser') {
     return root.append(
       el(
@@ -244,6 +248,7 @@ addTexts({
   'pos.error': ['ERROR', 'LỖI'],
   'pos.loading': ['Loading…', 'Đang tải…'],
   'pos.canva': ['Canva (position unknown)', 'Canva (không đọc được vị trí)'],
+  'pos.title': ['Title', 'Title'],
   'pos.camera': ['Live camera', 'Camera trực tiếp'],
   'pos.stream': ['Network input', 'Input mạng'],
   'pos.playing': ['▶ Playing', '▶ Đang phát'],

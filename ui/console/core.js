@@ -55,6 +55,8 @@ export function happened(occasion) {
 // functions that give an entry of an input's menu, or nothing: cue => cue.layers && {text, action}.
 export let inputChoices = [];
 export let menuEntries = [];
+// Inputs with a dialog of their own for their settings: {takes: cue => …, open: cue => …}.
+export let cueEditors = [];
 
 // Builds an element. "on..." attributes are handlers; false, null and undefined leave an attribute or child out.
 export function el(tag, attributes = {}, ...children) {

@@ -3,7 +3,7 @@
 
 import { addTexts, t } from '../shared/i18n.js';
 import {
-  $, clampInt, clockText, el, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource, when,
+  $, clampInt, clockText, cueEditors, el, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource, when,
 } from './core.js';
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
@@ -24,6 +24,8 @@ export let edited = null;  // {id, layout, opts, triggers} while the editor is o
 
 export async function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
+  const own = cueEditors.find(editor => editor.takes(cue));
+  if (own) return own.open(cue);
   const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
   edited = {
     id,

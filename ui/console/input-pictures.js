@@ -3,6 +3,7 @@
 import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { el, findCue, S } from './core.js';
+import { isTitle, titleFrame } from './titles.js';
 
 export let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
 let AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|oga|opus|flac)$/i;
@@ -14,6 +15,7 @@ export function kindTag(cue) {
   if (cue.layers) tag = 'MULTI ' + cue.layers.length;
   else if (cue.list) tag = (cue.kind === 'Image' ? 'PHOTOS ' : 'LIST ') + cue.list.files.length;
   else if (isAudioFile(cue)) tag = 'AUDIO';
+  else if (isTitle(cue)) tag = t('kind.title');
   return (cue.opts?.virtualOf ? 'VIRT ' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
 }
 
@@ -34,6 +36,7 @@ function kindIcon(cue) {
 
 // What an input looks like when it is not playing. `live` opens cameras; without it they show an icon.
 export function cuePicture(cue, live) {
+  if (isTitle(cue)) return titleFrame(cue);
   if (cue.kind === 'Camera' && live) {
     const video = ZunoPicture.element({ type: 'camera', ...cue.camera, label: cue.source });
     video.addEventListener('error', () => video.replaceWith(pictureFallback(cue)), { once: true });
@@ -186,5 +189,6 @@ addTexts({
   'kind.Image': ['IMG', 'ẢNH'],
   'kind.Video': ['MP4', 'MP4'],
   'kind.Canva': ['WEB', 'WEB'],
+  'kind.title': ['TITLE', 'TITLE'],
   'kind.Camera': ['CAM', 'CAM'],
 });

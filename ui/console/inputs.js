@@ -71,6 +71,7 @@ function tileKey(cue, index, list) {
     cue.displayName,
     cue.kind,
     cue.source,
+    cue.pageVersion,
     cue.health,
     cue.issues,
     cue.loopVideo,

@@ -5,6 +5,7 @@ import { $, clampInt, el, fillSelect, S, setClass, setDisabled, setTitle, when }
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { markCues } from './input-marks.js';
+import { followTitle } from './titles.js';
 
 export function toggleOverlay(slot, preview, cueId) {
   return call('overlay_toggle', { ch: S.active, slot, preview, cueId });
@@ -59,8 +60,11 @@ export function drawPreviewOverlays() {
     const layer = el('div', { class: 'layer', style: 'z-index:' + (10 + slot) });
     root.append(layer);
     // A page from outside: it may run its scripts, but not reach into this page.
-    const frame = { sandbox: 'allow-scripts', tabindex: '-1', style: `transform:scale(${root.clientWidth / 1920})` };
+    // Without a colour scheme of its own, one that is see-through would lie on white.
+    const style = `transform:scale(${root.clientWidth / 1920});color-scheme:light`;
+    const frame = { sandbox: 'allow-scripts', tabindex: '-1', style };
     ZunoPicture.show(layer, ZunoPicture.ofOverlay(item), { muted: true, frame });
+    followTitle(layer.querySelector('iframe'), item.cueId);
     ZunoKey.apply(layer, item.layout ?? null);
   });
 }

@@ -31,6 +31,8 @@ import * as showFile from './show-file.js';
 import * as slides from './slides.js';
 import * as state from './state.js';
 import * as streamSettings from './stream-settings.js';
+import * as titleData from './title-data.js';
+import * as titleDialog from './title-dialog.js';
 import * as transitions from './transitions.js';
 
 function hand(module, ...names) {
@@ -69,4 +71,6 @@ hand(showFile, 'showActions');
 hand(slides, 'applyView');
 hand(state, 'selectChannel');
 hand(streamSettings, 'openStreamDlg', 'renderVerticalGuide', 'serviceChanged');
+hand(titleData, 'bindTitle', 'dataTable');
+hand(titleDialog, 'importGtTitle', 'openTitleDialog');
 hand(transitions, 'onTbarSet', 'previewReady', 'tbar');

@@ -6,10 +6,14 @@ const ink = { on: false, tool: 'pen', color: '#ef4444', width: 4 };
 const TRAIL_MS = 350;
 const LASER_MS = 2500;
 
-const inkCanvas = document.createElement('canvas');
-inkCanvas.id = 'ink';
-document.body.append(inkCanvas);
-const pen = inkCanvas.getContext('2d');
+// Finished strokes lie on a canvas of their own, so that a move draws only the stroke it belongs to.
+const [doneCanvas, inkCanvas] = ['inkDone', 'ink'].map((id) => {
+  const canvas = document.createElement('canvas');
+  canvas.id = id;
+  document.body.append(canvas);
+  return canvas;
+});
+const [donePen, pen] = [doneCanvas, inkCanvas].map((canvas) => canvas.getContext('2d'));
 
 let strokes = [];
 let drawing = null; // the stroke being drawn
@@ -18,12 +22,15 @@ let laserTimer = 0;
 
 function resizeInk() {
   const d = devicePixelRatio || 1;
-  inkCanvas.width = Math.round(innerWidth * d);
-  inkCanvas.height = Math.round(innerHeight * d);
+  for (const canvas of [doneCanvas, inkCanvas]) {
+    canvas.width = Math.round(innerWidth * d);
+    canvas.height = Math.round(innerHeight * d);
+  }
+  redrawFinished();
   redraw();
 }
 
-function drawStroke({ tool, color, width, points }) {
+function drawStroke(pen, { tool, color, width, points }) {
   const { width: w, height: h } = inkCanvas;
   const marker = tool === 'marker';
   const at = (point) => [point.x * w, point.y * h];
@@ -70,10 +77,14 @@ function drawLaser() {
   pen.fill();
 }
 
+function redrawFinished() {
+  donePen.clearRect(0, 0, doneCanvas.width, doneCanvas.height);
+  for (const stroke of strokes) drawStroke(donePen, stroke);
+}
+
 function redraw() {
   pen.clearRect(0, 0, inkCanvas.width, inkCanvas.height);
-  for (const stroke of strokes) drawStroke(stroke);
-  if (drawing) drawStroke(drawing);
+  if (drawing) drawStroke(pen, drawing);
   if (!laser) return;
   laser.trail = laser.trail.filter((point) => performance.now() - point.at < TRAIL_MS);
   drawLaser();
@@ -116,6 +127,7 @@ function pointer({ kind, x, y }) {
     drawing.points.push({ x, y });
   } else if (kind === 'up' && drawing) {
     strokes.push(drawing);
+    drawStroke(donePen, drawing);
     drawing = null;
     reportStrokes();
   } else {
@@ -124,13 +136,17 @@ function pointer({ kind, x, y }) {
   redraw();
 }
 
+function takePen(state) {
+  Object.assign(ink, state);
+  document.body.classList.toggle('ink-on', ink.on);
+  document.body.classList.toggle('ink-laser', ink.on && ink.tool === 'laser');
+  if (!ink.on || ink.tool !== 'laser') hideLaser();
+}
+
 listen('ink', (payload) => {
   switch (payload.op) {
     case 'state':
-      Object.assign(ink, payload.state);
-      document.body.classList.toggle('ink-on', ink.on);
-      document.body.classList.toggle('ink-laser', ink.on && ink.tool === 'laser');
-      if (!ink.on || ink.tool !== 'laser') hideLaser();
+      takePen(payload.state);
       break;
     case 'ptr':
       pointer(payload);
@@ -140,6 +156,7 @@ listen('ink', (payload) => {
       if (payload.op === 'clear') strokes = [];
       else strokes.pop();
       if (payload.op === 'clear') drawing = null;
+      redrawFinished();
       redraw();
       reportStrokes();
       break;
@@ -159,3 +176,4 @@ inkCanvas.addEventListener('pointerup', (event) => drawHere('up', event));
 inkCanvas.addEventListener('pointerleave', (event) => ink.tool === 'laser' && drawHere('leave', event));
 addEventListener('resize', resizeInk);
 resizeInk();
+invoke('ink_get').then(takePen, () => {});

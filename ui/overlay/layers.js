@@ -28,7 +28,7 @@ function adjust({ coming, content, item }) {
 const discard = (content) => content && ZunoPicture.discard(content.box);
 
 async function enter(slot) {
-  const { turn } = slot;
+  const { turn, item: { src } } = slot;
   const box = ZunoPicture.build(ZunoPicture.ofOverlay(slot.item), { frame: FRAME });
   box.className = 'content';
   box.style.opacity = '0';
@@ -37,6 +37,8 @@ async function enter(slot) {
   adjust(slot);
   await ZunoPicture.ready(box);
   if (slot.turn !== turn) return;
+  if (lastValues.has(src)) tellFrame(slot.coming, { zunoTitle: lastValues.get(src) });
+  tellFrame(slot.coming, { zunoBegin: 1 });
   discard(slot.content);
   slot.content = slot.coming;
   slot.coming = null;
@@ -61,8 +63,12 @@ function leave(slot) {
   });
 }
 
-listen('overlays', (payload) => slots.forEach((slot, i) => {
-  const item = payload[i] ?? null;
+listen('overlays', (payload) => {
+  for (const src of lastValues.keys()) if (!payload.some((item) => item?.src === src)) lastValues.delete(src);
+  slots.forEach((slot, i) => fillSlot(slot, payload[i] ?? null));
+});
+
+function fillSlot(slot, item) {
   const key = item && ZunoPicture.keyOf(ZunoPicture.ofOverlay(item));
   slot.item = item;
   if (key === slot.key) return item && adjust(slot);
@@ -72,7 +78,7 @@ listen('overlays', (payload) => slots.forEach((slot, i) => {
   slot.coming = null;
   if (item) enter(slot);
   else leave(slot);
-}));
+}
 
 listen('overlay-fx', (payload) => slots.forEach((slot, i) => {
   const { kind = 'fade', ms = 300 } = payload[i] ?? {};
@@ -91,13 +97,19 @@ listen('overlay-fx', (payload) => slots.forEach((slot, i) => {
 
 // --- titles, which run in frames
 
+function tellFrame(content, message) {
+  for (const frame of content?.box.querySelectorAll('iframe') ?? []) frame.contentWindow?.postMessage(message, '*');
+}
 function tellTitle(slot, message) {
-  for (const content of [slot.content, slot.coming]) {
-    content?.box.querySelector('iframe')?.contentWindow?.postMessage(message, '*');
-  }
+  tellFrame(slot.content, message);
+  tellFrame(slot.coming, message);
 }
 
+// A page that is still loading has read its file already, but cannot listen yet: it gets the newest texts afterwards.
+const lastValues = new Map(); // by address, of the titles that are shown now
 listen('title-values', ({ src, values }) => {
+  const { __anim, ...texts } = values;
+  if (Object.keys(texts).length) lastValues.set(src, texts);
   for (const slot of slots) if (slot.item?.src === src) tellTitle(slot, { zunoTitle: values });
 });
 listen('video-time', (payload) => slots.forEach((slot) => tellTitle(slot, { zunoVideo: payload ?? null })));

@@ -101,7 +101,8 @@ const ZunoPicture = (() => {
   function makeFrame(url, attributes) {
     const frame = document.createElement('iframe');
     for (const [name, value] of Object.entries(attributes)) frame.setAttribute(name, value);
-    frame.src = /^https?:/i.test(url) ? url : fileAddress(url);
+    const [, path, version = ''] = /^(.*?)(\?v=\d+)?$/.exec(url); // of a page file that was written anew
+    frame.src = /^https?:/i.test(url) ? url : fileAddress(path) + version;
     return frame;
   }
 

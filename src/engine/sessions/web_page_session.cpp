@@ -80,7 +80,7 @@ Result<> WebPageSession::video_op(const VideoOp& op) {
 
 RenderSpec WebPageSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
-  return RenderBrowser{url_};
+  return RenderBrowser{url_ + page_version_mark(*cue())};
 }
 
 bool WebPageSession::poll() {

@@ -67,4 +67,24 @@ Result<std::optional<std::string>> Archive::read(size_t member, size_t limit) {
   }
 }
 
+Result<> write_archive(const std::string& path, const std::vector<ArchiveMember>& members) {
+  int code = 0;
+  std::unique_ptr<zip_t, decltype(&zip_discard)> archive(zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, &code), zip_discard);
+  if (!archive) {
+    zip_error_t error;
+    zip_error_init_with_code(&error, code);
+    return std::unexpected(text_of(&error));
+  }
+  for (const ArchiveMember& member : members) {
+    zip_source_t* source = zip_source_buffer(archive.get(), member.bytes.data(), member.bytes.size(), 0);
+    if (!source || zip_file_add(archive.get(), member.name.c_str(), source, ZIP_FL_ENC_UTF_8) < 0) {
+      if (source) zip_source_free(source);
+      return std::unexpected(text_of(zip_get_error(archive.get())));
+    }
+  }
+  if (zip_close(archive.get()) != 0) return std::unexpected(text_of(zip_get_error(archive.get())));
+  archive.release();
+  return {};
+}
+
 }  // namespace zuno

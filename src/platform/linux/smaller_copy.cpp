@@ -1,5 +1,6 @@
 #include <QImageReader>
 #include <QImageWriter>
+#include <algorithm>
 #include <cmath>
 
 #include "platform/picture_files.h"
@@ -13,7 +14,7 @@ Result<> write_smaller_copy(const std::filesystem::path& picture, const std::fil
   reader.setAutoTransform(true);  // the copy no longer says how the camera was held
   const QSize size = reader.size();
   if (size.isEmpty()) return fail(reader.errorString().toStdString());
-  const double scale = std::sqrt(pixels / (double(size.width()) * size.height()));
+  const double scale = std::min(1.0, std::sqrt(pixels / (double(size.width()) * size.height())));
   // Set before reading: the picture is then scaled row by row and never lies in memory as a whole.
   reader.setScaledSize((QSizeF(size) * scale).toSize().expandedTo({1, 1}));
   const QImage smaller = reader.read();

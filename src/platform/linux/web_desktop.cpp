@@ -117,7 +117,8 @@ void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& 
 // keep their timers, and a web page in an overlay runs in a process of its own, so that it holds up only itself.
 constexpr const char* fixed_switches =
     " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows"
-    " --site-per-process";
+    " --site-per-process"
+    " --enable-blink-features=CSSIndependentTransformProperties";  // boxes of titles turn by themselves
 
 }  // namespace
 

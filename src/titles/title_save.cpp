@@ -1,0 +1,192 @@
+#include "titles/title_save.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <set>
+#include <system_error>
+
+#include "base/file_descriptor.h"
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "engine/requests.h"
+#include "model/atomic_file.h"
+#include "model/title_pictures.h"
+#include "output/overlays.h"
+#include "output/web_pages.h"
+#include "state/data_dir.h"
+#include "state/events.h"
+#include "state/input_check.h"
+
+namespace zuno {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t largest_image = size_t{3} << 20;
+
+Result<fs::path> page_file(const Uuid& id) {
+  const fs::path folder = data_subdir("cache") / "titles";
+  std::error_code problem;
+  fs::create_directories(folder, problem);
+  if (problem) return std::unexpected(system_error(problem.value()));
+  return folder / (id.text() + ".html");
+}
+
+// In one step, so that a full disk never leaves half a title behind the one on air. Without waiting for the disk: after
+// a power cut the page is made again from the show.
+Result<> replace_page(const fs::path& path, std::string_view page) {
+  const fs::path fresh = path.native() + ".new";
+  const auto give_up = [&] {
+    const Error why = system_error(errno);
+    unlink(fresh.c_str());
+    return std::unexpected(why);
+  };
+  FileDescriptor file(open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+  if (!file) return give_up();
+  while (!page.empty()) {
+    const ssize_t written = write(file.get(), page.data(), page.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return give_up();
+    page.remove_prefix(static_cast<size_t>(written));
+  }
+  if (rename(fresh.c_str(), path.c_str()) != 0) return give_up();
+  return {};
+}
+
+std::vector<ChannelPtr> all_channels(App& app) {
+  std::vector<ChannelPtr> channels = list_channels(app);
+  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
+  return channels;
+}
+
+// A new page: the screens load it out of sight and change over when it has been drawn.
+void show_new_page(App& app, const CuePtr& cue) {
+  const auto item = build_overlay_item(app, *cue);
+  if (!item) return;
+  for (const ChannelPtr& channel : all_channels(app)) renew_overlay_items(*channel, *item);
+}
+
+Cue new_title_cue(const Uuid& id) {
+  Cue cue;
+  cue.id = id;
+  cue.kind = SourceKind::Canva;
+  cue.muted = true;
+  return cue;
+}
+
+bool is_title_page(const Cue& cue) { return cue.title && (*cue.title)["template"] != Json("sequence"); }
+
+}  // namespace
+
+Result<Uuid> save_title(App& app, TitleDraft draft) {
+  const Uuid id = draft.id ? *draft.id : TRY(new_uuid());
+  if (const CuePtr known = app.shared->find_cue(id); known && !known->title) {
+    return fail(trf("\"{}\" is not a title", "\"{}\" không phải title", known->display_name));
+  }
+  const fs::path path = TRY(page_file(id));
+  TRY(replace_page(path, with_title_pictures(std::move(draft.page))));
+  take_out_title_pictures(draft.title);
+
+  CuePtr saved;
+  bool is_new = false;
+  {
+    auto show = app.shared->show.lock();
+    const auto found = std::ranges::find(show->cues, id, &Cue::id);
+    is_new = found == show->cues.end();
+    auto cue = std::make_shared<Cue>(is_new ? new_title_cue(id) : **found);
+    cue->source = path.native();
+    const std::string_view name = trimmed(draft.name);
+    cue->display_name = name.empty() ? "Title" : name;
+    cue->title = std::move(draft.title);
+    if (draft.live.is_null() || cue->page_version == 0) cue->page_version = next_state_number();
+    saved = std::move(cue);
+    is_new ? show->cues.push_back(saved) : void(*found = saved);
+  }
+  app.shared->autosave_and_emit_show();
+  forget_unused_title_pictures(app.shared->cues());
+
+  if (is_new) {
+    log_info("zuno::titles", "{}", trf("Added title \"{}\"", "Đã thêm title \"{}\"", saved->display_name));
+    spawn_input_check(app, {saved});
+    return id;
+  }
+  app.engine->send(request::CueUpdated{saved});
+  draft.live.as_object() ? send_to_shown_title(app, *saved, draft.live) : show_new_page(app, saved);
+  return id;
+}
+
+Result<> write_title_pages(App& app, std::vector<TitlePage> pages) {
+  Result<> done;
+  std::vector<CuePtr> written;
+  for (TitlePage& each : pages) {
+    const CuePtr known = app.shared->find_cue(each.id);
+    if (!known || !is_title_page(*known)) continue;  // the show has changed meanwhile
+    const auto path = page_file(each.id);
+    const auto replaced =
+        path ? replace_page(*path, with_title_pictures(std::move(each.page))) : std::unexpected(path.error());
+    if (!replaced) {
+      done = replaced;
+      continue;
+    }
+    auto show = app.shared->show.lock();
+    const auto found = std::ranges::find(show->cues, each.id, &Cue::id);
+    if (found == show->cues.end()) continue;
+    auto cue = std::make_shared<Cue>(**found);
+    cue->source = path->native();
+    cue->page_version = next_state_number();
+    written.push_back(*found = std::move(cue));
+  }
+  if (written.empty()) return done;
+  app.shared->autosave_and_emit_show();
+  spawn_input_check(app, written);
+  return done;
+}
+
+void send_to_shown_title(App& app, const Cue& cue, const Json& values) {
+  const std::string page = "file://" + percent_encoded(cue.source) + page_version_mark(cue);
+  const std::string src = cue.source + page_version_mark(cue);
+  for (const ChannelPtr& channel : all_channels(app)) {
+    update_title_page(*channel, page, values);
+    const auto shows_it = [&](const auto& slot) { return slot && slot->cue_id == cue.id; };
+    if (std::ranges::any_of(get_overlay_slots(*channel, false), shows_it)) send_title_values(*channel, src, values);
+  }
+}
+
+Result<> begin_title_animation(App& app, const Cue& cue, std::string_view storyboard) {
+  if (!cue.title) {
+    return fail(tr("TitleBeginAnimation: that input is not a title", "TitleBeginAnimation: input đó không phải title"));
+  }
+  storyboard = trimmed(storyboard);
+  if (storyboard.empty() || storyboard.size() > 60) {
+    return fail("Value: storyboard name (TransitionIn, TransitionOut, ...)");
+  }
+  send_to_shown_title(app, cue, Json(Json::Object{{"__anim", storyboard}}));
+  return {};
+}
+
+Result<std::string> read_title_image(const std::string& path) {
+  const std::string extension = lower_ascii(path_extension(path));
+  std::string_view mime;
+  if (extension == "png") mime = "image/png";
+  if (extension == "jpg" || extension == "jpeg") mime = "image/jpeg";
+  if (extension == "webp") mime = "image/webp";
+  if (extension == "gif") mime = "image/gif";
+  if (extension == "svg") mime = "image/svg+xml";
+  if (mime.empty()) {
+    return fail(tr("Use a PNG, JPG, WEBP, GIF or SVG image", "Hãy dùng ảnh PNG, JPG, WEBP, GIF hoặc SVG"));
+  }
+  // Anybody who may set a title's picture names the file: it can be of any size.
+  const std::string bytes = TRY(read_file(path, largest_image + 1));
+  if (bytes.size() > largest_image) {
+    return fail(tr("The image is too large for a title (over 3 MB)", "Ảnh quá lớn cho title (trên 3 MB)"));
+  }
+  return picture_data_url(mime, bytes);
+}
+
+}  // namespace zuno

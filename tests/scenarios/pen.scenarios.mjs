@@ -1,0 +1,3 @@
+export const steady = {
+  pen: {samples: ['anim_test.pdf']},
+};
