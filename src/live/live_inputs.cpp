@@ -12,6 +12,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "live/desktop_capture.h"
 #include "live/mix_input.h"
 #include "model/live_key.h"
 #include "network/live_input.h"
@@ -200,6 +201,9 @@ void add_live_services(App& app, EngineServices& services) {
 }
 
 void start_live_inputs(App& app) {
+  add_live_input_scheme("desk://", [&app](const LiveChannelPtr& channel, const std::string& address) {
+    return open_desktop_input(app, channel, address);
+  });
   start_detached("zuno-live-inputs", [&app] { live_inputs_thread(app); });
 }
 

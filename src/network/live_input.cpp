@@ -21,6 +21,7 @@ Guarded<Openers>& openers() {
       {"udp://", open_udp_input},
       {"rtp://", open_udp_input},
       {"rtmp://", open_rtmp_input},
+      {"rtsp://", open_rtsp_input},
   });
   return all;
 }

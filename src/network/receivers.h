@@ -18,6 +18,9 @@ Result<LiveInput> open_srt_input(const LiveChannelPtr& channel, const std::strin
 // Listens for encoders, or plays from a server (rtmp_receiver.h).
 Result<LiveInput> open_rtmp_input(const LiveChannelPtr& channel, const std::string& address);
 
+// A camera's stream, over TCP.
+Result<LiveInput> open_rtsp_input(const LiveChannelPtr& channel, const std::string& address);
+
 // Follows a playlist (HLS), or reads one endless answer of a web server. Transport streams and fragmented MP4.
 Result<LiveInput> open_hls_input(const LiveChannelPtr& channel, const std::string& address);
 

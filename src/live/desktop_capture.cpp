@@ -1,0 +1,162 @@
+#include "live/desktop_capture.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "base/log.h"
+#include "capture/frame_reader.h"
+#include "capture/nv12.h"
+#include "cast/capture_sources.h"
+#include "network/input_address.h"
+#include "network/live_muxer.h"
+#include "output/channels.h"
+#include "platform/monitors.h"
+#include "platform/video_encoder.h"
+
+namespace zuno {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+constexpr uint32_t rate = 30;
+constexpr Size largest{1920, 1080};
+constexpr auto look_again = 500ms;  // for the target's size, and whether it is still there
+
+// The window with this title, or the first that has it as a part of its own.
+WindowId find_titled_window(const std::string& title) {
+  const auto windows = list_capturable_windows();
+  const auto exact = std::ranges::find(windows, title, &CapturableWindow::title);
+  if (exact != windows.end()) return exact->window;
+  const auto part = std::ranges::find_if(windows, [&](const CapturableWindow& each) { return each.title.find(title) != std::string::npos; });
+  return part == windows.end() ? 0 : part->window;
+}
+
+class DesktopCapture {
+ public:
+  DesktopCapture(App& app, DesktopTarget wanted, StopFlag stop, LiveChannelPtr channel)
+      : app_(app), wanted_(std::move(wanted)), stop_(std::move(stop)), channel_(std::move(channel)) {}
+
+  void run_desktop_capture() {
+    do {
+      const auto captured = capture();
+      if (!captured) channel_->set_live_status("Capture: " + captured.error().full());
+    } while (!stop_.wait(1s));
+  }
+
+ private:
+  // What is shown, by its name for the operator.
+  std::string name() const {
+    switch (wanted_.kind) {
+      case DesktopTarget::Kind::Monitor: return fmt::format("screen {}", wanted_.number);
+      case DesktopTarget::Kind::Output: return fmt::format("Zuno screen {}", wanted_.number);
+      case DesktopTarget::Kind::Window: break;
+    }
+    return wanted_.title;
+  }
+
+  Result<CaptureTarget> find_target() {
+    if (wanted_.kind == DesktopTarget::Kind::Monitor) {
+      const auto monitors = list_monitors();
+      if (wanted_.number > monitors.size()) return fail(fmt::format("screen {} is not connected", wanted_.number));
+      return monitors[wanted_.number - 1].rect;
+    }
+    if (wanted_.kind == DesktopTarget::Kind::Output) {
+      CaptureTarget target;
+      if (wanted_.number <= list_channels(app_).size()) target = resolve_capture_target(app_, fmt::format("pgm:{}", wanted_.number - 1));
+      if (std::holds_alternative<std::monostate>(target)) return fail(fmt::format("Zuno screen {} is not shown", wanted_.number));
+      return target;
+    }
+    if (window_ != 0 && !window_exists(window_)) {
+      window_ = 0;
+      return fail(fmt::format("window \"{}\" was closed", wanted_.title));
+    }
+    if (window_ == 0) window_ = find_titled_window(wanted_.title);
+    if (window_ == 0) return fail(fmt::format("window \"{}\" is not open", wanted_.title));
+    return WindowPicture{window_};
+  }
+
+  static Size size_of(const CaptureTarget& target) {
+    std::optional<Rect> rect;
+    if (const auto* area = std::get_if<Rect>(&target)) rect = *area;
+    if (const auto* window = std::get_if<WindowPicture>(&target)) rect = get_window_rect(window->window);
+    if (!rect || rect->w < 2 || rect->h < 2) return {};
+    const double scale = std::min({1.0, double(largest.w) / rect->w, double(largest.h) / rect->h});
+    return {std::max(int32_t(rect->w * scale) & ~1, 16), std::max(int32_t(rect->h * scale) & ~1, 16)};
+  }
+
+  // Until the target is gone.
+  Result<> capture() {
+    const auto grabber = TRY(open_pixel_grabber());
+    CaptureTarget target;
+    Size size;
+    std::optional<FrameReader> reader;
+    std::unique_ptr<VideoEncoder> encoder;
+    auto looked = Clock::time_point();
+    for (auto due = Clock::now(); !stop_.is_set(); due = std::max(due + std::chrono::nanoseconds(1s) / rate, Clock::now() - 100ms)) {
+      std::this_thread::sleep_until(due);
+      // A screen of the show may move at any moment, and something else stand in its place.
+      if (wanted_.kind == DesktopTarget::Kind::Output || Clock::now() - looked >= look_again) {
+        looked = Clock::now();
+        target = TRY(find_target());
+        const Size now = size_of(target);
+        if (now.w == 0) return fail(fmt::format("{} is not shown", name()));
+        if (now != size) {
+          size = now;
+          reader.emplace(size);
+          encoder = TRY(open_encoder(size));
+          channel_->set_live_status(fmt::format("Capture: {} {}x{}", name(), size.w, size.h));
+        }
+      }
+      const auto still_there = [&] { return wanted_.kind != DesktopTarget::Kind::Output || find_target() == target; };
+      if (!reader->is_current(*grabber, target)) reader->read(*grabber, target, still_there);
+      for (const EncodedVideoPacket& packet : TRY(encoder->encode(reader->picture(), time()))) push(packet);
+    }
+    return {};
+  }
+
+  static Result<std::unique_ptr<VideoEncoder>> open_encoder(Size size) {
+    VideoEncoderSettings settings;
+    settings.width = static_cast<uint32_t>(size.w);
+    settings.height = static_cast<uint32_t>(size.h);
+    settings.fps = rate;
+    settings.kbps = std::clamp(static_cast<uint32_t>(uint64_t{15} * settings.width * settings.height * rate / 100'000), 2000u, 20'000u);
+    settings.keyframe_secs = 1;
+    return open_video_encoder(settings);
+  }
+
+  int64_t time() const { return std::chrono::duration_cast<std::chrono::nanoseconds>(Clock::now() - started_).count() / 100; }
+
+  void push(const EncodedVideoPacket& packet) {
+    auto fragment = muxer_.mux_live_sample({*packet.data, packet.time, packet.time, packet.key, false});
+    if (!fragment) return;
+    if (formats_ != muxer_.formats()) {
+      formats_ = muxer_.formats();
+      channel_->set_live_init(muxer_.init_segment(), muxer_.codecs());
+    }
+    channel_->push_live_fragment(std::move(fragment->data), fragment->key);
+  }
+
+  App& app_;
+  const DesktopTarget wanted_;
+  const StopFlag stop_;
+  const LiveChannelPtr channel_;
+  const Clock::time_point started_ = Clock::now();
+  WindowId window_ = 0;
+  LiveMuxer muxer_;
+  uint32_t formats_ = 0;
+};
+
+}  // namespace
+
+Result<LiveInput> open_desktop_input(App& app, const LiveChannelPtr& channel, const std::string& address) {
+  const DesktopTarget target = TRY(parse_desk_address(address));
+  LiveInput input;
+  auto capture = std::make_shared<DesktopCapture>(app, target, input.stop_flag(), channel);
+  TRY(input.run("zuno-screen-in", [capture = std::move(capture)] { capture->run_desktop_capture(); }));
+  return input;
+}
+
+}  // namespace zuno

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+#include "network/live_input.h"
+
+namespace zuno {
+
+struct App;
+
+// A monitor, another screen of the show or a window as an input ("desk://..."). What cannot be seen at the moment is said
+// in the channel's status, and comes by itself once it is there.
+Result<LiveInput> open_desktop_input(App& app, const LiveChannelPtr& channel, const std::string& address);
+
+}  // namespace zuno
