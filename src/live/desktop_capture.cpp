@@ -110,8 +110,7 @@ class DesktopCapture {
           channel_->set_live_status(fmt::format("Capture: {} {}x{}", name(), size.w, size.h));
         }
       }
-      const auto still_there = [&] { return wanted_.kind != DesktopTarget::Kind::Output || find_target() == target; };
-      if (!reader->is_current(*grabber, target)) reader->read(*grabber, target, still_there);
+      if (!reader->is_current(*grabber, target)) reader->read(*grabber, target);
       for (const EncodedVideoPacket& packet : TRY(encoder->encode(reader->picture(), time()))) push(packet);
     }
     return {};

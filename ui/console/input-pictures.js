@@ -3,6 +3,7 @@
 import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { el, findCue, S } from './core.js';
+import { liveTile, liveVideo } from './live-pictures.js';
 import { isTitle, titleFrame } from './titles.js';
 
 export let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
@@ -34,7 +35,7 @@ function kindIcon(cue) {
   }[cue.kind];
 }
 
-// What an input looks like when it is not playing. `live` opens cameras; without it they show an icon.
+// What an input looks like when it is not playing. `live` opens cameras and network inputs; without it they show an icon.
 export function cuePicture(cue, live) {
   if (isTitle(cue)) return titleFrame(cue);
   if (cue.kind === 'Camera' && live) {
@@ -42,6 +43,7 @@ export function cuePicture(cue, live) {
     video.addEventListener('error', () => video.replaceWith(pictureFallback(cue)), { once: true });
     return video;
   }
+  if (cue.kind === 'Stream' && live) return liveVideo(cue);
   const { thumb, video } = S.thumbs[cue.id] ?? {};
   if (thumb) return el('img', { src: fileAddress(thumb), alt: '', draggable: 'false', decoding: 'async' });
   if (video) {
@@ -52,7 +54,7 @@ export function cuePicture(cue, live) {
   return pictureFallback(cue);
 }
 
-function pictureFallback(cue) {
+export function pictureFallback(cue) {
   const waiting = ['PowerPoint', 'Pdf'].includes(cue.kind) && cue.health !== 'Error';
   return el('div', { class: 'fallback' }, icon(kindIcon(cue)), waiting && el('span', {}, t('thumbs.generating')));
 }
@@ -148,6 +150,7 @@ async function drawSmall(picture, width, height) {
 function tilePicture(cue, live) {
   const { thumb, video } = S.thumbs[cue.id] ?? {};
   if (isAudioFile(cue)) return pictureFallback(cue);
+  if (cue.kind === 'Stream' && live) return liveTile(cue);
   if (!thumb && video) {
     const image = el('img', { alt: '', draggable: 'false' });
     showSmall(image, fileAddress(video) + FRAME);
