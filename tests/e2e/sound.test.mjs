@@ -83,7 +83,7 @@ before(async () => {
     '-v', 'error', '-f', 'lavfi', '-i', picture, '-f', 'lavfi', '-i', sound, '-t', '60',
     '-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac', inFolder(name)]);
   make('tone.mp4', 'color=gray:s=320x180:r=30', "aevalsrc='0.5*sin(2*PI*440*t)|0.5*sin(2*PI*440*t)':s=48000");
-  make('flash.mp4', "color=black:s=320x180:r=30,geq=lum='if(lt(mod(N,30),3),235,16)':cb=128:cr=128",
+  make('flash.mp4', "color=black:s=320x180:r=30,drawbox=color=white:t=fill:enable='lt(mod(n,30),3)'",
        "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)|0':s=48000");
   desktop = await startDesktop({size: '1920x720', monitors, sound: true});
   zuno = await startZuno(desktop, {data: inFolder('data')});

@@ -41,7 +41,9 @@ for (const file of fs.readdirSync(here).filter((name) => name.endsWith(ending)).
 const isSample = (word) => /\.\w+$/.test(word);
 function makeSamples(ids) {
   const names = new Set(ids.flatMap((id) => [...(scenarios[id].args ?? []).filter(isSample), ...scenarios[id].samples ?? []]));
-  if (names.size) execFileSync(path.join(here, '../samples/make-samples'), [samples, ...names], {stdio: 'inherit'});
+  if (!names.size) return;
+  const make = ['-P', '4', '-n', '1', path.join(here, '../samples/make-samples'), samples];
+  execFileSync('xargs', make, {input: [...names].join('\n'), stdio: ['pipe', 'inherit', 'inherit']});
 }
 
 async function run(id, desktop) {
