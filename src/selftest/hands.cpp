@@ -9,7 +9,6 @@
 #include "engine/video_reports.h"
 #include "output/arrange.h"
 #include "output/channels.h"
-#include "output/overlays.h"
 #include "output/status.h"
 
 namespace zuno {
@@ -135,13 +134,12 @@ Result<> show_on_program(Step& step, const CuePtr& cue) {
 }
 
 Result<> overlay_on(Step& step, size_t slot, const CuePtr& cue) {
-  const CuePtr stored = step.app.shared->find_cue(cue->id);
-  if (!stored) return fail("khong co cue");
-  set_overlay_slot(*get_channel(step.app, 0), slot - 1, false, TRY(build_overlay_item(step.app, *stored)));
-  return {};
+  return step.app.functions.run(fmt::format("OverlayInput{}In", slot), cue->id.text(), "");
 }
 
-void overlay_off(Step& step, size_t slot) { set_overlay_slot(*get_channel(step.app, 0), slot - 1, false, {}); }
+void overlay_off(Step& step, size_t slot) {
+  (void)step.app.functions.run(fmt::format("OverlayInput{}Off", slot), "", "");
+}
 
 std::optional<VideoTime> program_video(Step& step) {
   return get_video_time(window_label("program", *get_channel(step.app, 0)));

@@ -202,6 +202,20 @@ TEST_F(RemoteFunctions, FindTheMixerByName) {
   EXPECT_EQ(settings().audio_master, 100);
 }
 
+TEST_F(RemoteFunctions, TallyStaysRightWhileTheEngineIsBusy) {
+  auto published = std::make_shared<EngineSnapshot>();
+  published->channels.push_back(ChannelSnapshot{.program = BusState{cues_[1], {}, {}}});
+  auto board = std::make_shared<EngineBoard>();
+  *board->latest.lock() = published;
+  const auto engine = app_->engine;
+  auto unread = make_channel<PostedRequest>();
+  app_->engine = std::make_shared<EngineHandle>(unread.sender, [](uint64_t ch) { return ch; }, board);
+  for (Freshness freshness : {Freshness::Published, Freshness::Answered}) {
+    EXPECT_EQ(build_tally_text(snapshot_remote_state(*app_, freshness)), "010");
+  }
+  app_->engine = engine;
+}
+
 TEST_F(RemoteFunctions, KeepBothOfTwoChangesAtOnce) {
   auto repeat = [&](const char* name, const char* value) {
     for (int i = 0; i < 50; ++i) EXPECT_EQ(run(name, "1", value), "");

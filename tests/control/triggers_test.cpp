@@ -1,0 +1,152 @@
+#include "control/triggers.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/channel.h"
+#include "control/shortcuts.h"
+#include "engine/requests.h"
+#include "temporary_folder.h"
+
+namespace zuno {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using namespace std::chrono_literals;
+
+// The functions write down that they were called; the engine is only what it publishes.
+class Triggers : public testing::Test {
+ protected:
+  void SetUp() override {
+    setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
+    app_ = new App;  // the triggers' thread lives as long as the program
+    app_->engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender,
+                                                  [](uint64_t ch) { return ch; }, board_);
+    for (const char* name : {"Say", "PTZRecall"}) {
+      app_->functions.add(name, [this, name = std::string(name)](const FunctionCall& call) -> Result<> {
+        calls_.lock()->push_back(name + " " + call.value);
+        return {};
+      });
+    }
+    start_triggers(*app_, services_);
+  }
+  void TearDown() override { app_->exiting = true; }
+
+  CuePtr add_cue(std::vector<Trigger> triggers) {
+    auto cue = std::make_shared<Cue>();
+    cue->id = *new_uuid();
+    cue->triggers = std::move(triggers);
+    app_->shared->show.lock()->cues.push_back(cue);
+    return cue;
+  }
+  // What the engine tells after a change: Program and Preview of each screen.
+  void publish(std::vector<std::pair<CuePtr, CuePtr>> screens, ScreenSource source = ScreenSource::Program) {
+    auto state = std::make_shared<EngineSnapshot>();
+    for (const auto& [program, preview] : screens) {
+      ChannelSnapshot channel{.ch = state->channels.size(), .source = source, .window = 10 + state->channels.size()};
+      if (program) channel.program = BusState{program, {}, {}};
+      if (preview) channel.preview = BusState{preview, {}, {}};
+      state->channels.push_back(std::move(channel));
+    }
+    const EngineSnapshotPtr before = std::exchange(*board_->latest.lock(), state);
+    for (const auto& listener : services_.published) listener(before, state);
+  }
+  // All calls until the mark, which a trigger of its own makes.
+  std::vector<std::string> calls() {
+    const CuePtr mark = add_cue({{"end", "Say", "", "mark", 0}});
+    run_triggers(*app_, {{mark->id, "end"}});
+    const auto end = std::chrono::steady_clock::now() + 20s;
+    while (std::chrono::steady_clock::now() < end) {
+      if (auto all = calls_.lock(); !all->empty() && all->back() == "Say mark") {
+        all->pop_back();
+        return std::exchange(*all, {});
+      }
+      std::this_thread::sleep_for(2ms);
+    }
+    return {"no mark"};
+  }
+
+  TemporaryFolder folder_;
+  std::shared_ptr<EngineBoard> board_ = std::make_shared<EngineBoard>();
+  App* app_ = nullptr;
+  EngineServices services_;
+  Guarded<std::vector<std::string>> calls_;
+};
+
+TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
+  const CuePtr a = add_cue({{"in", "Say", "", "a in", 0}, {"out", " say ", "", "a out", 0}, {"In", "Say", "", "never", 0}});
+  const CuePtr b = add_cue({{"in", "Say", "", "b in", 0}, {"out", "Say", "", "b out", 0}});
+  for (int round = 0; round < 20; ++round) {  // cuts within a moment
+    publish({{a, nullptr}});
+    publish({{b, nullptr}});
+    publish({{nullptr, nullptr}});
+    EXPECT_THAT(calls(), ElementsAre("Say a in", "Say a out", "Say b in", "Say b out"));
+  }
+
+  publish({{a, nullptr}, {b, nullptr}});
+  EXPECT_THAT(calls(), ElementsAre("Say a in", "Say b in"));
+  // A screen that shows something else than its Program, and the same cue again, are no news.
+  publish({{a, nullptr}, {b, nullptr}}, ScreenSource::Preview);
+  EXPECT_THAT(calls(), IsEmpty());
+}
+
+TEST_F(Triggers, WaitFromTheMomentOfTheirEvent) {
+  const CuePtr cue = add_cue({{"in", "Say", "", "late", 60}, {"in", "Say", "", "now", 0}, {"in", "Say", "", "soon", 30},
+                              {"in", "Say", "", "soon, too", 30}});
+  publish({{cue, nullptr}});
+  const auto end = std::chrono::steady_clock::now() + 20s;
+  while (calls_.lock()->size() < 4 && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
+  EXPECT_THAT(calls_.copy(), ElementsAre("Say now", "Say soon", "Say soon, too", "Say late"));
+}
+
+TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
+  const CuePtr a = add_cue({{"pvw", "Say", "", "a", 0}}), b = add_cue({{"pvw", "Say", "", "b", 0}});
+  publish({{nullptr, nullptr}, {nullptr, nullptr}});
+  publish({{nullptr, a}, {nullptr, b}});
+  EXPECT_THAT(calls(), ElementsAre("Say a"));
+  app_->active_channel = 1;  // choosing another screen loads nothing
+  publish({{nullptr, a}, {nullptr, b}});
+  EXPECT_THAT(calls(), IsEmpty());
+}
+
+TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
+  const CuePtr first = add_cue({{"pvw", "PTZRecall", "Cam A", "1", 0}}), second = add_cue({{"pvw", "PTZRecall", "cam a", "2", 0}});
+  const CuePtr other = add_cue({});
+  publish({{other, nullptr}});
+  publish({{other, first}});
+  EXPECT_THAT(calls(), ElementsAre("PTZRecall 1"));
+  publish({{first, other}});
+  publish({{first, second}});  // asked for: the operator sees what he does
+  EXPECT_THAT(calls(), ElementsAre("PTZRecall 2"));
+  publish({{second, first}});  // the cut brought the first one back to Preview
+  EXPECT_THAT(calls(), IsEmpty());
+  publish({{other, second}});
+  EXPECT_THAT(calls(), ElementsAre("PTZRecall 2"));
+}
+
+TEST_F(Triggers, ThatWaitAreLimited) {
+  const CuePtr cue = add_cue({{"in", "Say", "", "much later", 600'000}, {"in", "Say", "", "now", 0}});
+  for (int round = 0; round < 12; ++round) {
+    publish({{cue, nullptr}});
+    publish({{nullptr, nullptr}});
+  }
+  const auto end = std::chrono::steady_clock::now() + 20s;
+  while (calls_.lock()->size() < 8 && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
+  std::this_thread::sleep_for(50ms);  // a ninth would come now
+  EXPECT_EQ(calls_.lock()->size(), 8u);
+}
+
+TEST_F(Triggers, KeysRunAllTheirFunctions) {
+  set_shortcuts(*app_, {{"sd:1", "Nonsense", "", ""}, {"sd:1", " Say ", "", "one", }, {"Sd:1", "Say", "", "other"}, {" ", "Say", "", ""}});
+  EXPECT_EQ(app_->shared->show.lock()->shortcuts.size(), 3u);
+  run_shortcuts_for_key(*app_, "sd:1");
+  EXPECT_THAT(calls_.copy(), ElementsAre("Say one"));
+  set_scripts(*app_, std::vector<Script>(250, {"name", ""}));
+  EXPECT_EQ(app_->shared->show.lock()->scripts.size(), 200u);
+}
+
+}  // namespace
+}  // namespace zuno
