@@ -1,0 +1,369 @@
+#include "presenter/deck.h"
+
+#include <algorithm>
+#include <cmath>
+#include <com/sun/star/awt/XSystemChildFactory.hpp>
+#include <com/sun/star/awt/XWindow.hpp>
+#include <com/sun/star/awt/XWindowPeer.hpp>
+#include <com/sun/star/document/XExporter.hpp>
+#include <com/sun/star/document/XFilter.hpp>
+#include <com/sun/star/drawing/XDrawPagesSupplier.hpp>
+#include <com/sun/star/drawing/framework/ResourceActivationMode.hpp>
+#include <com/sun/star/drawing/framework/ResourceId.hpp>
+#include <com/sun/star/drawing/framework/XControllerManager.hpp>
+#include <com/sun/star/frame/Desktop.hpp>
+#include <com/sun/star/frame/Frame.hpp>
+#include <com/sun/star/frame/XComponentLoader.hpp>
+#include <com/sun/star/frame/XLayoutManager.hpp>
+#include <com/sun/star/frame/XStorable.hpp>
+#include <com/sun/star/lang/SystemDependent.hpp>
+#include <com/sun/star/lang/XMultiComponentFactory.hpp>
+#include <com/sun/star/presentation/XPresentation2.hpp>
+#include <com/sun/star/presentation/XPresentationSupplier.hpp>
+#include <com/sun/star/task/XInteractionAbort.hpp>
+#include <com/sun/star/task/XInteractionHandler2.hpp>
+#include <com/sun/star/util/XCloseable.hpp>
+#include <thread>
+
+#include "base/strings.h"
+#include "presenter/show_events.h"
+#include "slides/com_value.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace com::sun::star;
+using namespace com::sun::star::uno;
+using rtl::OUString;
+
+constexpr auto longest_transition = 5s;
+constexpr auto step_limit = 1000ms;  // a step that has had no effect by then has none
+
+OUString text(const std::string& utf8) {
+  return {utf8.data(), static_cast<sal_Int32>(utf8.size()), RTL_TEXTENCODING_UTF8};
+}
+
+template <class T>
+T named(const char* name, const Any& value) {
+  T entry;
+  entry.Name = OUString::createFromAscii(name);
+  entry.Value = value;
+  return entry;
+}
+template <class T>
+Sequence<T> list(std::initializer_list<T> entries) {
+  return {entries.begin(), static_cast<sal_Int32>(entries.size())};
+}
+using beans::NamedValue;
+using beans::PropertyValue;
+
+// A damaged, foreign or protected file gives an error at once, and never a dialog on the desktop.
+struct NeverAsk : cppu::WeakImplHelper1<task::XInteractionHandler2> {
+  sal_Bool SAL_CALL handleInteractionRequest(const Reference<task::XInteractionRequest>& request) override {
+    for (const auto& way : request->getContinuations()) {
+      if (const Reference<task::XInteractionAbort> abort{way, UNO_QUERY}; abort.is()) {
+        abort->select();
+        break;
+      }
+    }
+    return true;
+  }
+  void SAL_CALL handle(const Reference<task::XInteractionRequest>& request) override { handleInteractionRequest(request); }
+};
+
+template <class T>
+T property(const Reference<beans::XPropertySet>& object, const char* name, T other) {
+  object->getPropertyValue(OUString::createFromAscii(name)) >>= other;
+  return other;
+}
+
+// A show starts only once the office has arranged its panes anew, and for a second show of the same document it has
+// nothing to arrange: it would wait for a minute. So, as long as this lives, it is given something, unseen.
+class PaneNudge {
+ public:
+  explicit PaneNudge(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context)
+      : thread_([this, frame, context] {
+          try {
+            nudge(frame, context);
+          } catch (const Exception&) {
+            // The office has gone, and the start fails by itself.
+          }
+        }) {}
+  ~PaneNudge() {
+    done_ = true;
+    thread_.join();
+  }
+
+ private:
+  void nudge(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context) const {
+    const Reference<drawing::framework::XControllerManager> manager(frame->getController(), UNO_QUERY_THROW);
+    const auto panes = manager->getConfigurationController();
+    const auto center = drawing::framework::ResourceId::create(context, "private:resource/pane/CenterPane");
+    const auto tabs = drawing::framework::ResourceId::createWithAnchor(context, "private:resource/toolbar/ViewTabBar", center);
+    for (bool there = true; !done_ || !there; there = !there) {
+      std::this_thread::sleep_for(20ms);
+      if (there) {
+        panes->requestResourceDeactivation(tabs);
+      } else {
+        panes->requestResourceActivation(tabs, drawing::framework::ResourceActivationMode_ADD);
+      }
+    }
+  }
+
+  std::atomic<bool> done_{false};
+  std::thread thread_;
+};
+
+[[noreturn]] void refuse(const std::string& reason) { throw ComError{ComError::exception, reason}; }
+
+Reference<frame::XFrame> make_frame(const Reference<XComponentContext>& context, Stage& stage) {
+  const Reference<awt::XSystemChildFactory> kit(
+      context->getServiceManager()->createInstanceWithContext("com.sun.star.awt.Toolkit", context), UNO_QUERY_THROW);
+  // Embedded by the book: otherwise the office takes the keyboard from the console at every start.
+  const Sequence<NamedValue> parent = list<NamedValue>(
+      {named<NamedValue>("WINDOW", Any(static_cast<sal_Int64>(stage.for_office()))), named<NamedValue>("XEMBED", Any(true))});
+  const Reference<awt::XWindow> window(
+      kit->createSystemChild(Any(parent), Sequence<sal_Int8>(), lang::SystemDependent::SYSTEM_XWINDOW), UNO_QUERY_THROW);
+  window->setVisible(true);
+  stage.adopt();
+  const auto frame = frame::Frame::create(context);
+  frame->initialize(window);
+  const Reference<frame::XFrame> plain(frame, UNO_QUERY_THROW);
+  frame::Desktop::create(context)->getFrames()->append(plain);
+  return plain;
+}
+
+}  // namespace
+
+Deck::Deck(Office& office, xcb_connection_t* windows, const std::string& address, News news)
+    : office_(office), news_(std::move(news)) {
+  const auto context = office.connect();
+  if (!context.is()) throw ComError{ComError::disconnected, "LibreOffice"};
+  std::vector<PropertyValue> how{
+      named<PropertyValue>("ReadOnly", Any(true)), named<PropertyValue>("MacroExecutionMode", Any(sal_Int16(0))),
+      named<PropertyValue>("UpdateDocMode", Any(sal_Int16(0))),
+      named<PropertyValue>("InteractionHandler", Any(Reference<task::XInteractionHandler>(new NeverAsk)))};
+  Reference<frame::XComponentLoader> loader;
+  if (windows) {
+    stage_ = std::make_unique<Stage>(windows, Size{1280, 720});
+    frame_ = make_frame(context, *stage_);
+    loader.set(frame_, UNO_QUERY_THROW);
+  } else {
+    how.push_back(named<PropertyValue>("Hidden", Any(true)));
+    loader.set(frame::Desktop::create(context), UNO_QUERY_THROW);
+  }
+  document_ = loader->loadComponentFromURL(text(address), windows ? OUString("_self") : OUString("_blank"), 0,
+                                           Sequence<PropertyValue>(how.data(), static_cast<sal_Int32>(how.size())));
+  if (!document_.is()) refuse("the file is damaged, protected or no presentation");
+  if (!Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY).is()) refuse("the file is no presentation");
+  if (frame_.is()) {
+    Reference<frame::XLayoutManager> layout;
+    Reference<beans::XPropertySet>(frame_, UNO_QUERY_THROW)->getPropertyValue("LayoutManager") >>= layout;
+    if (layout.is()) layout->setVisible(false);  // no menus, panels or rulers
+  }
+  pages_.set(Reference<drawing::XDrawPagesSupplier>(document_, UNO_QUERY_THROW)->getDrawPages(), UNO_QUERY_THROW);
+  slide_count_ = pages_->getCount();
+  if (slide_count_ == 0) return;
+  width_ = property<sal_Int32>(page(1), "Width", 0);
+  height_ = property<sal_Int32>(page(1), "Height", 0);
+  if (stage_ && height_ > 0) stage_->set_aspect(width_ / height_);
+}
+
+Deck::~Deck() {
+  if (office_.gone()) return;
+  try {
+    end_show();
+    if (stage_) stage_->hide_office();
+    if (const Reference<util::XCloseable> closeable{document_, UNO_QUERY}; closeable.is()) closeable->close(true);
+    // The window of a document that was refused has a frame all the same.
+    if (const Reference<util::XCloseable> frame{frame_, UNO_QUERY}; frame.is()) frame->close(true);
+  } catch (const Exception&) {
+    // It has gone by itself.
+  }
+}
+
+Deck::Page Deck::page(int slide) const { return Page(pages_->getByIndex(slide - 1), UNO_QUERY_THROW); }
+
+double Deck::transition_seconds(int slide) const {
+  const Page properties = page(slide);
+  // Slides without a transition report two seconds.
+  return property<sal_Int16>(properties, "TransitionType", 0) ? property<double>(properties, "TransitionDuration", 0) : 0;
+}
+
+void Deck::export_png(int slide, const std::string& address, int width, int height) {
+  const auto context = office_.connect();
+  if (!context.is()) throw ComError{ComError::disconnected, "Export"};
+  const Reference<document::XExporter> filter(
+      context->getServiceManager()->createInstanceWithContext("com.sun.star.drawing.GraphicExportFilter", context),
+      UNO_QUERY_THROW);
+  filter->setSourceDocument(Reference<lang::XComponent>(pages_->getByIndex(slide - 1), UNO_QUERY_THROW));
+  const auto size = list<PropertyValue>({named<PropertyValue>("PixelWidth", Any(sal_Int32(width))),
+                                         named<PropertyValue>("PixelHeight", Any(sal_Int32(height)))});
+  const bool done = Reference<document::XFilter>(filter, UNO_QUERY_THROW)
+                        ->filter(list<PropertyValue>({named<PropertyValue>("MediaType", Any(OUString("image/png"))),
+                                                      named<PropertyValue>("URL", Any(text(address))),
+                                                      named<PropertyValue>("FilterData", Any(size))}));
+  if (!done) refuse("the slide could not be drawn");
+}
+
+void Deck::save_as_pptx(const std::string& address) {
+  Reference<frame::XStorable>(document_, UNO_QUERY_THROW)
+      ->storeToURL(text(address),
+                   list<PropertyValue>({named<PropertyValue>("FilterName", Any(OUString("Impress MS PowerPoint 2007 XML")))}));
+}
+
+Reference<presentation::XSlideShowController> Deck::control() const {
+  std::lock_guard held(control_lock_);
+  if (!control_.is() || closed) throw ComError{ComError::show_ended, "View"};
+  return control_;
+}
+
+bool Deck::answers() {
+  Reference<presentation::XSlideShowController> show;
+  {
+    std::lock_guard held(control_lock_);
+    show = control_;
+  }
+  try {
+    if (show.is()) show->isRunning();
+    return !office_.gone();
+  } catch (const Exception&) {
+    return false;
+  }
+}
+
+void Deck::run(Start start) {
+  end_show();
+  closed = false;
+  clicks_ = std::move(start.clicks);
+  hidden_.clear();
+  for (int slide = 1; slide <= slide_count_; ++slide) hidden_.push_back(!property(page(slide), "Visible", true));
+  stage_->resize(start.size);
+  const Reference<presentation::XPresentation2> show(
+      Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation(), UNO_QUERY_THROW);
+  // Never full-screen: that covers a monitor of its own.
+  {
+    const PaneNudge nudge(frame_, office_.connect());
+    show->startWithArguments(list<PropertyValue>(
+        {named<PropertyValue>("IsFullScreen", Any(false)), named<PropertyValue>("IsMouseVisible", Any(false))}));
+  }
+  Reference<presentation::XSlideShowController> control;
+  for (auto limit = std::chrono::steady_clock::now() + 10s; !control.is(); std::this_thread::sleep_for(2ms)) {
+    control = show->getController();
+    if (std::chrono::steady_clock::now() > limit) refuse("the slide show did not start");
+  }
+  events_ = new ShowEvents(news_);
+  control->addSlideShowListener(events_.get());
+  {
+    std::lock_guard held(control_lock_);
+    control_ = control;
+  }
+  jump_without_transition(std::clamp(start.slide, 1, std::max(slide_count_, 1)));
+  replay(start.click);
+  stage_->show_office();
+  stage_->keep_picture();
+}
+
+void Deck::end_show() {
+  Reference<presentation::XSlideShowController> control;
+  {
+    std::lock_guard held(control_lock_);
+    std::swap(control, control_);
+  }
+  if (!control.is()) return;
+  // Otherwise the editor would be seen.
+  stage_->keep_picture();
+  stage_->hide_office();
+  control->removeSlideShowListener(events_.get());
+  Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation()->end();
+}
+
+int Deck::clicks_of(int slide) const {
+  return slide >= 1 && slide <= static_cast<int>(clicks_.size()) ? clicks_[static_cast<size_t>(slide) - 1] : 0;
+}
+
+// The slide that a step from this one leads to; 0 when there is none. Hidden slides are passed over.
+int Deck::neighbour(int slide, int step) const {
+  for (slide += step; slide >= 1 && slide <= slide_count_; slide += step) {
+    if (!hidden_[static_cast<size_t>(slide) - 1]) return slide;
+  }
+  return 0;
+}
+
+void Deck::jump_without_transition(int slide) {
+  const Page properties = page(slide);
+  const OUString name("TransitionType");
+  const Any transition = properties->getPropertyValue(name);
+  const bool has_one = property<sal_Int16>(properties, "TransitionType", 0) != 0;
+  if (has_one) properties->setPropertyValue(name, Any(sal_Int16(0)));
+  const int before = events_->state().slides;
+  control()->gotoSlideIndex(slide - 1);
+  events_->wait(longest_transition, [&](const auto& state) { return state.slides > before && !state.moving; });
+  if (has_one) properties->setPropertyValue(name, transition);
+}
+
+// Brings the slide to where it stood. Going one step too far and back leaves every effect finished.
+void Deck::replay(int clicks) {
+  const int all = clicks_of(position().slide);
+  clicks = std::min(clicks, all);
+  if (clicks <= 0) return;
+  const int there = std::min(clicks + 1, all);
+  for (int click = 0; click < there; ++click) next();
+  if (there > clicks) return previous();
+  if (!events_->state().still) control()->gotoNextEffect();  // only finishes the last effect
+}
+
+Deck::Position Deck::position() {
+  const auto show = control();
+  Position position;
+  position.slide = show->getCurrentSlideIndex() + 1;
+  const auto state = events_->state();
+  position.clicks = clicks_of(position.slide);
+  position.click = std::min(state.clicks, position.clicks);
+  position.moving = state.moving;
+  position.state = state.ended ? 5 : 1;
+  return position;
+}
+
+void Deck::next() {
+  const auto show = control();
+  events_->wait(longest_transition, [](const auto& state) { return !state.moving; });  // it would be lost
+  const Position from = position();
+  if (from.state == 5 || (from.click >= from.clicks && !neighbour(from.slide, 1))) return;
+  const auto before = events_->state();
+  const auto has_moved = [&](const auto& state) {
+    return state.slides != before.slides || state.clicks != before.clicks || state.ended;
+  };
+  show->gotoNextEffect();
+  // While the slide's last effect runs, this only finishes it.
+  events_->wait(step_limit, [&](const auto& state) { return has_moved(state) || (!before.still && state.still); });
+  if (has_moved(events_->state())) return;
+  show->gotoNextEffect();
+  events_->wait(step_limit, has_moved);
+}
+
+void Deck::previous() {
+  const auto show = control();
+  events_->wait(longest_transition, [](const auto& state) { return !state.moving; });
+  const Position from = position();
+  const int slide = from.click > 0 ? from.slide : neighbour(from.slide, -1);
+  if (!slide) return;
+  const int click = from.click > 0 ? from.click - 1 : clicks_of(slide);
+  const int before = events_->state().slides;
+  show->gotoPreviousEffect();
+  // The steps up to there are played anew.
+  events_->wait(step_limit, [&](const auto& state) { return state.slides != before; });
+  events_->wait(300ms, [&](const auto& state) { return !state.moving && state.clicks >= click; });
+  events_->set_clicks(click);
+}
+
+void Deck::go_to(int slide) {
+  const auto show = control();
+  events_->wait(longest_transition, [](const auto& state) { return !state.moving; });
+  const int before = events_->state().slides;
+  show->gotoSlideIndex(std::clamp(slide, 1, slide_count_) - 1);
+  events_->wait(step_limit, [&](const auto& state) { return state.slides != before; });
+}
+
+}  // namespace zuno

@@ -1,0 +1,241 @@
+#include "presenter/stage.h"
+
+#include <xcb/composite.h>
+#include <xcb/xfixes.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int margin = 64;     // of what the office writes along the edges
+constexpr int edge_lines = 4;  // and of the lines that it draws around a slide
+constexpr auto size_settles = 30ms;
+constexpr auto white_moment = 400ms;  // after a change of size the office shows white
+
+struct Free {
+  void operator()(void* memory) const { std::free(memory); }
+};
+
+xcb_atom_t atom(xcb_connection_t* connection, const char* name) {
+  const auto cookie = xcb_intern_atom(connection, 0, static_cast<uint16_t>(std::strlen(name)), name);
+  const std::unique_ptr<xcb_intern_atom_reply_t, Free> reply(xcb_intern_atom_reply(connection, cookie, nullptr));
+  return reply ? reply->atom : 0;
+}
+
+}  // namespace
+
+Stage::Stage(xcb_connection_t* connection, Size size)
+    : connection_(connection), screen_(*xcb_setup_roots_iterator(xcb_get_setup(connection)).data), size_(size) {
+  outer_ = make(screen_.root, {-32000, -32000, size.w, size.h});
+  frame_ = make(outer_, {0, 0, size.w, size.h});
+  canvas_ = make(frame_, {0, 0, size.w, size.h});
+  // What is drawn is kept apart from the screen: moved, shown or uncovered it is there at once, without a white flash.
+  for (xcb_window_t window : {outer_, frame_}) {
+    xcb_composite_redirect_window(connection_, window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+  }
+  const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_KEY_PRESS;
+  xcb_change_window_attributes(connection_, outer_, XCB_CW_EVENT_MASK, &events);
+  // No click reaches the office: it would turn a slide or open a menu on the screen.
+  std::free(xcb_xfixes_query_version_reply(connection_, xcb_xfixes_query_version(connection_, 5, 0), nullptr));
+  const xcb_xfixes_region_t nothing = xcb_generate_id(connection_);
+  xcb_xfixes_create_region(connection_, nothing, 0, nullptr);
+  constexpr uint8_t input = 2;
+  xcb_xfixes_set_window_shape_region(connection_, outer_, input, 0, 0, nothing);
+  xcb_xfixes_destroy_region(connection_, nothing);
+  for (xcb_window_t window : {canvas_, frame_, outer_}) xcb_map_window(connection_, window);
+  std::lock_guard held(lock_);
+  fit();
+}
+
+Stage::~Stage() {
+  xcb_destroy_window(connection_, outer_);
+  finish();
+}
+
+void Stage::finish() const {
+  std::free(xcb_get_input_focus_reply(connection_, xcb_get_input_focus(connection_), nullptr));
+}
+
+xcb_window_t Stage::make(xcb_window_t parent, Rect rect) const {
+  const xcb_window_t window = xcb_generate_id(connection_);
+  const uint32_t values[] = {screen_.black_pixel, 1};
+  xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window, parent, static_cast<int16_t>(rect.x),
+                    static_cast<int16_t>(rect.y), static_cast<uint16_t>(std::max(rect.w, 1)),
+                    static_cast<uint16_t>(std::max(rect.h, 1)), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
+                    XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+  return window;
+}
+
+void Stage::name(const std::string& title, uint32_t process) {
+  const auto set = [&](const char* property, xcb_atom_t type, std::string_view text) {
+    xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, outer_, atom(connection_, property), type, 8,
+                        static_cast<uint32_t>(text.size()), text.data());
+  };
+  set("WM_NAME", XCB_ATOM_STRING, title);
+  set("_NET_WM_NAME", atom(connection_, "UTF8_STRING"), title);
+  set("WM_CLASS", XCB_ATOM_STRING, std::string_view("PPTFrameClass\0PPTFrameClass", 28));
+  xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, outer_, atom(connection_, "_NET_WM_PID"), XCB_ATOM_CARDINAL, 32,
+                      1, &process);
+  const xcb_atom_t ping = atom(connection_, "_NET_WM_PING");
+  xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, outer_, atom(connection_, "WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, 1,
+                      &ping);
+  finish();
+}
+
+xcb_window_t Stage::office_window() const {
+  const std::unique_ptr<xcb_query_tree_reply_t, Free> tree(
+      xcb_query_tree_reply(connection_, xcb_query_tree(connection_, canvas_), nullptr));
+  return tree && xcb_query_tree_children_length(tree.get()) > 0 ? xcb_query_tree_children(tree.get())[0] : 0;
+}
+
+void Stage::adopt() {
+  const xcb_window_t window = office_window();
+  if (!window) return;
+  xcb_client_message_event_t embedded{};
+  embedded.response_type = XCB_CLIENT_MESSAGE;
+  embedded.format = 32;
+  embedded.window = window;
+  embedded.type = atom(connection_, "_XEMBED");
+  embedded.data.data32[3] = canvas_;
+  xcb_send_event(connection_, 0, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<const char*>(&embedded));
+  xcb_map_window(connection_, window);
+  std::lock_guard held(lock_);
+  fit();
+}
+
+void Stage::box(xcb_window_t window, Rect rect) const {
+  const uint32_t values[] = {static_cast<uint32_t>(rect.x), static_cast<uint32_t>(rect.y),
+                             static_cast<uint32_t>(std::max(rect.w, 1)), static_cast<uint32_t>(std::max(rect.h, 1))};
+  xcb_configure_window(connection_, window,
+                       XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, values);
+}
+
+void Stage::fit() {
+  slide_ = {0, 0, size_.w, static_cast<int32_t>(std::lround(size_.w / aspect_))};
+  if (slide_.h > size_.h) slide_ = {0, 0, static_cast<int32_t>(std::lround(size_.h * aspect_)), size_.h};
+  slide_.x = (size_.w - slide_.w) / 2;
+  slide_.y = (size_.h - slide_.h) / 2;
+  const int drawn = slide_.h + edge_lines;
+  const Rect canvas{0, -margin, static_cast<int32_t>(std::lround(drawn * aspect_)), drawn + 2 * margin};
+  box(canvas_, canvas);
+  if (const xcb_window_t window = office_window()) box(window, {0, 0, canvas.w, canvas.h});
+  box(frame_, slide_);
+  finish();
+}
+
+void Stage::set_aspect(double aspect) {
+  std::lock_guard held(lock_);
+  if (!(aspect > 0.1 && aspect < 10)) return;
+  aspect_ = aspect;
+  fit();
+}
+
+void Stage::resize(Size size) {
+  std::lock_guard held(lock_);
+  if (on_output_ || size == size_ || size.w < 1 || size.h < 1) return;
+  size_ = size;
+  box(outer_, {-32000, -32000, size.w, size.h});
+  fit();
+}
+
+void Stage::copy_to_background(xcb_window_t window, xcb_window_t from, Size size) const {
+  const std::unique_ptr<xcb_get_geometry_reply_t, Free> source(
+      xcb_get_geometry_reply(connection_, xcb_get_geometry(connection_, from), nullptr));
+  if (!source) return;
+  const xcb_pixmap_t picture = xcb_generate_id(connection_);
+  const xcb_gcontext_t context = xcb_generate_id(connection_);
+  xcb_create_pixmap(connection_, source->depth, picture, window, static_cast<uint16_t>(size.w), static_cast<uint16_t>(size.h));
+  const uint32_t values[] = {screen_.black_pixel, XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
+  xcb_create_gc(connection_, context, window,
+                XCB_GC_FOREGROUND | XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, values);
+  const int x = (size.w - source->width) / 2, y = (size.h - source->height) / 2;
+  if (x != 0 || y != 0) {
+    const xcb_rectangle_t all{0, 0, static_cast<uint16_t>(size.w), static_cast<uint16_t>(size.h)};
+    xcb_poly_fill_rectangle(connection_, picture, context, 1, &all);
+  }
+  xcb_copy_area(connection_, from, picture, context, 0, 0, static_cast<int16_t>(x), static_cast<int16_t>(y), source->width,
+                source->height);
+  xcb_change_window_attributes(connection_, window, XCB_CW_BACK_PIXMAP, &picture);
+  xcb_free_gc(connection_, context);
+  xcb_free_pixmap(connection_, picture);
+}
+
+void Stage::keep_picture() {
+  std::lock_guard held(lock_);
+  if (curtain_ || cover_) return;
+  const std::unique_ptr<xcb_get_geometry_reply_t, Free> canvas(
+      xcb_get_geometry_reply(connection_, xcb_get_geometry(connection_, canvas_), nullptr));
+  // Without the office's window the background is all there is, and it stays.
+  if (!canvas || !office_window()) return;
+  copy_to_background(canvas_, canvas_, {canvas->width, canvas->height});
+  xcb_flush(connection_);
+}
+
+void Stage::hide_office() {
+  std::lock_guard held(lock_);
+  if (curtain_) return;
+  // Not unmapped: an office whose window is gone waits for it, and starts no other show.
+  curtain_ = make(frame_, {0, 0, slide_.w, slide_.h});
+  copy_to_background(curtain_, frame_, {slide_.w, slide_.h});
+  xcb_map_window(connection_, curtain_);
+  finish();
+}
+
+void Stage::show_office() {
+  std::lock_guard held(lock_);
+  if (!curtain_) return;
+  xcb_destroy_window(connection_, std::exchange(curtain_, 0));
+  finish();
+}
+
+void Stage::moved_into(xcb_window_t parent) {
+  std::lock_guard held(lock_);
+  on_output_ = parent != screen_.root;
+}
+
+void Stage::sized(Size size) {
+  std::lock_guard held(lock_);
+  if (!on_output_) return;
+  wanted_ = size;
+  wanted_since_ = Clock::now();
+}
+
+// The last picture lies over the slide while the office draws it anew.
+void Stage::cover() {
+  if (!cover_) cover_ = make(outer_, {0, 0, wanted_->w, wanted_->h});
+  copy_to_background(cover_, outer_, *wanted_);
+  box(cover_, {0, 0, wanted_->w, wanted_->h});
+  xcb_map_window(connection_, cover_);
+  covered_until_ = Clock::now() + white_moment;
+}
+
+std::optional<Stage::Clock::time_point> Stage::tend() {
+  std::lock_guard held(lock_);
+  const auto now = Clock::now();
+  if (wanted_ && now >= wanted_since_ + size_settles) {
+    if (*wanted_ != size_) {
+      cover();
+      size_ = *wanted_;
+      fit();
+    }
+    wanted_.reset();
+  }
+  if (cover_ && now >= covered_until_) {
+    xcb_destroy_window(connection_, std::exchange(cover_, 0));
+    xcb_flush(connection_);
+  }
+  std::optional<Clock::time_point> next;
+  if (wanted_) next = wanted_since_ + size_settles;
+  if (cover_) next = next ? std::min(*next, covered_until_) : covered_until_;
+  return next;
+}
+
+}  // namespace zuno
