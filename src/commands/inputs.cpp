@@ -14,6 +14,7 @@
 #include "model/cue_new.h"
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
+#include "slides/slides.h"
 #include "state/data_dir.h"
 #include "state/input_check.h"
 
@@ -120,6 +121,7 @@ Result<CommandAnswer> recheck(App& app, const CommandArgs&) {
   const auto cues = app.shared->cues();
   spawn_input_check(app, cues);
   plan_pdf_prerender(app, cues);
+  prepare_presentations(app, cues);
   return Json();
 }
 
@@ -145,6 +147,7 @@ size_t add_source_files(App& app, const std::vector<std::string>& paths) {
   log_message(LogLevel::Info, "zuno", trf("Added {} cues", "Thêm {} cue", cues.size()));
   append_cues(app, cues);
   plan_pdf_prerender(app, cues);
+  prepare_presentations(app, cues);
   return cues.size();
 }
 

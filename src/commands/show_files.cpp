@@ -16,6 +16,7 @@
 #include "model/cue_new.h"
 #include "model/show_file.h"
 #include "output/channel_management.h"
+#include "slides/slides.h"
 #include "state/events.h"
 #include "state/input_check.h"
 
@@ -106,6 +107,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   TRY(screens);
   spawn_input_check(app, cues);
   plan_pdf_prerender(app, cues);
+  prepare_presentations(app, cues);
   log_message(LogLevel::Info, "zuno", trf("Opened show {}", "Mở show {}", path));
   return Json("opened");
 }

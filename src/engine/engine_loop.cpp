@@ -253,6 +253,9 @@ bool EngineLoop::poll_sessions() {
     if (output.engine) output.engine->poll_sessions();
   }
   update_virtual_outputs();
+  const EngineServices& services = *links_.services;
+  if (published_ && services.preparing_decks) changed |= published_->preparing != services.preparing_decks();
+  if (published_ && services.waiting_slide_shows) changed |= published_->standby != services.waiting_slide_shows();
   return changed;
 }
 
@@ -273,7 +276,13 @@ bool EngineLoop::recover_slide_shows() {
     SourceSession* program = channels_[ch].engine.program();
     if (!program || program->cue()->kind != SourceKind::PowerPoint) continue;
     SessionInfo info = program->status();
+    if (info.state == SessionState::Ready && recovering_.erase(channels_[ch].window)) {
+      log_info(target, "{}",
+               trf("Slide show '{}' is running again at slide {}", "Slide show '{}' đã chạy lại tại slide {}",
+                   program->cue()->display_name, info.item_index));
+    }
     if (info.state != SessionState::Error) continue;
+    if (channels_[ch].engine.awaits(*program->cue())) continue;  // it is on its way, and counted
     // Taken only here, so that no request for it is lost while nothing has failed yet.
     bool requested = links_.board->watch.recover_requested.exchange(false);
     if (!requested && !links_.shared->settings.lock()->ppt_auto_recover) continue;
@@ -296,11 +305,8 @@ bool EngineLoop::recover_slide_shows() {
                  "Khôi phục slide show '{}' (Màn {}) tại slide {} ({})", cue->display_name, ch + 1, slide,
                  info.error.value_or("")));
     set_engine_activity(links_.board->watch, tr("PowerPoint recovery", "khôi phục PowerPoint"));
-    if (channels_[ch].engine.take_cue(cue, {slide})) {
-      log_info(target, "{}",
-               trf("Slide show '{}' is running again at slide {}", "Slide show '{}' đã chạy lại tại slide {}",
-                   cue->display_name, slide));
-    }
+    recovering_.insert(channels_[ch].window);
+    channels_[ch].engine.take_cue(cue, {slide});
     changed = true;
   }
   return changed;
@@ -314,6 +320,8 @@ void EngineLoop::publish(bool force) {
     snapshot.window = channel.window;
     state->channels.push_back(std::move(snapshot));
   }
+  if (links_.services->preparing_decks) state->preparing = links_.services->preparing_decks();
+  if (links_.services->waiting_slide_shows) state->standby = links_.services->waiting_slide_shows();
   if (!force && published_ && *state == *published_) return;
   state->pending = static_cast<uint64_t>(std::max<int64_t>(links_.board->pending.load(), 0));
   published_ = state;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -73,6 +74,7 @@ class EngineLoop {
   std::vector<VirtualOutput> virtual_outputs_;
   EngineSnapshotPtr published_;
   RecoveryBudget recovery_;
+  std::set<uint64_t> recovering_;  // windows of the channels whose slide show is being started again
   Clock::time_point last_tick_ = Clock::now();
   bool stopped_ = false;
 };

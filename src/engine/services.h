@@ -28,6 +28,7 @@ using EngineSnapshotPtr = std::shared_ptr<const EngineSnapshot>;
 class OutputScreen : public OutputSink {
  public:
   virtual uint64_t window_number() const = 0;  // names its windows and never changes
+  virtual bool takes_slide_shows() { return true; }  // whether a window of another program can be put into it
   virtual Size picture_size() = 0;             // pixels of the picture it shows; PDF pages are made for exactly this
   // The design in its Preview page window has reached presentation mode.
   virtual bool canva_preview_ready() = 0;
@@ -60,6 +61,49 @@ class PdfView {
   virtual std::string thumbnail(uint32_t page) = 0;  // the path of its file; empty until it is there
 };
 
+// What is known of a presentation by now. The pictures of its slides come one by one while it is being prepared.
+struct DeckContents {
+  std::vector<uint32_t> clicks;       // click steps, one entry per slide
+  std::vector<std::string> pictures;  // a file per slide; empty until it is made
+  std::optional<std::string> error;   // why no more pictures come
+  bool operator==(const DeckContents&) const = default;
+};
+using DeckContentsPtr = std::shared_ptr<const DeckContents>;
+
+class DeckView {
+ public:
+  virtual ~DeckView() = default;
+  virtual DeckContentsPtr contents() = 0;  // never null; another one after every change
+  virtual void want_picture(uint32_t slide) = 0;  // before those of the other slides
+  virtual bool outdated() = 0;  // the file has been changed since
+};
+
+// A presentation that runs with its animations. Nothing here waits: what is asked is done in its order, and the order's
+// `wake` tells when the status is another one. Letting go of it ends the show; taken again, it goes on where it stood.
+struct SlideShowStatus {
+  SessionState state = SessionState::Loading;
+  std::optional<std::string> error;
+  int64_t window = 0;  // holds the last picture also when the show has failed
+  uint32_t slide = 1, step = 0, steps = 0;
+  bool in_transition = false;
+  bool operator==(const SlideShowStatus&) const = default;
+};
+class SlideShow {
+ public:
+  virtual ~SlideShow() = default;
+  virtual SlideShowStatus status() = 0;
+  virtual void step(bool forward) = 0;  // one click on, or back
+  virtual void turn(bool forward) = 0;  // a whole slide
+  virtual void go_to(uint32_t slide) = 0;
+};
+struct SlideShowOrder {
+  std::string path, name;
+  uint32_t slide = 1;
+  Size size;            // of the output
+  uint64_t screen = 0;  // its window number
+  std::function<void()> wake;
+};
+
 struct LiveInputStatus {
   std::string text;
   bool receiving = false;  // data arrived during the last 2 s
@@ -87,6 +131,15 @@ struct EngineServices {
   std::function<std::optional<std::string>(const std::string& path)> small_video_copy;
   // The files of a cue's list in the order in which they play.
   std::function<std::vector<std::string>(const Cue& cue)> list_play_order;
+
+  // Presentations.
+  std::function<Result<std::unique_ptr<DeckView>>(const std::string& path, uint32_t slide)> open_deck;  // may wait
+  std::function<std::unique_ptr<SlideShow>(SlideShowOrder order)> start_slide_show;
+  // Whether this screen may run a show: there is one show at a time, and none without the program for it.
+  std::function<bool(uint64_t window)> can_run_slide_show;
+  std::function<std::optional<uint64_t>()> slide_show_screen;  // the window number of the screen that runs one
+  std::function<bool()> preparing_decks;
+  std::function<std::vector<std::string>()> waiting_slide_shows;  // sources of those that are open and start at once
 
   // Live inputs.
   std::function<Result<std::string>(const Cue& cue)> start_live_input;  // the address of its picture; may wait

@@ -163,6 +163,7 @@ class ChannelScreen final : public OutputScreen {
   }
   void show_preview(const RenderSpec& view) override { set_preview_web_page(*channel_, view); }
   uint64_t window_number() const override { return channel_->window_number; }
+  bool takes_slide_shows() override { return channel_->host_window != 0 && !channel_->is_virtual; }
   Size picture_size() override { return compute_output_size(*channel_); }
   bool canva_preview_ready() override {
     auto state = channel_->state.lock();

@@ -26,6 +26,8 @@ class Archive {
 
  private:
   friend Result<Archive> read_archive(std::string_view bytes);
+  friend Result<Archive> open_archive(const std::string& path);
+  static Archive of(zip* opened);
   struct Close {
     void operator()(zip* archive) const;
   };
@@ -35,6 +37,8 @@ class Archive {
 
 // The bytes must outlive the archive.
 Result<Archive> read_archive(std::string_view bytes);
+// The same from a file, of which only the members asked for are read: a presentation may hold whole films.
+Result<Archive> open_archive(const std::string& path);
 
 struct ArchiveMember {
   std::string name, bytes;

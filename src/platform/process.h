@@ -2,9 +2,12 @@
 
 #include <chrono>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "base/file_descriptor.h"
 #include "base/result.h"
 
 namespace zuno {
@@ -15,6 +18,26 @@ const std::string& program_path();
 
 // Starts a program that nobody waits for. It gets the standard streams and nothing else of ours: no port, no lock.
 Result<> start_program(const std::string& path, const std::vector<std::string>& arguments);
+
+// A program that works for this one, and ends with it. It reads lines from its standard input, a socket, and writes its
+// own there, and is heard in the show like our own pages.
+class Companion {
+ public:
+  // Called on a thread of its own for every line that comes, and with none when the program has ended.
+  using Hear = std::function<void(std::optional<std::string>)>;
+  static Result<std::unique_ptr<Companion>> start(const std::string& path, const std::vector<std::string>& arguments,
+                                                  Hear hear);
+  ~Companion();
+  Companion(const Companion&) = delete;
+  Companion& operator=(const Companion&) = delete;
+
+  // False when it has ended. Any thread.
+  bool send(std::string line);
+
+ private:
+  explicit Companion(std::shared_ptr<const FileDescriptor> socket) : socket_(std::move(socket)) {}
+  std::shared_ptr<const FileDescriptor> socket_;
+};
 
 // Calls `end` on a thread of its own when the session ends, the terminal asks (Ctrl+C) or someone kills the program
 // gently. Asked twice, the program ends at once.

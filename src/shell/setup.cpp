@@ -36,6 +36,7 @@
 #include "shell/lifecycle.h"
 #include "shell/shell_commands.h"
 #include "shell/window_events.h"
+#include "slides/slides.h"
 #include "state/cache_cleaner.h"
 #include "state/events.h"
 #include "state/input_check.h"
@@ -67,6 +68,7 @@ EngineServices engine_services(App& app) {
   add_media_services(app, services);
   add_audio_services(app, services);
   add_live_services(app, services);
+  add_slide_services(app, services);
   set_live_status_reader(services.live_input_status);
   add_ink_services(app, services);
   services.online = is_online;
@@ -81,6 +83,7 @@ void start_threads(App& app) {
     start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
   }
   start_live_inputs(app);
+  start_slides(app);
   start_media(app, [&app] { return app.cast->status().running; });
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
   start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
@@ -148,7 +151,10 @@ Result<> set_up(App& app, const Arguments& arguments) {
 
   const std::vector<CuePtr> cues = app.shared->cues();
   spawn_input_check(app, cues);
-  start_detached("zuno-prerender-plan", [&app, cues] { plan_pdf_prerender(app, cues); });
+  start_detached("zuno-prerender-plan", [&app, cues] {
+    plan_pdf_prerender(app, cues);
+    prepare_presentations(app, cues);
+  });
   on_termination([&app] { exit_app(app, 0); });  // only now is everything there that an orderly end needs
   start_self_tests(app, arguments, [&app] { exit_app(app, 0); });
   return {};

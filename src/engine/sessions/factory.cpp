@@ -5,6 +5,7 @@
 #include "engine/sessions/live_session.h"
 #include "engine/sessions/pdf_session.h"
 #include "engine/sessions/picture_session.h"
+#include "engine/sessions/slide_session.h"
 #include "engine/sessions/video_session.h"
 #include "engine/sessions/web_page_session.h"
 #include "model/layers.h"
@@ -32,7 +33,9 @@ class Factory : public SessionFactory {
         if (context_->services->start_live_input) return std::make_unique<StreamSession>(std::move(cue), live, context_);
         return unavailable(std::move(cue), live,
                            tr("Network inputs cannot be shown yet", "Chưa chiếu được input mạng"));
-      case SourceKind::PowerPoint: break;
+      case SourceKind::PowerPoint:
+        if (context_->services->open_deck) return presentation(std::move(cue), live);
+        break;
     }
     return unavailable(std::move(cue), live, tr("Presentations cannot be shown yet", "Chưa chiếu được bài trình chiếu"));
   }
@@ -42,6 +45,13 @@ class Factory : public SessionFactory {
  private:
   static SessionPtr unavailable(CuePtr cue, bool live, std::string_view reason) {
     return std::make_unique<UnavailableSession>(std::move(cue), live, std::string(reason));
+  }
+
+  SessionPtr presentation(CuePtr cue, bool live) {
+    const bool runs = live && context_->screen->takes_slide_shows() &&
+                      context_->services->can_run_slide_show(context_->screen->window_number());
+    if (runs) return std::make_unique<SlideShowSession>(std::move(cue), context_);
+    return std::make_unique<SlideImagesSession>(std::move(cue), live, context_);
   }
 
   SessionPtr multi_view(CuePtr cue, bool live) {

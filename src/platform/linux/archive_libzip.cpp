@@ -18,6 +18,27 @@ struct CloseMember {
 
 void Archive::Close::operator()(zip* archive) const { zip_discard(archive); }
 
+Archive Archive::of(zip* opened) {
+  Archive archive;
+  archive.archive_.reset(opened);
+  const zip_int64_t count = zip_get_num_entries(opened, 0);
+  for (zip_int64_t i = 0; i < count; ++i) {
+    const char* name = zip_get_name(opened, static_cast<zip_uint64_t>(i), ZIP_FL_ENC_GUESS);
+    archive.names_.emplace_back(name ? name : "");
+  }
+  return archive;
+}
+
+Result<Archive> open_archive(const std::string& path) {
+  int code = 0;
+  if (zip_t* opened = zip_open(path.c_str(), ZIP_RDONLY, &code)) return Archive::of(opened);
+  zip_error_t error;
+  zip_error_init_with_code(&error, code);
+  const Error why = text_of(&error);
+  zip_error_fini(&error);
+  return std::unexpected(why);
+}
+
 Result<Archive> read_archive(std::string_view bytes) {
   zip_error_t error;
   // To the library an empty file is an empty archive; here it is a file that was never written.
@@ -34,14 +55,7 @@ Result<Archive> read_archive(std::string_view bytes) {
     zip_error_fini(&error);
     return std::unexpected(why);
   }
-  Archive archive;
-  archive.archive_.reset(opened);
-  const zip_int64_t count = zip_get_num_entries(opened, 0);
-  for (zip_int64_t i = 0; i < count; ++i) {
-    const char* name = zip_get_name(opened, static_cast<zip_uint64_t>(i), ZIP_FL_ENC_GUESS);
-    archive.names_.emplace_back(name ? name : "");
-  }
-  return archive;
+  return Archive::of(opened);
 }
 
 std::optional<size_t> Archive::find(std::string_view name) const {

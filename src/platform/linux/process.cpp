@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -26,30 +27,78 @@ const std::string& program_path() {
   return path;
 }
 
-Result<> start_program(const std::string& path, const std::vector<std::string>& arguments) {
+namespace {
+// With `input` as its standard input, else with ours.
+Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arguments, char** environment, int input) {
   std::vector<std::string> words{path};
   words.insert(words.end(), arguments.begin(), arguments.end());
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
   pointers.push_back(nullptr);
 
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  if (input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
+  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+  pid_t child = 0;
+  const int refused = posix_spawnp(&child, path.c_str(), &actions, nullptr, pointers.data(), environment);
+  posix_spawn_file_actions_destroy(&actions);
+  if (refused != 0) return std::unexpected(system_error(refused));
+  // Takes the ended child's entry out of the process table.
+  start_detached("zuno-child", [child] { waitpid(child, nullptr, 0); });
+  return child;
+}
+}  // namespace
+
+Result<> start_program(const std::string& path, const std::vector<std::string>& arguments) {
   // The output of our pages is for them alone: a browser that is opened from here must not be heard in the show.
   std::vector<char*> environment;
   for (char** entry = environ; *entry; ++entry) {
     if (!std::string_view(*entry).starts_with("PULSE_SINK=")) environment.push_back(*entry);
   }
   environment.push_back(nullptr);
-
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-  pid_t child = 0;
-  const int refused = posix_spawnp(&child, path.c_str(), &actions, nullptr, pointers.data(), environment.data());
-  posix_spawn_file_actions_destroy(&actions);
-  if (refused != 0) return std::unexpected(system_error(refused));
-  // Takes the ended child's entry out of the process table.
-  start_detached("zuno-child", [child] { waitpid(child, nullptr, 0); });
+  TRY(spawn(path, arguments, environment.data(), STDIN_FILENO));
   return {};
+}
+
+namespace {
+void hear_lines(int socket, const Companion::Hear& hear) {
+  std::string received;
+  char buffer[16384];
+  while (true) {
+    const ssize_t count = read(socket, buffer, sizeof buffer);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return hear(std::nullopt);
+    received.append(buffer, size_t(count));
+    for (size_t end; (end = received.find('\n')) != std::string::npos; received.erase(0, end + 1)) {
+      hear(received.substr(0, end));
+    }
+  }
+}
+}  // namespace
+
+Result<std::unique_ptr<Companion>> Companion::start(const std::string& path, const std::vector<std::string>& arguments,
+                                                    Hear hear) {
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return std::unexpected(system_error(errno));
+  auto ours = std::make_shared<const FileDescriptor>(ends[0]);
+  const FileDescriptor theirs(ends[1]);
+  TRY(spawn(path, arguments, environ, theirs.get()));
+  start_detached("zuno-companion", [ours, hear = std::move(hear)] { hear_lines(ours->get(), hear); });
+  return std::unique_ptr<Companion>(new Companion(std::move(ours)));
+}
+
+Companion::~Companion() { shutdown(socket_->get(), SHUT_RDWR); }
+
+bool Companion::send(std::string line) {
+  line += '\n';
+  for (size_t sent = 0; sent < line.size();) {
+    const ssize_t count = ::send(socket_->get(), line.data() + sent, line.size() - sent, MSG_NOSIGNAL);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    sent += size_t(count);
+  }
+  return true;
 }
 
 namespace {

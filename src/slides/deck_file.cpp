@@ -1,0 +1,178 @@
+#include "slides/deck_file.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "base/percent.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/xml.h"
+#include "platform/archive.h"
+
+namespace zuno {
+namespace {
+
+constexpr size_t largest_part = 64 << 20;  // of XML
+constexpr size_t deepest = 4000;           // groups in groups, effects in effects
+constexpr size_t most_slides = 10000;
+
+std::string value_of(const XmlReader& reader, std::string_view name) {
+  for (const XmlAttribute& attribute : reader.attributes()) {
+    if (attribute.local_name() == name) return attribute.value;
+  }
+  return {};
+}
+
+// The prefix matters where an element has two attributes of the same name: id and r:id.
+std::string relation_of(const XmlReader& reader) {
+  for (const XmlAttribute& attribute : reader.attributes()) {
+    if (attribute.name.ends_with(":id")) return attribute.value;
+  }
+  return {};
+}
+
+// Calls `visit` for every start tag of the part, with the number of elements that it lies in.
+template <class Visit>
+Result<> read_part(Archive& archive, const std::string& name, Visit visit) {
+  const auto member = archive.find(name);
+  if (!member) return fail(trf("{} is missing in the file", "tệp thiếu {}", name));
+  const auto bytes = TRY(archive.read(*member, largest_part));
+  if (!bytes) return fail(trf("{} is too large", "{} quá lớn", name));
+  XmlReader reader(*bytes, deepest);
+  while (true) {
+    const auto piece = TRY(reader.next());
+    if (piece == XmlReader::Piece::Finished) return {};
+    const size_t depth = reader.open().size();
+    if (piece == XmlReader::Piece::Start) visit(reader, depth - 1);
+    if (piece == XmlReader::Piece::Empty) visit(reader, depth);
+  }
+}
+
+struct Relation {
+  std::string type, target;
+  bool external = false;
+};
+
+// The part that belongs to `part` in the package: "ppt/slides/_rels/slide1.xml.rels".
+std::map<std::string, Relation> read_relations(Archive& archive, const std::string& part) {
+  const size_t slash = part.rfind('/');
+  const std::string name = part.substr(0, slash + 1) + "_rels/" + part.substr(slash + 1) + ".rels";
+  std::map<std::string, Relation> relations;
+  // A part without relations has no such file.
+  (void)read_part(archive, name, [&](const XmlReader& reader, size_t) {
+    if (reader.name() != "Relationship") return;
+    relations[value_of(reader, "Id")] = {value_of(reader, "Type"), value_of(reader, "Target"),
+                                         value_of(reader, "TargetMode") == "External"};
+  });
+  return relations;
+}
+
+// "../theme/theme1.xml" as seen from "ppt/slides/slide1.xml".
+std::string part_path(const std::string& from, const std::string& target) {
+  if (target.starts_with('/')) return target.substr(1);
+  return (std::filesystem::path(from).parent_path() / target).lexically_normal().string();
+}
+
+std::string linked_file(const std::string& target, const std::string& folder) {
+  constexpr std::string_view scheme = "file:///";
+  const std::string lower = lower_ascii(target.substr(0, 8));
+  if (lower.starts_with("http")) return target;
+  std::string path = percent_decoded(lower == scheme ? target.substr(scheme.size() - 1) : target);
+  // Paths of other systems stay as they are: no such file is found, and its name says which one it was.
+  if (path.size() > 3 && path[0] == '/' && path[2] == ':') return path.substr(1);
+  if (path.starts_with('/') || path.starts_with('\\') || (path.size() > 2 && path[1] == ':')) return path;
+  return (std::filesystem::path(folder) / path).lexically_normal().string();
+}
+
+class Reader {
+ public:
+  Reader(Archive archive, std::string folder) : archive_(std::move(archive)), folder_(std::move(folder)) {}
+
+  Result<DeckFile> read() {
+    const std::string main = main_part();
+    std::vector<std::string> slides;
+    TRY(read_part(archive_, main, [&](const XmlReader& reader, size_t) {
+      if (reader.name() == "sldId") slides.push_back(relation_of(reader));
+      if (reader.name() == "sldSz") read_size(reader);
+      if (reader.name() == "font") add_font(value_of(reader, "typeface"), true);
+    }));
+    if (slides.size() > most_slides) return fail(tr("too many slides", "quá nhiều slide"));
+    const auto relations = read_relations(archive_, main);
+    for (const auto& [id, relation] : relations) {
+      if (relation.type.ends_with("/theme")) read_fonts(part_path(main, relation.target));
+    }
+    for (const std::string& id : slides) {
+      const auto slide = relations.find(id);
+      if (slide == relations.end()) return fail(tr("a slide is missing in the file", "tệp thiếu một slide"));
+      TRY(read_slide(part_path(main, slide->second.target)));
+    }
+    return std::move(deck_);
+  }
+
+ private:
+  std::string main_part() {
+    for (const auto& [id, relation] : read_relations(archive_, "")) {
+      if (relation.type.ends_with("/officeDocument")) return part_path("", relation.target);
+    }
+    return "ppt/presentation.xml";
+  }
+
+  void read_size(const XmlReader& reader) {
+    const double width = std::atof(value_of(reader, "cx").c_str()), height = std::atof(value_of(reader, "cy").c_str());
+    if (width > 0 && height > 0) deck_.aspect = width / height;
+  }
+
+  void add_font(const std::string& name, bool embedded) {
+    if (name.empty() || name.starts_with('+')) return;  // "+mn-lt" stands for a font of the theme
+    const auto known = std::ranges::find(deck_.fonts, name, &std::pair<std::string, bool>::first);
+    if (known == deck_.fonts.end()) deck_.fonts.emplace_back(name, embedded);
+  }
+
+  void note_font(const XmlReader& reader) {
+    const std::string_view name = reader.name();
+    if (name == "latin" || name == "ea" || name == "cs") add_font(value_of(reader, "typeface"), false);
+  }
+
+  void read_fonts(const std::string& part) {
+    (void)read_part(archive_, part, [&](const XmlReader& reader, size_t) { note_font(reader); });
+  }
+
+  Result<> read_slide(const std::string& part) {
+    uint32_t clicks = 0;
+    size_t main_sequence = 0;  // how deep it lies; 0 outside of it
+    TRY(read_part(archive_, part, [&](const XmlReader& reader, size_t depth) {
+      note_font(reader);
+      if (main_sequence && depth < main_sequence) main_sequence = 0;
+      if (reader.name() != "cTn") return;
+      const std::string type = value_of(reader, "nodeType");
+      if (type == "mainSeq") main_sequence = depth + 1;
+      // The effect that a click starts; those with it and after it are no steps of their own.
+      if (type == "clickEffect" && main_sequence) ++clicks;
+    }));
+    deck_.clicks.push_back(clicks);
+    for (const auto& [id, relation] : read_relations(archive_, part)) {
+      if (!relation.external || relation.type.ends_with("/hyperlink")) continue;
+      std::string file = linked_file(relation.target, folder_);
+      if (std::ranges::find(deck_.links, file) == deck_.links.end()) deck_.links.push_back(std::move(file));
+    }
+    return {};
+  }
+
+  Archive archive_;
+  std::string folder_;
+  DeckFile deck_;
+};
+
+}  // namespace
+
+Result<DeckFile> read_deck_file(const std::string& path, const std::string& folder) {
+  auto archive = open_archive(path);
+  if (!archive) {
+    return fail(tr("the file is damaged, protected or no presentation", "tệp hỏng, có mật khẩu hoặc không phải bài trình chiếu"),
+                archive.error());
+  }
+  return Reader(std::move(*archive), folder).read();
+}
+
+}  // namespace zuno

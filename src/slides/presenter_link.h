@@ -1,0 +1,80 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/geometry.h"
+#include "platform/process.h"
+#include "slides/com_value.h"
+
+namespace zuno {
+
+// The presenter program that this end started, and the office behind it. Both end with the link. One thread uses it.
+class PresenterLink {
+ public:
+  // `hidden`: makes pictures only, with an office of its own that leaves the processor to the show. `news` is called on
+  // another thread whenever a show has moved, and when the program has ended.
+  static Result<std::unique_ptr<PresenterLink>> start(bool hidden, std::function<void()> news = {});
+
+  // One member of an object. While the program refuses or does not react this waits for three seconds, then the error
+  // is ComError::rejected; once it has ended, ComError::disconnected comes at once.
+  Called<ComValue> invoke(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args = {});
+  // A step of a show: it waits for the transition that runs.
+  Called<ComValue> invoke_step(const Dispatch& view, std::string_view member, std::vector<ComValue> args);
+  // What may take its time: opening, starting, drawing.
+  Called<ComValue> invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args);
+
+  bool gone() const { return inbox_->gone; }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Inbox {
+    std::mutex lock;
+    std::condition_variable changed;
+    std::map<uint64_t, Called<ComValue>> answers;
+    std::atomic<bool> gone{false};
+    std::function<void()> news;
+    void take(const std::optional<std::string>& line);
+  };
+  explicit PresenterLink(std::shared_ptr<Inbox> inbox) : inbox_(std::move(inbox)) {}
+  Called<ComValue> call(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args,
+                        std::chrono::milliseconds limit);
+  // None when it takes longer, or the program has ended.
+  std::optional<Called<ComValue>> wait_for(uint64_t id, Clock::time_point limit);
+
+  std::shared_ptr<Inbox> inbox_;
+  std::unique_ptr<Companion> companion_;
+  uint64_t last_id_ = 0;
+  uint64_t unanswered_ = 0;  // a call that the program still works on
+};
+
+// What Zuno asks of the office and its shows, by the members of the presenter.
+Result<int32_t> get_int_property(PresenterLink& link, const Dispatch& object, std::string_view name);
+Result<std::string> get_powerpoint_version(PresenterLink& link);
+Result<> export_slide_png(PresenterLink& link, const Dispatch& presentation, uint32_t slide, const std::string& path, Size size);
+
+struct SlideShowPosition {
+  int32_t slide = 1, click_index = 0, click_count = 0;
+  int32_t state = 1;  // 1 running, 5 past the last slide
+  bool busy = false;  // a transition runs
+  bool operator==(const SlideShowPosition&) const = default;
+};
+Called<SlideShowPosition> read_slideshow_position(PresenterLink& link, const Dispatch& view);
+
+// Whether an office for presentations is there; ZUNO_SIMULATE_NO_PPT says no.
+bool is_powerpoint_installed();
+Error make_powerpoint_missing_error();
+
+// The path as a file address, whatever bytes it has.
+std::string file_address(const std::string& path);
+
+}  // namespace zuno

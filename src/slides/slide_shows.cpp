@@ -1,0 +1,329 @@
+#include "slides/slide_shows.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <tuple>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view target = "zuno::sessions";
+constexpr auto looked_after = 250ms;
+constexpr size_t most_waiting = 4;
+constexpr auto refusal_lasts = 10min;
+
+int64_t ms_since(std::chrono::steady_clock::time_point start) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+class SlideShows::Handle : public SlideShow {
+ public:
+  Handle(SlideShows& shows, ShowPtr show) : shows_(shows), show_(std::move(show)) {}
+  ~Handle() override {
+    {
+      // Another show may have taken the place by now.
+      auto owner = shows_.owner_.lock();
+      if (*owner && (*owner)->serial == show_->serial) owner->reset();
+    }
+    shows_.tasks_.send([&shows = shows_, show = show_] { shows.release(show); });
+  }
+  SlideShowStatus status() override { return show_->status.copy(); }
+  void step(bool forward) override {
+    shows_.tasks_.send([this_show = show_, &shows = shows_, forward] {
+      shows.command(this_show, forward ? "Next" : "Previous", {});
+    });
+  }
+  void turn(bool forward) override {
+    shows_.tasks_.send([this_show = show_, &shows = shows_, forward] { shows.turn(this_show, forward ? 1 : -1); });
+  }
+  void go_to(uint32_t slide) override {
+    shows_.tasks_.send([this_show = show_, &shows = shows_, slide] {
+      shows.command(this_show, "GotoSlide", {static_cast<int32_t>(std::min(slide, 1000000u))});
+    });
+  }
+
+ private:
+  SlideShows& shows_;
+  ShowPtr show_;
+};
+
+SlideShows::SlideShows(Preparation& preparation, std::function<void()> changed, std::function<EngineWatch&()> watch)
+    : preparation_(preparation), changed_(std::move(changed)), watch_(std::move(watch)) {
+  auto tasks = make_channel<Task>();
+  tasks_ = std::move(tasks.sender);
+  inbox_ = std::move(tasks.receiver);
+}
+
+std::unique_ptr<SlideShow> SlideShows::start(SlideShowOrder order) {
+  auto show = std::make_shared<Show>();
+  show->order = std::move(order);
+  show->serial = ++last_serial_;
+  show->status.lock()->slide = show->order.slide;
+  *owner_.lock() = Owner{show->order.screen, show->serial};
+  tasks_.send([this, show] { start_now(show); });
+  return std::make_unique<Handle>(*this, show);
+}
+
+std::optional<uint64_t> SlideShows::screen() {
+  const auto owner = owner_.copy();
+  return owner ? std::optional(owner->screen) : std::nullopt;
+}
+
+std::vector<std::string> SlideShows::waiting() { return waiting_.copy(); }
+
+void SlideShows::run() {
+  while (true) {
+    auto task = inbox_.receive_for(looked_after);
+    if (task.state == ReceiveState::Closed) return;
+    guarded("slide shows", [&] {
+      if (task) (*task)();
+      for (const ShowPtr& show : std::vector(shows_)) refresh(*show);
+    });
+  }
+}
+
+void SlideShows::set_status(Show& show, SlideShowStatus status) {
+  {
+    auto now = show.status.lock();
+    if (*now == status) return;
+    *now = std::move(status);
+  }
+  show.order.wake();
+}
+
+void SlideShows::set_failed(Show& show, std::string reason) {
+  SlideShowStatus status = show.status.copy();
+  status.state = SessionState::Error;
+  status.error = std::move(reason);
+  status.in_transition = false;
+  set_status(show, std::move(status));
+}
+
+// Starting
+
+Result<std::shared_ptr<PresenterLink>> SlideShows::connect() {
+  if (link_ && !link_->gone()) return link_;
+  if (link_) log_warn(target, "{}", tr("PowerPoint was closed, restarting", "PowerPoint đã tắt, khởi động lại"));
+  const auto begun = Clock::now();
+  const std::string_view context = tr("cannot start LibreOffice Impress", "không khởi động được LibreOffice Impress");
+  if (!is_powerpoint_installed()) return fail(context, make_powerpoint_missing_error());
+  standby_.clear();  // they went with the office
+  publish_waiting();
+  auto link = PresenterLink::start(false, [tasks = tasks_] { tasks.send([] {}); });
+  if (!link) return fail(context, link.error());
+  link_ = std::move(*link);
+  const auto version = get_powerpoint_version(*link_);
+  if (!version) return fail(context, version.error());
+  log_info(target, "{}", trf("Connected to PowerPoint {} ({} ms)", "Kết nối PowerPoint {} ({} ms)", *version, ms_since(begun)));
+  return link_;
+}
+
+Result<SlideShows::OpenDeck> SlideShows::take_or_open(const std::string& path, uint32_t slide) {
+  const auto link = TRY(connect());
+  const PreparedDeckPtr deck = TRY(preparation_.open(path, slide));
+  const auto waits = std::ranges::find_if(standby_, [&](const OpenDeck& each) { return each.deck->folder == deck->folder; });
+  if (waits != standby_.end()) {
+    OpenDeck open = std::move(*waits);
+    standby_.erase(waits);
+    publish_waiting();
+    // Taken at its own slide, or just taken, it goes on at the step where it stood.
+    if (slide > 1 && slide != open.slide) std::tie(open.slide, open.click) = std::pair(slide, 0u);
+    return open;
+  }
+  OpenDeck open{deck, link, {}, {}, 0, slide, 0, Clock::now()};
+  const std::string title = valid_utf8(path_stem(path_file_name(path)));
+  auto opened = link->invoke_long({"presentations"}, "Open", {file_address(deck->shown), title});
+  if (!opened) return fail(trf("open {}", "mở {}", path), opened.error());
+  open.presentation = TRY(com_value_to_dispatch(*opened));
+  return open;
+}
+
+Result<> SlideShows::run_deck(OpenDeck& deck, Size size) {
+  const DeckContentsPtr contents = deck.deck->contents.copy();
+  const std::string clicks = fmt::format("{}", fmt::join(contents->clicks, ","));
+  const Dispatch settings{deck.presentation.object + "/settings"};
+  const Dispatch window = TRY(com_value_to_dispatch(TRY(deck.link->invoke_long(
+      settings, "Run", {size.w, size.h, static_cast<int32_t>(deck.slide), static_cast<int32_t>(deck.click), clicks}))));
+  deck.window = TRY(get_int_property(*deck.link, window, "HWND"));
+  deck.view = TRY(com_value_to_dispatch(TRY(deck.link->invoke(window, "View", CallKind::PropertyGet))));
+  return {};
+}
+
+Result<> SlideShows::bring_up(Show& show) {
+  const auto begun = Clock::now();
+  const size_t waited = standby_.size();
+  OpenDeck deck = TRY(take_or_open(show.order.path, show.order.slide));
+  const bool resumed = standby_.size() < waited;
+  if (auto running = run_deck(deck, show.order.size); !running) {
+    close(deck);
+    return running;
+  }
+  if (resumed) {
+    log_info(target, "{}", trf("Slide show '{}' resumed from standby at slide {} in {} ms",
+                               "Slide show '{}' chiếu tiếp từ trạng thái chờ ở slide {} ({} ms)", show.order.name, deck.slide,
+                               ms_since(begun)));
+  } else {
+    log_info(target, "{}", trf("Slide show '{}' ready in {} ms", "Slide show '{}' sẵn sàng trong {} ms", show.order.name,
+                               ms_since(begun)));
+  }
+  show.open = std::move(deck);
+  return {};
+}
+
+void SlideShows::start_now(const ShowPtr& show) {
+  if (auto up = bring_up(*show); !up) return set_failed(*show, up.error().full());
+  shows_.push_back(show);
+  show->moved_by_us = true;
+  refresh(*show);
+}
+
+// The end
+
+void SlideShows::close(OpenDeck& deck) {
+  if (!deck.link->gone()) (void)deck.link->invoke_long(deck.presentation, "Close", {});
+}
+
+void SlideShows::release(const ShowPtr& show) {
+  std::erase(shows_, show);
+  if (!show->open) return;
+  OpenDeck deck = std::move(*show->open);
+  show->open.reset();
+  const SlideShowStatus status = show->status.copy();
+  if (status.state != SessionState::Ready || deck.link->gone()) return close(deck);
+  // Ended, not paused: a paused show goes on playing its film. It starts again within a moment.
+  if (!deck.link->invoke(deck.view, "Exit", CallKind::Method)) return close(deck);
+  deck.slide = status.slide;
+  deck.click = status.step;
+  park(std::move(deck));
+}
+
+void SlideShows::park(OpenDeck deck) {
+  deck.since = Clock::now();
+  const auto same = std::ranges::find_if(standby_, [&](const OpenDeck& each) { return each.deck->source == deck.deck->source; });
+  if (same != standby_.end()) {
+    close(*same);
+    standby_.erase(same);
+  }
+  standby_.push_back(std::move(deck));
+  while (standby_.size() > most_waiting) {
+    close(standby_.front());
+    standby_.pop_front();
+  }
+  publish_waiting();
+}
+
+void SlideShows::publish_waiting() {
+  std::vector<std::string> sources;
+  for (const OpenDeck& deck : standby_) sources.push_back(deck.deck->source);
+  {
+    auto waiting = waiting_.lock();
+    if (*waiting == sources) return;
+    *waiting = std::move(sources);
+  }
+  changed_();
+}
+
+void SlideShows::open_ahead(std::vector<std::string> paths) {
+  if (paths.empty()) return;
+  tasks_.send([this, paths = std::move(paths)] {
+    if (!shows_.empty() || standby_.size() >= most_waiting) return;
+    for (const std::string& path : paths) {
+      const auto refused = refused_ahead_.find(path);
+      if (refused != refused_ahead_.end() && Clock::now() - refused->second < refusal_lasts) continue;
+      const bool waits = std::ranges::any_of(standby_, [&](const OpenDeck& each) { return each.deck->source == path; });
+      if (!waits) return open_one_ahead(path);
+    }
+  });
+}
+
+void SlideShows::open_one_ahead(const std::string& path) {
+  const auto begun = Clock::now();
+  auto deck = take_or_open(path, 1);
+  // Run once, what takes long at the first start is done.
+  auto ready = deck ? run_deck(*deck, {1920, 1080}) : Result<>(std::unexpected(deck.error()));
+  if (ready && !deck->link->invoke(deck->view, "Exit", CallKind::Method)) ready = fail("Exit");
+  if (!ready) {
+    log_warn("zuno::worker", "{}", trf("Could not open '{}' in advance: {}", "Không mở sẵn được '{}': {}", path,
+                                       ready.error().full()));
+    refused_ahead_[path] = Clock::now();
+    if (deck) close(*deck);
+    return;
+  }
+  log_info(target, "{}", trf("PowerPoint '{}' opened and ready (standby) in {} ms",
+                             "PowerPoint '{}' đã mở sẵn, chờ chiếu ({} ms)", path_file_name(path), ms_since(begun)));
+  park(std::move(*deck));
+}
+
+// Running
+
+void SlideShows::command(const ShowPtr& show, std::string_view member, std::vector<ComValue> args) {
+  if (!show->open || show->status.copy().state != SessionState::Ready) return;
+  show->moved_by_us = true;
+  const auto done = show->open->link->invoke_step(show->open->view, member, std::move(args));
+  if (!done && done.error().hr == ComError::exception) {
+    log_warn(target, "{}: {}", show->order.name, done.error().text());
+  }
+}
+
+void SlideShows::turn(const ShowPtr& show, int by) {
+  if (!show->open) return;
+  refresh(*show);
+  const int slide = static_cast<int>(show->status.copy().slide);
+  const int slides = static_cast<int>(show->open->deck->contents.copy()->clicks.size());
+  if (by > 0 && slide >= slides) return;
+  command(show, "GotoSlide", {std::max(slide + by, 1)});
+}
+
+void SlideShows::refresh(Show& show) {
+  if (!show.open || show.status.copy().state == SessionState::Error) return;
+  const auto position = read_slideshow_position(*show.open->link, show.open->view);
+  if (!position) return failed_to_read(show, position.error());
+  show.refused_since.reset();
+  const SlideShowStatus before = show.status.copy();
+  SlideShowStatus now = before;
+  now.state = SessionState::Ready;
+  now.window = show.open->window;
+  now.slide = static_cast<uint32_t>(std::max(position->slide, 1));
+  now.step = static_cast<uint32_t>(std::max(position->click_index, 0));
+  now.steps = static_cast<uint32_t>(std::max(position->click_count, 0));
+  now.in_transition = position->busy;
+  if (now.slide != before.slide && !std::exchange(show.moved_by_us, false) && before.window) {
+    log_info(target, "{}", trf("Slide advanced by itself {} -> {} (timing/trigger)", "Slide tự chuyển {} -> {} (timing/trigger)",
+                               before.slide, now.slide));
+  }
+  set_status(show, std::move(now));
+}
+
+void SlideShows::failed_to_read(Show& show, const ComError& error) {
+  if (error.hr == ComError::show_ended) {
+    return set_failed(show, std::string(tr("Slide show was closed (Esc on the screen or PowerPoint was closed)",
+                                           "Slide show đã bị đóng (Esc trên màn chiếu hoặc PowerPoint bị tắt)")));
+  }
+  if (error.hr == ComError::disconnected) {
+    return set_failed(show, trf("Lost connection to the slide show: {}", "Mất kết nối slide show: {}", error.text()));
+  }
+  EngineWatch& watch = watch_();
+  const auto now = Clock::now();
+  if (!show.refused_since) show.refused_since = now;
+  const auto limit = std::chrono::seconds(std::max(watch.hang_secs.load(), 3u));
+  if (now - *show.refused_since < limit) {
+    return log_warn(target, "{}", trf("PowerPoint temporarily busy: {}", "PowerPoint tạm bận: {}", error.text()));
+  }
+  const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(now - *show.refused_since).count();
+  log_error(target, "{}", trf("PowerPoint has rejected commands for {} s (stuck on a dialog?): requesting recovery",
+                              "PowerPoint từ chối lệnh {} s liên tục (kẹt ở hộp thoại?): yêu cầu khôi phục", seconds));
+  watch.commands_rejected = true;
+  show.refused_since.reset();
+}
+
+}  // namespace zuno

@@ -1,0 +1,153 @@
+#include "slides/slides.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <numeric>
+#include <thread>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "engine/media_file.h"
+#include "engine/requests.h"
+#include "slides/installed_fonts.h"
+#include "slides/slide_shows.h"
+#include "state/app.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Slides {
+  explicit Slides(App& app);
+  Preparation preparation;
+  SlideShows shows;
+};
+
+// Made with the services, and never destroyed: its threads run until the program ends.
+Slides*& slides() {
+  static Slides* all = nullptr;
+  return all;
+}
+
+void write_into_cues(App& app, const std::string& path, CueHealth health, const std::vector<std::string>& issues) {
+  {
+    auto show = app.shared->show.lock();
+    for (CuePtr& cue : show->cues) {
+      if (cue->kind != SourceKind::PowerPoint || cue->source != path) continue;
+      auto checked = std::make_shared<Cue>(*cue);
+      checked->health = health;
+      checked->issues = issues;
+      cue = std::move(checked);
+    }
+  }
+  app.shared->autosave_and_emit_show();
+}
+
+void report(App& app, const std::string& path, const Result<PptMeta>& analysed) {
+  if (!analysed) {
+    const std::string reason = analysed.error().full();
+    log_error("zuno::state", "{}", trf("Analyzing {} failed: {}", "Phân tích {} lỗi: {}", path, reason));
+    return write_into_cues(app, path, CueHealth::Error, {reason});
+  }
+  const PptMeta& meta = *analysed;
+  log_info("zuno::state", "{}", trf("Analyzed {} ({} slides)", "Đã phân tích {} ({} slide)", path, meta.slides));
+  std::vector<std::string> issues{trf("{} slides, {} click steps", "{} slide, {} bước click", meta.slides,
+                                      std::accumulate(meta.clicks.begin(), meta.clicks.end(), uint64_t{0}))};
+  // Fonts in the file itself are not used either: whoever relies on one must install it.
+  std::vector<std::string> missing;
+  for (const auto& [name, embedded] : meta.fonts) {
+    if (!name.empty() && !installed_font_names().contains(lower_case(name))) missing.push_back(name);
+  }
+  if (!missing.empty()) {
+    issues.push_back(trf("Fonts not installed (will be substituted): {}", "Font chưa cài (sẽ bị thay thế): {}",
+                         fmt::join(missing, ", ")));
+  }
+  for (const std::string& link : meta.links) {
+    if (link.starts_with("http") || is_file(link)) continue;
+    issues.push_back(trf("Linked media not found: {}", "Media liên kết không tồn tại: {}", link));
+  }
+  write_into_cues(app, path, issues.size() > 1 ? CueHealth::Warning : CueHealth::Ok, issues);
+}
+
+void wake_engine(App& app) {
+  if (app.engine) app.engine->poll();
+}
+
+Slides::Slides(App& app)
+    : preparation([&app] { wake_engine(app); },
+                  [&app](const std::string& path, const Result<PptMeta>& meta) { report(app, path, meta); }),
+      shows(preparation, [&app] { wake_engine(app); }, [&app]() -> EngineWatch& { return app.engine->watch(); }) {}
+
+class View : public DeckView {
+ public:
+  explicit View(PreparedDeckPtr deck) : deck_(std::move(deck)) {}
+  DeckContentsPtr contents() override { return deck_->contents.copy(); }
+  void want_picture(uint32_t slide) override { deck_->wanted = slide; }
+  bool outdated() override { return deck_->outdated; }
+
+ private:
+  PreparedDeckPtr deck_;
+};
+
+// The presentation that the operator is likely to take next: those in Preview first, then in the order of the show.
+std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
+  std::vector<std::string> paths;
+  const auto add = [&](const CuePtr& cue) {
+    if (cue && cue->kind == SourceKind::PowerPoint && is_file(cue->source)) paths.push_back(cue->source);
+  };
+  for (const ChannelSnapshot& channel : state.channels) {
+    if (channel.preview) add(channel.preview->cue);
+  }
+  std::ranges::for_each(app.shared->cues(), add);
+  return paths;
+}
+
+// Only while nothing moves on Program: opening a deck of large photos would hold up the show on air for a second.
+void open_next_ahead(App& app) {
+  const auto state = app.engine->latest();
+  const bool quiet = std::ranges::all_of(state->channels, [](const ChannelSnapshot& channel) {
+    return !channel.program || channel.program->cue->kind == SourceKind::Image;
+  });
+  SlideShows& shows = slides()->shows;
+  if (!quiet || shows.waiting().size() >= 4 || shows.screen() || slides()->preparation.busy()) return;
+  shows.open_ahead(candidates(app, *state));
+}
+
+}  // namespace
+
+void add_slide_services(App& app, EngineServices& services) {
+  Slides* all = slides() = new Slides(app);
+  services.open_deck = [all](const std::string& path, uint32_t slide) -> Result<std::unique_ptr<DeckView>> {
+    return std::make_unique<View>(TRY(all->preparation.open(path, slide)));
+  };
+  services.start_slide_show = [all](SlideShowOrder order) { return all->shows.start(std::move(order)); };
+  services.slide_show_screen = [all] { return all->shows.screen(); };
+  services.can_run_slide_show = [all, installed = is_powerpoint_installed()](uint64_t window) {
+    return installed && all->shows.screen().value_or(window) == window;
+  };
+  services.preparing_decks = [all] { return all->preparation.busy(); };
+  services.waiting_slide_shows = [all] { return all->shows.waiting(); };
+}
+
+void start_slides(App& app) {
+  start_detached("zuno-slides", [] { slides()->shows.run(); });
+  start_detached("zuno-slide-pictures", [] { slides()->preparation.run(); });
+  start_detached("zuno-slides-ahead", [&app] {
+    while (!app.exiting) {
+      std::this_thread::sleep_for(1s);
+      guarded("opening presentations ahead", [&] { open_next_ahead(app); });
+    }
+  });
+}
+
+void prepare_presentations(App&, const std::vector<CuePtr>& cues) {
+  for (const CuePtr& cue : cues) {
+    if (cue->kind == SourceKind::PowerPoint) slides()->preparation.queue(cue->source);
+  }
+}
+
+}  // namespace zuno
