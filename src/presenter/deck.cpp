@@ -115,6 +115,18 @@ class PaneNudge {
   std::thread thread_;
 };
 
+// The office takes up a new size a moment later, and a show that begins before that lies in the wrong place.
+void wait_for_size(const Reference<frame::XFrame>& frame, Size size) {
+  const auto has_it = [&](const Reference<awt::XWindow>& window) {
+    const awt::Rectangle now = window->getPosSize();
+    return now.Width == size.w && now.Height == size.h;
+  };
+  for (auto limit = std::chrono::steady_clock::now() + 1s; std::chrono::steady_clock::now() < limit;) {
+    if (has_it(frame->getContainerWindow()) && has_it(frame->getComponentWindow())) return;
+    std::this_thread::sleep_for(5ms);
+  }
+}
+
 [[noreturn]] void refuse(const std::string& reason) { throw ComError{ComError::exception, reason}; }
 
 Reference<frame::XFrame> make_frame(const Reference<XComponentContext>& context, Stage& stage) {
@@ -240,6 +252,7 @@ void Deck::run(Start start) {
   hidden_.clear();
   for (int slide = 1; slide <= slide_count_; ++slide) hidden_.push_back(!property(page(slide), "Visible", true));
   stage_->resize(start.size);
+  wait_for_size(frame_, stage_->office_size());
   const Reference<presentation::XPresentation2> show(
       Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation(), UNO_QUERY_THROW);
   // Never full-screen: that covers a monitor of its own.

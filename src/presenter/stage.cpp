@@ -124,11 +124,16 @@ void Stage::fit() {
   slide_.x = (size_.w - slide_.w) / 2;
   slide_.y = (size_.h - slide_.h) / 2;
   const int drawn = slide_.h + edge_lines;
-  const Rect canvas{0, -margin, static_cast<int32_t>(std::lround(drawn * aspect_)), drawn + 2 * margin};
-  box(canvas_, canvas);
-  if (const xcb_window_t window = office_window()) box(window, {0, 0, canvas.w, canvas.h});
+  office_ = {0, 0, static_cast<int32_t>(std::lround(drawn * aspect_)), drawn + 2 * margin};
+  box(canvas_, {0, -margin, office_.w, office_.h});
+  if (const xcb_window_t window = office_window()) box(window, office_);
   box(frame_, slide_);
   finish();
+}
+
+Size Stage::office_size() {
+  std::lock_guard held(lock_);
+  return {office_.w, office_.h};
 }
 
 void Stage::set_aspect(double aspect) {

@@ -27,6 +27,7 @@ class Stage {
   // The office has made its window: it gets its place, and never the keyboard.
   void adopt();
   void set_aspect(double aspect);
+  Size office_size();
   // While parked: what the output will need.
   void resize(Size size);
 
@@ -57,7 +58,7 @@ class Stage {
   std::mutex lock_;
   Size size_;
   double aspect_ = 16. / 9;
-  Rect slide_{};
+  Rect slide_{}, office_{};
   xcb_window_t outer_, frame_, canvas_, curtain_ = 0, cover_ = 0;
   bool on_output_ = false;
   std::optional<Size> wanted_;

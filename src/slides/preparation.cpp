@@ -150,14 +150,14 @@ void Preparation::run() {
 
 // One slide, or the conversion: whoever needs another deck at once does not wait for all of this one.
 void Preparation::work_on(const PreparedDeckPtr& deck) {
-  auto more = make_next(*deck);
-  if (more && reported_ != deck) {
+  if (reported_ != deck && analyse(*deck)) {
     reported_ = deck;
     std::unique_lock held(deck->lock);
     const PptMeta meta = *deck->meta;
     held.unlock();
     finished_(deck->source, meta);
   }
+  auto more = make_next(*deck);
   if (!more) {
     const bool ended = link_ && link_->gone();
     if (ended) {
