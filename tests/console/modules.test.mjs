@@ -48,3 +48,14 @@ test('every text is there, once', () => {
   }
   assert.deepEqual({twice, missing}, {twice: [], missing: []});
 });
+
+test('no two panels call an element the same', () => {
+  const owners = new Map(), twice = [];
+  for (const [file, source] of sources) {
+    for (const [, id] of source.matchAll(/ id="(\w+)"/g)) {
+      if (owners.has(id)) twice.push(`${id} in ${owners.get(id)} and ${file}`);
+      owners.set(id, file);
+    }
+  }
+  assert.deepEqual(twice, []);
+});

@@ -159,25 +159,25 @@ function drawSoon() {
 
 function drawScripts() {
   const scripts = S.show.scripts ?? [];
-  redraw($('scrList'), scripts.map((script, i) =>
+  redraw($('scriptList'), scripts.map((script, i) =>
     el('li', { class: i === chosen && 'on' }, el('button', {
       onclick: async () => {
         await saveScript();
         choose(i);
       },
     }, (runs.has(script.name) ? '● ' : '') + script.name))));
-  const log = $('scrLog'), atEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 20;
+  const log = $('scriptLog'), atEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 20;
   setText(log, lines.slice(-120).join('\n'));
   if (atEnd) log.scrollTop = log.scrollHeight;
-  setText($('scrState'), runs.size ? t('scr2.running', { list: [...runs.keys()].join(', ') }) : '');
-  for (const id of ['scrName', 'scrCode', 'scrRun', 'scrStop', 'scrRemove', 'scrSave']) setDisabled($(id), !scripts.length);
+  setText($('scriptState'), runs.size ? t('scr2.running', { list: [...runs.keys()].join(', ') }) : '');
+  for (const id of ['scriptName', 'scriptCode', 'scriptRun', 'scriptStop', 'scriptRemove', 'scriptSave']) setDisabled($(id), !scripts.length);
 }
 
 function choose(index) {
   const scripts = S.show.scripts ?? [];
   chosen = Math.max(0, Math.min(index, scripts.length - 1));
-  $('scrName').value = scripts[chosen]?.name ?? '';
-  $('scrCode').value = scripts[chosen]?.code ?? '';
+  $('scriptName').value = scripts[chosen]?.name ?? '';
+  $('scriptCode').value = scripts[chosen]?.code ?? '';
   drawScripts();
 }
 
@@ -190,7 +190,7 @@ async function store(scripts) {
 async function saveScript() {
   const scripts = S.show.scripts ?? [], script = scripts[chosen];
   if (!script) return true;
-  const name = $('scrName').value.trim() || script.name, code = $('scrCode').value;
+  const name = $('scriptName').value.trim() || script.name, code = $('scriptCode').value;
   if (scripts.some((other, i) => i !== chosen && other.name === name)) {
     toast(t('scr2.taken'));
     return false;
@@ -212,7 +212,7 @@ async function addScript() {
   while (find('Script ' + number)) number++;
   await store([...scripts, { name: 'Script ' + number, code: t('scr2.example') }]);
   choose(scripts.length);
-  $('scrName').select();
+  $('scriptName').select();
 }
 
 async function removeScript() {
@@ -232,30 +232,30 @@ export function openScripts() {
 
 addDialog('dlgScripts', { title: 'scr2.title', size: 'wide', ok: null }, `
   <div class="body scripts">
-    <div class="form"><ul id="scrList" class="layer-rows"></ul><button type="button" id="scrAdd"
+    <div class="form"><ul id="scriptList" class="layer-rows"></ul><button type="button" id="scriptAdd"
         data-i18n="scr2.add"></button></div>
     <div class="form">
-      <label class="field"><span data-i18n="field.displayName"></span><input id="scrName" type="text"></label>
-      <textarea id="scrCode" spellcheck="false" rows="14" data-i18n-title="scr2.code"></textarea>
-      <div class="toolbar"><button type="button" id="scrRun" data-i18n="scr2.run"></button><button type="button"
-          id="scrStop" data-i18n="scr2.stop"></button><button type="button" id="scrSave"
-          data-i18n="common.save"></button><button type="button" id="scrRemove" data-i18n="scr2.remove"></button>
-        <span id="scrState" class="note"></span></div>
-      <pre id="scrLog"></pre>
+      <label class="field"><span data-i18n="field.displayName"></span><input id="scriptName" type="text"></label>
+      <textarea id="scriptCode" spellcheck="false" rows="14" data-i18n-title="scr2.code"></textarea>
+      <div class="toolbar"><button type="button" id="scriptRun" data-i18n="scr2.run"></button><button type="button"
+          id="scriptStop" data-i18n="scr2.stop"></button><button type="button" id="scriptSave"
+          data-i18n="common.save"></button><button type="button" id="scriptRemove" data-i18n="scr2.remove"></button>
+        <span id="scriptState" class="note"></span></div>
+      <pre id="scriptLog"></pre>
     </div>
   </div>
 `);
 $('dlgScripts').querySelector('[data-close]').dataset.i18n = 'common.close';  // what was written is kept
 
 when('start', () => {
-  $('scrAdd').onclick = () => addScript().catch(() => {});
-  $('scrSave').onclick = () => saveScript().catch(() => {});
-  $('scrRemove').onclick = () => removeScript().catch(() => {});
-  $('scrRun').onclick = async () => {
+  $('scriptAdd').onclick = () => addScript().catch(() => {});
+  $('scriptSave').onclick = () => saveScript().catch(() => {});
+  $('scriptRemove').onclick = () => removeScript().catch(() => {});
+  $('scriptRun').onclick = async () => {
     if (await saveScript()) startScript(S.show.scripts[chosen].name);
   };
-  $('scrStop').onclick = () => stopScript(S.show.scripts[chosen].name);
-  $('scrCode').onkeydown = event => {
+  $('scriptStop').onclick = () => stopScript(S.show.scripts[chosen].name);
+  $('scriptCode').onkeydown = event => {
     if (event.key !== 'Tab' || event.shiftKey) return;
     event.preventDefault();
     event.target.setRangeText('  ', event.target.selectionStart, event.target.selectionEnd, 'end');
