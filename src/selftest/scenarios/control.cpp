@@ -79,14 +79,36 @@ static Result<> shortcuts(Step& step) {
   return {};
 }
 
+// What a title says in one of its fields; empty without it.
+static std::string title_text(Step& step, std::string_view field) {
+  for (const CuePtr& cue : step.app.shared->cues()) {
+    if (cue->title) return (*cue->title)[field].text_or("");
+  }
+  return "";
+}
+
 static Result<> triggers(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "selftest_transparent.png",
                                           "anim_test.pdf", "video/v1080p30_h264.mp4"}));
   const CuePtr &photo = cues[0], &red_green = cues[1], &disc = cues[2], &document = cues[3], &film = cues[4];
-  // Preview lays the disc over Program, and the disc silences the master.
+  in_console("{ const cfg = { ...ZunoTitle.DEFAULTS, template: 'lower3', title: 'Ten', subtitle: 'Chuc danh' };"
+             " void invoke('title_save', { id: null, name: 'Lower', cfg, html: ZunoTitle.html(cfg) }); }");
+  if (!wait_for_console("S.show.cues.some(cue => cue.title)")) return fail("title");
+  const std::string title = step.app.shared->cues().back()->id.text();
+  const auto reads = [&](std::string_view field, std::string_view text) {
+    return wait_until([&] { return title_text(step, field) == text; }, 10s);
+  };
+  TRY(function(step, "SetText", title, "subtitle=Giám đốc"));
+  TRY(function(step, "SetText", title, "Đặng Thị Hồng Vân"));
+  const bool named = reads("title", "Đặng Thị Hồng Vân") && reads("subtitle", "Giám đốc");
+  step.check(named, "SetText: title '{}' / subtitle '{}'", title_text(step, "title"), title_text(step, "subtitle"));
+
+  // Preview lays the disc over Program, and the disc changes the title and silences the master.
   TRY(set_triggers(step, red_green, {{"pvw", "OverlayInput1In", disc->id.text(), "", 0}}));
-  TRY(set_triggers(step, disc, {{"ovlIn", "MasterAudioOff", "", "", 0}, {"ovlOut", "MasterAudioOn", "", "", 0}}));
+  TRY(set_triggers(step, disc, {{"ovlIn", "SetText", title, "subtitle=Overlay bật", 0},
+                                 {"ovlIn", "MasterAudioOff", "", "", 0},
+                                 {"ovlOut", "MasterAudioOn", "", "", 0}}));
   TRY(set_triggers(step, film, {{"end", "CutDirect", photo->id.text(), "", 0}}));
 
   TRY(function(step, "CutDirect", photo->id.text()));
@@ -96,7 +118,10 @@ static Result<> triggers(Step& step) {
     return wait_until([&] { return step.app.shared->settings.lock()->audio_master_mute == muted; }, 10s);
   };
   const bool laid_over = overlay_becomes(step, 1, disc), silent = master_becomes(true);
-  step.check(laid_over && silent, "trigger vao Preview -> overlay 1 bat: {}; trigger overlay bat -> tat tieng: {}", laid_over, silent);
+  const bool changed = reads("subtitle", "Overlay bật");
+  step.check(laid_over && silent && changed,
+             "trigger vao Preview -> overlay 1 bat: {}; trigger overlay bat -> tat tieng: {}, subtitle '{}'", laid_over,
+             silent, title_text(step, "subtitle"));
   TRY(function(step, "OverlayInputAllOff"));
   const bool heard = master_becomes(false);
   step.check(heard, "trigger overlay tat -> bat tieng: {}", heard);
