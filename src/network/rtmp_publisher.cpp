@@ -110,7 +110,7 @@ class Publisher {
       const size_t missing = std::min(room.size(), rtmp_server_hello_size - hello.size());
       const ReadOutcome got = TRY(connection_->read(std::span(room).first(missing), left_until(deadline)));
       if (got.state == ReadState::TimedOut) return fail(no_answer());
-      if (got.state == ReadState::Ended) return fail(tr("the server does not speak RTMP", "máy chủ không dùng giao thức RTMP"));
+      if (got.state == ReadState::Ended) return fail(tr("the server closed the connection", "máy chủ đã đóng kết nối"));
       append(hello, ByteView(room).first(got.size));
     }
     return send(TRY(rtmp_client_reply(hello)));

@@ -36,6 +36,7 @@ constexpr int induction_tries = 12;
 constexpr milliseconds silence_limit = 5s, keep_alive_after = 1s;
 constexpr milliseconds too_late = 1s;       // after the latency nobody waits for a packet any more
 constexpr milliseconds goodbye_limit = 500ms;
+constexpr milliseconds play_out = 250ms;    // for a receiver on a busy machine to hand on the last packets
 constexpr milliseconds burst = 10ms;        // sent at once, so that the thread need not wake for every packet
 
 struct Payload {
@@ -64,6 +65,7 @@ class Sending {
       : shared_(std::move(shared)), url_(std::move(url)), kbps_(kbps), payloads_(std::move(payloads)) {}
 
   void run() {
+    prefer_this_thread();  // what is sent again late was sent in vain
     Result<> result = connect();
     if (result) result = send_stream();
     if (socket_ && peer_ != 0) send(SrtControl::Shutdown, 0, Bytes(4, 0));
@@ -75,7 +77,8 @@ class Sending {
   struct Sent {
     uint32_t number;
     Bytes packet;
-    Clock::time_point queued, last;  // when it was queued, when it was last sent
+    Clock::time_point queued;
+    Clock::time_point repeated{};  // when it was last sent again
   };
 
   // --- Connecting ---
@@ -227,8 +230,8 @@ class Sending {
     while (!shared_->stop) {
       const bool all_taken = TRY(send_queued());
       // The receiver still holds back what it got last, and may ask for some of it.
-      if (all_taken && !leave) leave = Clock::now() + latency_ + round_trip_;
-      if (leave && (Clock::now() >= *leave || (kept_.empty() && Clock::now() >= *leave - round_trip_))) return {};
+      if (all_taken && !leave) leave = Clock::now() + latency_ + round_trip_ + play_out;
+      if (leave && Clock::now() >= *leave) return {};
       TRY(listen(waiting_ || !kept_.empty() ? 2ms : 10ms));
       TRY(look_after_line());
     }
@@ -267,7 +270,7 @@ class Sending {
     if (crypto_) TRY(crypto_->encrypt(packet));
     TRY(heard(socket_->send(packet)));
     sent_at_ = Clock::now();
-    kept_.push_back({next_, std::move(packet), payload.queued, sent_at_});
+    kept_.push_back({next_, std::move(packet), payload.queued});
     next_ = next_srt_number(next_);
     message_ = message_ % 0x03FFFFFF + 1;
     shared_->sent += payload.bytes.size();
@@ -294,9 +297,10 @@ class Sending {
         if (!ack) return {};
         while (!kept_.empty() && srt_distance(kept_.front().number, ack->next_number) > 0) kept_.pop_front();
         if (packet.content.size() <= 4) return {};
-        round_trip_ = std::clamp(microseconds(ack->round_trip + 4 * std::min(ack->round_trip_variance, 1'000'000u)),
-                                 microseconds(10ms), microseconds(2s));
-        return send(SrtControl::AckAck, packet.info, {});
+        round_trip_ = std::clamp(microseconds(ack->round_trip), microseconds(5ms), microseconds(2s));
+        patience_ = round_trip_ + 4 * std::clamp(microseconds(ack->round_trip_variance), microseconds(5ms), microseconds(500ms));
+        TRY(send(SrtControl::AckAck, packet.info, {}));
+        return repeat_first_missing();
       }
       case SrtControl::LossReport:
         for (const auto& [first, last] : read_srt_loss_report(packet.content)) TRY(send_again(first, last));
@@ -306,7 +310,6 @@ class Sending {
     }
   }
 
-  // At most once for each round trip: what is on its way is reported missing several times.
   Result<> send_again(uint32_t first, uint32_t last) {
     if (kept_.empty()) return {};
     const int32_t begin = std::max(srt_distance(kept_.front().number, first), 0);
@@ -315,10 +318,21 @@ class Sending {
     return {};
   }
 
+  // The oldest packet without acknowledgement was reported missing and sent again, but that must have been lost, too:
+  // asked for only by the receiver's next report, it could come too late.
+  Result<> repeat_first_missing() {
+    if (kept_.empty() || kept_.front().repeated == Clock::time_point()) return {};
+    return Clock::now() - kept_.front().repeated > round_trip_ + 15ms ? repeat(kept_.front()) : Result<>();
+  }
+
+  // At most once for each round trip: what is on its way is reported missing several times.
   Result<> repeat(Sent& sent) {
-    if (Clock::now() - sent.last < round_trip_) return {};
-    sent.last = Clock::now();
+    if (Clock::now() - sent.repeated < round_trip_) return {};
+    // Lost twice already, there is little time left: two copies then, of which one will do.
+    const bool was_lost_again = sent.repeated != Clock::time_point();
+    sent.repeated = Clock::now();
     mark_srt_repeat(sent.packet);
+    if (was_lost_again) TRY(heard(socket_->send(sent.packet)));
     return heard(socket_->send(sent.packet));
   }
 
@@ -327,7 +341,7 @@ class Sending {
     while (!kept_.empty() && now - kept_.front().queued > latency_ + too_late) kept_.pop_front();
     if (now - heard_ > silence_limit) return fail(tr("the receiver stopped answering", "bên nhận không còn trả lời"));
     // Nobody reports the loss of the last packet, since none follows that would show it.
-    if (!kept_.empty() && now - sent_at_ > round_trip_) TRY(repeat(kept_.back()));
+    if (!kept_.empty() && now - sent_at_ > patience_ && now - kept_.back().repeated > patience_) TRY(repeat(kept_.back()));
     if (now - sent_at_ < keep_alive_after) return {};
     sent_at_ = now;
     return send(SrtControl::KeepAlive, 0, {});
@@ -358,7 +372,7 @@ class Sending {
   std::optional<Payload> waiting_;  // for the rate to allow it
   double allowance_ = 0;
   std::deque<Sent> kept_;  // not yet acknowledged, by number without gaps
-  microseconds round_trip_ = 300ms;
+  microseconds round_trip_ = 100ms, patience_ = 300ms;  // until the receiver has measured them
   Clock::time_point heard_{}, sent_at_{}, refilled_{};
 };
 

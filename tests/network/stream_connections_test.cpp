@@ -13,6 +13,8 @@
 #include "network/srt_protocol.h"
 #include "network/srt_sender.h"
 #include "platform/sockets.h"
+#include "support/encoded_clip.h"
+#include "support/media_probe.h"
 #include "temporary_folder.h"
 
 extern char** environ;
@@ -200,6 +202,37 @@ TEST(RtmpPublisher, SaysWhyItIsRefused) {
   auto nobody = publish_rtmp({"rtmp://127.0.0.1:1/live", "key", {}});
   state_after(*nobody, ConnectionState::Connecting);
   EXPECT_EQ(nobody->problem(), "nothing is listening on 127.0.0.1:1");
+}
+
+TEST(RtmpPublisher, AnotherServerFollowsAStreamOfManyHours) {
+  const TemporaryFolder folder;
+  const std::string file = folder / "received.flv";
+  const uint16_t port = (*listen_tcp("127.0.0.1", 0))->port();
+  const std::string url = fmt::format("rtmp://127.0.0.1:{}/live/key", port);
+  std::thread server([&] {
+    (void)std::system(fmt::format("ffmpeg -v error -listen 1 -i '{}' -c copy -copyts -y '{}' 2>&1", url, file).c_str());
+  });
+  // From here on the time needs more than 24 bits: 4 h 39 min 37 s.
+  constexpr int64_t before = 167'770'000'000;
+  StreamConnectionPtr stream;
+  const auto deadline = Clock::now() + 20s;
+  do {
+    stream = publish_rtmp({url, "", {.width = 320, .height = 180}, -before});
+    state_after(*stream, ConnectionState::Connecting);
+  } while (stream->problem().starts_with("nothing is listening") && Clock::now() < deadline);
+  ASSERT_EQ(stream->state(), ConnectionState::Live) << stream->problem();
+  for (const auto& message : encoded_clip(90, false)) {
+    auto* picture = std::get_if<EncodedVideoPacket>(&message);
+    EXPECT_TRUE(picture ? stream->send_video(*picture) : stream->send_sound(std::get<AacPacket>(message)));
+  }
+  stream->close();
+  server.join();
+  const auto streams = probe_media(file);
+  ASSERT_EQ(streams.size(), 3u);
+  EXPECT_EQ(streams[0]["nb_read_packets"], "90");
+  EXPECT_NEAR(streams[0].number("start_time"), 16'777, 0.1);
+  EXPECT_NEAR(streams[1].number("start_time"), streams[0].number("start_time"), 0.05);
+  EXPECT_EQ(run_and_read("ffmpeg -v error -i '" + file + "' -f null - 2>&1"), "");
 }
 
 // Another implementation's receiver, writing what it gets to a file.
