@@ -27,7 +27,8 @@ Result<Cue> new_cue(SourceKind kind, std::string_view source, std::string_view n
 
 std::string_view name_or(std::string_view name, std::string_view other) { return is_blank(name) ? other : trimmed(name); }
 
-// The name shows on tiles, the multiview and remote pages: without query and without "user:password@".
+// The name shows on tiles, the multiview and remote pages: without query, without "user:password@" and without the stream
+// key, which stands behind the application in an RTMP address.
 std::string name_of_address(std::string_view address) {
   if (address.starts_with("ndi://") || address.starts_with("omt://")) return std::string(address.substr(6));
   std::string name(address.substr(0, address.find('?')));
@@ -36,6 +37,10 @@ std::string name_of_address(std::string_view address) {
   const size_t host = scheme + 3;
   const size_t at = name.substr(0, name.find('/', host)).rfind('@');
   if (at != std::string::npos && at >= host) name.erase(host, at + 1 - host);
+  if (lower_ascii(name).starts_with("rtmp")) {
+    const size_t app = name.find('/', host);
+    if (app != std::string::npos) name.resize(std::min(name.find('/', app + 1), name.size()));
+  }
   return name;
 }
 

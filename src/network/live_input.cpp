@@ -1,8 +1,10 @@
 #include "network/live_input.h"
 
 #include <map>
+#include <utility>
 
 #include "base/guarded.h"
+#include "base/log.h"
 #include "base/strings.h"
 #include "base/thread.h"
 #include "network/receivers.h"
@@ -36,6 +38,10 @@ bool StopFlag::wait(std::chrono::milliseconds time) const {
     std::this_thread::sleep_for(std::min<std::chrono::nanoseconds>(left, std::chrono::milliseconds(100)));
   }
   return true;
+}
+
+void EndingLog::note(const std::string& text) {
+  if (std::exchange(last_, text) != text) log_info(target_, "{}", text);
 }
 
 LiveInput& LiveInput::operator=(LiveInput&& other) noexcept {

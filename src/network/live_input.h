@@ -26,6 +26,17 @@ class StopFlag {
   std::shared_ptr<std::atomic<bool>> flag_ = std::make_shared<std::atomic<bool>>(false);
 };
 
+// Tells the log why a connection ended, once for as long as it goes on ending for the same reason.
+class EndingLog {
+ public:
+  explicit EndingLog(std::string target) : target_(std::move(target)) {}
+  void note(const std::string& text);
+
+ private:
+  const std::string target_;
+  std::string last_;
+};
+
 // A running receiver. Letting go of it asks its threads to end and waits for them, half a second at most as a rule.
 class LiveInput {
  public:

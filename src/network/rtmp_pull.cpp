@@ -1,6 +1,5 @@
 #include <fmt/format.h>
 
-#include "base/log.h"
 #include "base/strings.h"
 #include "network/live_feed.h"
 #include "network/receivers.h"
@@ -56,7 +55,7 @@ class Player {
       if (stop_.is_set()) return;
       const std::string why = played ? "the stream ended" : played.error().full();
       report_(fmt::format("RTMP: {} - reconnecting", why));
-      log_info("zuno_cast::rtmp", "rtmp play {}: {}", request_.server.host, why);
+      log_.note(fmt::format("rtmp play {}: {}", request_.server.host, why));
     } while (!stop_.wait(3s));
   }
 
@@ -118,6 +117,7 @@ class Player {
   const StopFlag stop_;
   const MediaSink sink_;
   const StatusCallback report_;
+  EndingLog log_{"zuno_cast::rtmp"};
 };
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "base/log.h"
 #include "base/strings.h"
 #include "containers/annexb.h"
 #include "network/input_address.h"
@@ -56,7 +55,7 @@ class RtspClient {
       if (stop_.is_set()) return;
       const std::string why = received ? "the stream ended" : received.error().full();
       report_(fmt::format("RTSP: {} - reconnecting", why));
-      log_info("zuno_cast::rtsp", "RTSP input from {}: {}", address_.host, why);
+      log_.note(fmt::format("RTSP input from {}: {}", address_.host, why));
     } while (!stop_.wait(2s));
   }
 
@@ -166,6 +165,7 @@ class RtspClient {
   const MediaSink sink_;
   const StatusCallback report_;
   Clock::time_point heard_{};
+  EndingLog log_{"zuno_cast::rtsp"};
 };
 
 }  // namespace

@@ -168,7 +168,7 @@ class Listening final : public SrtReceiver {
 
   uint32_t refuse(uint32_t code, const std::string& text) {
     report_(text);
-    log_warn("zuno_cast::srt", "{}", text);
+    refusals_.note(text);
     return code;
   }
 
@@ -180,6 +180,7 @@ class Listening final : public SrtReceiver {
   Bytes accepted_;  // the last handshake that we sent
   std::optional<SrtSession> session_;
   Clock::time_point looked_{};
+  EndingLog refusals_{"zuno_cast::srt"};
 };
 
 // Fetches the stream from a listener, again after every break.
@@ -194,7 +195,7 @@ class Calling final : public SrtReceiver {
       if (stop_.is_set()) return;
       const std::string why = received ? "the sender ended the stream" : received.error().full();
       report_(fmt::format("SRT: {} - reconnecting", why));
-      log_info("zuno_cast::srt", "SRT input from {}: {}", address_.host, why);
+      log_.note(fmt::format("SRT input from {}: {}", address_.host, why));
     } while (!stop_.wait(2s));
   }
 
@@ -291,6 +292,7 @@ class Calling final : public SrtReceiver {
 
   UdpSocketPtr socket_;
   Clock::time_point opened_{};
+  EndingLog log_{"zuno_cast::srt"};
 };
 
 }  // namespace

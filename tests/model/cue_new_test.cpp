@@ -62,6 +62,7 @@ TEST(NewCues, StreamNamesShowNoSecrets) {
   EXPECT_EQ(name("ndi://STUDIO (Cam 1)"), "STUDIO (Cam 1)");
   EXPECT_EQ(name("NDI://Cam"), "NDI://Cam");
   EXPECT_EQ(name("srt://host:9000?passphrase=secret"), "srt://host:9000");
+  EXPECT_EQ(name("rtmp://:1935/live/secret/key"), "rtmp://:1935/live");
   EXPECT_EQ(name("rtsp://me:p@ss@10.0.0.5/live/a@b"), "rtsp://10.0.0.5/live/a@b");
   EXPECT_EQ(new_stream_cue(" rtsp://me:pass@host/?x=1 ", " Gate ")->source, "rtsp://me:pass@host/?x=1");
 }
