@@ -8,11 +8,9 @@ import {after, before, test} from 'node:test';
 import {startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
-let desktop, zuno, folder, voice, plug;
+let desktop, zuno, folder, voice, unplug;
 const call = (name, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(name)}, ${JSON.stringify(args)})`);
 const inFolder = (name) => path.join(folder, name);
-const pactl = (...args) => execFileSync('pactl', args, {env: desktop.env, encoding: 'utf8'}).trim();
-const plugIn = () => { plug = pactl('load-module', 'module-remap-source', 'master=room.monitor', 'source_name=mic'); };
 
 const input = async () => (await call('mixer_get')).inputs[0];
 const setInput = (values) => call('audio_input_set', {id: microphone, ...values});
@@ -66,8 +64,7 @@ before(async () => {
                           '-preset', 'ultrafast', inFolder('music.mp4')]);
   execFileSync('ffmpeg', ['-v', 'error', ...tone(speech), inFolder('voice.wav')]);
   desktop = await startDesktop({size: '1920x720', monitors, sound: true});
-  pactl('load-module', 'module-null-sink', 'sink_name=room');
-  plugIn();
+  unplug = desktop.plugInMicrophone();
   voice = spawn('paplay', ['--latency-msec=20', '--device=room', inFolder('voice.wav')], {env: desktop.env, stdio: 'ignore'});
   zuno = await startZuno(desktop, {data: inFolder('data')});
   await call('add_sources', {paths: [inFolder('music.mp4')]});
@@ -128,12 +125,12 @@ test('a microphone opens and closes with the input that it follows', async () =>
 test('a microphone that is unplugged while recording is heard again when it is back', async () => {
   await startRecording('unplugged');
   await recordUntil(2);
-  pactl('unload-module', plug);
+  unplug();
   await strip(`s.classList.contains('dim')`);
   await zuno.waitForLog('audio input mic: ');
   await recordUntil(await recorded() + 3);
   const back = await recorded();
-  plugIn();
+  desktop.plugInMicrophone();
   await until(async () => (await input()).peak > 0.04, 'the microphone is heard', 5000);
   await recordUntil(back + 4);
   await call('cast_record', {on: false});

@@ -58,7 +58,7 @@ async function end(child, signal = 'SIGTERM') {
 // size: the whole screen; monitors: [{name, x, y, w, h}] for xrandr, one for the whole screen when left out.
 // display: a number to begin with; the first free one from there is taken.
 export async function startDesktop({size = '1920x1080', monitors = [], display = 200 + process.pid % 700,
-                                    compositor = true, sound = false} = {}) {
+                                    compositor = true, sound = false, microphone = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
   let screen;
@@ -85,6 +85,13 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
         'set-default-sink speakers', 'set-default-source mic', 'load-module module-native-protocol-unix', ''].join('\n'));
       desktop.soundServer = start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '-F', `${folder}/sound.pa`]);
       await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
+    },
+    // The microphone "mic" hears what is played on the output "room"; the answer takes it away again.
+    plugInMicrophone() {
+      const pactl = (...args) => execFileSync('pactl', args, {env, encoding: 'utf8'}).trim();
+      if (!pactl('list', 'short', 'sinks').includes('\troom\t')) pactl('load-module', 'module-null-sink', 'sink_name=room');
+      const plug = pactl('load-module', 'module-remap-source', 'master=room.monitor', 'source_name=mic');
+      return () => pactl('unload-module', plug);
     },
     stopSound: () => end(desktop.soundServer, 'SIGKILL'),
     async stop() {
@@ -113,6 +120,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     if (compositor) start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
     env.PULSE_SERVER = `unix:${folder}/pulse/native`;  // never the one of whoever runs the test
     if (sound) await desktop.startSound();
+    if (microphone) desktop.plugInMicrophone();
     return desktop;
   } catch (problem) {
     await desktop.stop();
