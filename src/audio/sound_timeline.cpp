@@ -13,6 +13,8 @@ constexpr int64_t tolerated = 2 * per_ms;            // what even the most punct
 constexpr int64_t correctable = 2 * per_ms;          // in a shorter piece one frame more or less could be heard
 constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
 constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
+constexpr int64_t noticeable_loss = 10 * per_ms;     // readers come close behind
+constexpr int64_t longest_backlog = 150 * per_ms;    // what was only held up has arrived by then
 constexpr int64_t settling = 200 * per_ms;           // after a start, before anyone listens, the sound may still jump
 }  // namespace
 
@@ -24,7 +26,7 @@ int64_t SoundTimeline::frame_at(Clock::time_point time) {
 void SoundTimeline::jump_to(int64_t frame) {
   for (int64_t gap = std::max(next_, frame - size_); gap < frame; ++gap) std::fill_n(at(gap), 2, int16_t{0});
   next_ = frame;
-  correction_ = observed_ = settled_ = 0;
+  correction_ = observed_ = settled_ = lost_ = 0;
   least_late_ = std::numeric_limits<int64_t>::max();
 }
 
@@ -40,6 +42,17 @@ void SoundTimeline::observe(int64_t late, int64_t frames) {
   least_late_ = std::numeric_limits<int64_t>::max();
 }
 
+// A server that could not keep up drops sound. What follows would lie too early, where readers have passed already.
+void SoundTimeline::look_for_loss(int64_t late, int64_t now) {
+  if (late <= noticeable_loss) {
+    lost_ = 0;
+    return;
+  }
+  if (lost_ == 0) lost_since_ = now;
+  lost_ = lost_ == 0 ? late : std::min(lost_, late);
+  if (now - lost_since_ > longest_backlog) jump_to(next_ + lost_);
+}
+
 void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now) {
   if (frames == 0) return;
   const auto count = static_cast<int64_t>(frames);
@@ -47,6 +60,7 @@ void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point
   std::lock_guard held(lock_);
   const int64_t earliest = settled_ < settling ? -tolerated : -largest_correction;
   if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
+  look_for_loss(begin - next_, begin + count);
   settled_ += count;
   observe(begin - next_, count);
 

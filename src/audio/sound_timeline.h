@@ -30,6 +30,7 @@ class SoundTimeline {
   int16_t* at(int64_t frame) { return &ring_[static_cast<size_t>(frame % size_) * 2]; }
   void jump_to(int64_t frame);
   void observe(int64_t late, int64_t frames);
+  void look_for_loss(int64_t late, int64_t now);
 
   const int64_t size_;  // frames
   std::mutex lock_;
@@ -39,6 +40,8 @@ class SoundTimeline {
   int64_t settled_ = 0;     // frames since the last jump
   int64_t observed_ = 0;    // frames since the search for the most punctual piece began
   int64_t least_late_ = std::numeric_limits<int64_t>::max();
+  // Since when every piece has come far too late, and by how much at least.
+  int64_t lost_since_ = 0, lost_ = 0;
 };
 
 }  // namespace zuno

@@ -53,6 +53,17 @@ TEST(SoundTimeline, joins_pieces_that_are_held_up) {
   EXPECT_EQ(left(timeline, start + 691ms, 1)[0], 0);
 }
 
+// A server that is overloaded drops sound: what follows must not be lost as well, nor reach its readers too late.
+TEST(SoundTimeline, goes_on_soon_after_lost_sound) {
+  for (const auto lost : {100ms, 30ms}) {
+    SoundTimeline timeline;
+    std::vector<int16_t> piece(960, 1000);
+    for (int n = 1; n <= 100; ++n) timeline.add(piece.data(), 480, start + n * 10ms + (n > 50 ? lost : 0ms));
+    EXPECT_EQ(std::ranges::count(left(timeline, start + 200ms, 14'400), 1000), 14'400);
+    EXPECT_EQ(std::ranges::count(left(timeline, start + lost + 700ms, 14'400), 1000), 14'400);
+  }
+}
+
 TEST(SoundTimeline, a_gap_stays_where_it_was) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);
