@@ -11,7 +11,8 @@ void run_shortcuts_for_key(App& app, std::string_view key) {
   std::vector<Shortcut> bound;
   {
     auto show = app.shared->show.lock();
-    std::ranges::copy_if(show->shortcuts, std::back_inserter(bound), [&](const Shortcut& each) { return each.key == key; });
+    std::ranges::copy_if(show->shortcuts, std::back_inserter(bound),
+                         [&](const Shortcut& each) { return each.key == key; });
   }
   for (const Shortcut& each : bound) {
     if (auto done = app.functions.run(trimmed(each.function), each.input, each.value); !done) {

@@ -58,7 +58,8 @@ std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueE
 }
 
 bool recalls(const Trigger& trigger, std::string_view camera) {
-  return lower_ascii(trimmed(trigger.function)) == "ptzrecall" && lower_ascii(trimmed(trigger.input)) == lower_ascii(camera);
+  return lower_ascii(trimmed(trigger.function)) == "ptzrecall" &&
+         lower_ascii(trimmed(trigger.input)) == lower_ascii(camera);
 }
 
 // Whether Program shows this PTZ camera: its own input, or one that recalls a preset of it.
@@ -82,8 +83,9 @@ void run_job(App& app, const Job& job) {
   const std::string_view camera = trimmed(trigger.input);
   if (job.swapped && recalls(trigger, camera) && is_camera_on_air(app, camera)) return;
   if (auto done = app.functions.run(trimmed(trigger.function), trigger.input, trigger.value); !done) {
-    log_warn(target, "{}", trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue_name, trigger.function,
-                               done.error().full()));
+    log_warn(target, "{}",
+             trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue_name, trigger.function,
+                 done.error().full()));
   }
 }
 
@@ -149,7 +151,8 @@ const ChannelSnapshot* channel_at(const EngineSnapshot& state, uint64_t ch) {
 }
 
 // Compared with the same channel before: choosing another channel loads nothing.
-void add_preview_event(const EngineSnapshot& before, const EngineSnapshot& now, uint64_t active, std::vector<CueEvent>& events) {
+void add_preview_event(const EngineSnapshot& before, const EngineSnapshot& now, uint64_t active,
+                       std::vector<CueEvent>& events) {
   const ChannelSnapshot* channel = channel_at(now, active);
   if (!channel || !channel->preview) return;
   const auto same = std::ranges::find(before.channels, channel->window, &ChannelSnapshot::window);
@@ -163,7 +166,8 @@ void add_preview_event(const EngineSnapshot& before, const EngineSnapshot& now, 
 
 void run_triggers(App& app, std::vector<CueEvent> events) {
   if (events.empty()) return;
-  run_for_sender("triggers", [&app, began = Clock::now(), events = std::move(events)] { dispatch(app, began, events); });
+  run_for_sender("triggers",
+                 [&app, began = Clock::now(), events = std::move(events)] { dispatch(app, began, events); });
 }
 
 void start_triggers(App& app, EngineServices& services) {

@@ -14,8 +14,8 @@
 #include "base/result.h"
 
 // Network sockets, for servers and clients alike. Everything that can wait has a limit, nothing raises a signal, and no
-// program that we start inherits a port. Any thread may use these; one thread may read a connection while another writes
-// to it, and `stop` ends the waiting of both.
+// program that we start inherits a port. Any thread may use these; one thread may read a connection while another
+// writes to it, and `stop` ends the waiting of both.
 
 namespace zuno {
 

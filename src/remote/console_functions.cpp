@@ -83,8 +83,9 @@ void add_console_functions(App& app) {
   add("SetText", set_text);
   add("SetImage", set_item);
   add("SetColor", set_item);
-  for (std::string_view name : {"StartCountdown", "PauseCountdown", "StopCountdown", "StartStopCountdown", "SetCountdown",
-                                "AdjustCountdown", "ResetCountdown", "ScoreUp", "ScoreDown", "SetScore", "ScoreReset"}) {
+  for (std::string_view name :
+       {"StartCountdown", "PauseCountdown", "StopCountdown", "StartStopCountdown", "SetCountdown", "AdjustCountdown",
+        "ResetCountdown", "ScoreUp", "ScoreDown", "SetScore", "ScoreReset"}) {
     add(name, title_command);
   }
   add("DataSourceNextRow", step_row);

@@ -10,7 +10,8 @@ using Clock = std::chrono::steady_clock;
 
 static HostPort::Found resolve_now(const std::string& text) {
   const size_t colon = text.rfind(':');
-  const auto port = colon == text.npos ? std::nullopt : read_unsigned(std::string_view(text).substr(colon + 1), UINT16_MAX);
+  const auto port =
+      colon == text.npos ? std::nullopt : read_unsigned(std::string_view(text).substr(colon + 1), UINT16_MAX);
   if (!port) return {HostPort::State::Bad, {}};
   const auto addresses = resolve(std::string_view(text).substr(0, colon), static_cast<uint16_t>(*port), 8s);
   if (!addresses) return {HostPort::State::Bad, {}};
@@ -35,15 +36,6 @@ HostPort::Found HostPort::look_up(const std::string& text) {
     answer->asking = false;
   });
   return known;
-}
-
-void ReportedPackets::send(UdpSocket& socket, const SocketAddress& receiver, Packets packets) {
-  const bool whole = Clock::now() - last_whole_ > 2s;
-  for (size_t i = 0; i < packets.size(); ++i) {
-    if (whole || i >= last_.size() || last_[i] != packets[i]) (void)socket.send_to(packets[i], receiver);
-  }
-  if (whole) last_whole_ = Clock::now();
-  last_ = std::move(packets);
 }
 
 }  // namespace zuno

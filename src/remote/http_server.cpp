@@ -1,7 +1,8 @@
-#include <array>
-#include <fstream>
+#include <fmt/format.h>
 
-#include "base/log.h"
+#include <fstream>
+#include <mutex>
+
 #include "base/strings.h"
 #include "media/media_cache.h"
 #include "media/thumbnails.h"
@@ -35,7 +36,8 @@ std::optional<Request> read_request(const ConnectionPtr& connection) {
   LineReader lines(connection);
   const auto deadline = Clock::now() + 10s;
   auto next = [&](std::string& line) {
-    return lines.next(line, std::chrono::ceil<std::chrono::milliseconds>(std::max(deadline - Clock::now(), Clock::duration())));
+    return lines.next(
+        line, std::chrono::ceil<std::chrono::milliseconds>(std::max(deadline - Clock::now(), Clock::duration())));
   };
   std::string line;
   const State first = next(line);
@@ -58,7 +60,8 @@ std::optional<Request> read_request(const ConnectionPtr& connection) {
     if (state == State::TimedOut || state == State::Failed || line.empty() || line == "\n" || line == "\r\n") break;
     if (const size_t colon = line.find(':'); colon != line.npos) {
       const std::string_view header = line;
-      if (lower_ascii(trimmed(header.substr(0, colon))) == "authorization") request.credentials = trimmed(header.substr(colon + 1));
+      if (lower_ascii(trimmed(header.substr(0, colon))) == "authorization")
+        request.credentials = trimmed(header.substr(colon + 1));
     }
     if (state == State::Ended) break;
   }
@@ -89,7 +92,8 @@ std::string head_of(const Answer& answer, uint64_t length) {
 }
 
 void send(Connection& connection, const Answer& answer) {
-  if (connection.write_all(head_of(answer, answer.body.size()), write_limit)) connection.write_all(answer.body, write_limit);
+  if (connection.write_all(head_of(answer, answer.body.size()), write_limit))
+    connection.write_all(answer.body, write_limit);
 }
 
 Answer run_function(App& app, const std::string& function, const QueryPairs& query) {

@@ -58,7 +58,8 @@ std::string decode_base64(std::string_view text) {
   return bytes;
 }
 
-std::string compose_function_value(std::string_view function, std::string_view selected_name, const std::string& value) {
+std::string compose_function_value(std::string_view function, std::string_view selected_name,
+                                   const std::string& value) {
   const std::string name = lower_ascii(function);
   const bool titled = name == "settext" || name == "setimage" || name == "setcolor";
   return titled && !is_blank(selected_name) ? split_title_field(selected_name) + "=" + value : value;

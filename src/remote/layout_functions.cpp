@@ -33,7 +33,8 @@ void add_layout_functions(App& app) {
                                                  {"SetPanX", &InputLayout::x, -2, 2},
                                                  {"SetPanY", &InputLayout::y, -2, 2}};
   for (const LayoutFunction& function : functions) {
-    app.functions.add(function.name, [&app, &function](const FunctionCall& call) { return set_layout(app, call, function); });
+    app.functions.add(function.name,
+                      [&app, &function](const FunctionCall& call) { return set_layout(app, call, function); });
   }
 }
 

@@ -9,6 +9,7 @@
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
 #include "remote/remote_state.h"
+#include "remote/reported_packets.h"
 
 namespace zuno {
 namespace {
@@ -55,7 +56,8 @@ class OscServer {
     if (!opened) {
       const std::string error = opened.error().full();
       if (std::exchange(told_error_, error) != error) {
-        log_warn(target, "{}", trf("OSC: cannot open UDP port {}: {}", "OSC: không mở được cổng UDP {}: {}", port, error));
+        log_warn(target, "{}",
+                 trf("OSC: cannot open UDP port {}: {}", "OSC: không mở được cổng UDP {}: {}", port, error));
       }
       return false;
     }

@@ -1,6 +1,6 @@
-#include <fstream>
-
+#include <cerrno>
 #include <cmath>
+#include <fstream>
 
 #include "base/log.h"
 #include "base/strings.h"

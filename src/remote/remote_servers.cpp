@@ -67,7 +67,8 @@ std::string open_server(const Server& server, uint64_t own) {
   auto listener = listen_tcp(remote_bind_address(), server.port, 1s);
   if (!listener) return fmt::format("{} {}: {}", server.name, server.port, listener.error().full());
   if (keep_listener(*listener, own)) {
-    start_detached("zuno-remote-http", [listener = *listener, own, serve = server.serve] { accept_clients(listener, own, serve); });
+    start_detached("zuno-remote-port",
+                   [listener = *listener, own, serve = server.serve] { accept_clients(listener, own, serve); });
   }
   return "";
 }
@@ -88,7 +89,8 @@ Result<CommandAnswer> remote_set(App& app, const CommandArgs& args) {
   const std::string* typed = std::as_const(given)["password"].as_text();
   const std::optional<std::string> password = typed ? std::optional(*typed) : std::nullopt;
   if (!password && given.is_object()) given["password"] = "";
-  auto config = TRY(CommandArgs("remote_set", {Json::Object{{"config", std::move(given)}}, {}}).get<RemoteCfg>("config"));
+  auto config =
+      TRY(CommandArgs("remote_set", {Json::Object{{"config", std::move(given)}}, {}}).get<RemoteCfg>("config"));
   if (password && !password->empty()) {
     config.password = seal_secret(*password);
     // Storing nothing would open the show to everyone.
@@ -131,8 +133,9 @@ PasswordAnswer check_remote_password(App& app, std::optional<std::string_view> g
   if (is_secret_lost(stored)) {
     static std::atomic<bool> told{false};
     if (!told.exchange(true)) {
-      log_error(target, "{}", tr("The remote password cannot be read on this computer: nobody is let in. Set it again.",
-                                 "Không đọc được mật khẩu điều khiển từ xa trên máy này: từ chối mọi kết nối. Hãy đặt lại."));
+      log_error(target, "{}",
+                tr("The remote password cannot be read on this computer: nobody is let in. Set it again.",
+                   "Không đọc được mật khẩu điều khiển từ xa trên máy này: từ chối mọi kết nối. Hãy đặt lại."));
     }
     return PasswordAnswer::Wrong;
   }

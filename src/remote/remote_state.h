@@ -34,7 +34,8 @@ struct RemoteState {
 };
 
 // Published: as the engine told last, without waiting; it stays right while the engine is busy. For all who report.
-// Answered: after every request sent before. For who has just acted and wants to see it; a busy engine makes it the same.
+// Answered: after every request sent before. For who has just acted and wants to see it; a busy engine makes it the
+// same.
 enum class Freshness { Published, Answered };
 RemoteState snapshot_remote_state(App& app, Freshness freshness = Freshness::Published);
 

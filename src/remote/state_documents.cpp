@@ -101,7 +101,8 @@ std::optional<std::string> overlay_value(const RemoteState& state, std::string_v
 }  // namespace
 
 std::string build_state_xml(const RemoteState& state) {
-  std::string xml = fmt::format("<tazu><version>{}</version><edition>Zuno</edition><preset>Zuno</preset><inputs>", version);
+  std::string xml =
+      fmt::format("<tazu><version>{}</version><edition>Zuno</edition><preset>Zuno</preset><inputs>", version);
   for (size_t number = 1; number <= state.cues.size(); ++number) append_input(xml, state, number);
   xml += "</inputs><overlays>";
   for (size_t slot = 0; slot < 8; ++slot) {

@@ -8,8 +8,8 @@
 #include "remote/remote_servers.h"
 #include "remote/state_documents.h"
 
-// The TCP API of control surfaces: one command a line, one answer a line, and pushed lines for who subscribes. Its words
-// are fixed: clients made for other switchers know them.
+// The TCP API of control surfaces: one command a line, one answer a line, and pushed lines for who subscribes. Its
+// words are fixed: clients made for other switchers know them.
 
 namespace zuno {
 namespace {
@@ -27,7 +27,8 @@ struct Activity {
   bool operator==(const Activity&) const = default;
 
   std::string line() const {
-    return input ? fmt::format("ACTS OK {} {} {:d}\r\n", name, input, on) : fmt::format("ACTS OK {} {:d}\r\n", name, on);
+    return input ? fmt::format("ACTS OK {} {} {:d}\r\n", name, input, on)
+                 : fmt::format("ACTS OK {} {:d}\r\n", name, on);
   }
 };
 
@@ -36,7 +37,8 @@ std::vector<Activity> collect_activator_states(const RemoteState& state) {
   if (state.program) all.push_back({"Input", state.program_number(), true});
   if (state.preview) all.push_back({"InputPreview", state.preview_number(), true});
   for (size_t slot = 0; slot < state.overlays.size(); ++slot) {
-    if (state.overlays[slot]) all.push_back({fmt::format("Overlay{}", slot + 1), state.number_of(*state.overlays[slot]), true});
+    if (state.overlays[slot])
+      all.push_back({fmt::format("Overlay{}", slot + 1), state.number_of(*state.overlays[slot]), true});
   }
   all.push_back({"FadeToBlack", 0, state.curtain == CurtainMode::Black});
   all.push_back({"Recording", 0, state.recording});
@@ -53,7 +55,8 @@ std::string changes_between(const std::vector<Activity>& before, const std::vect
   std::string lines;
   for (const Activity& old : before) {
     const bool comes_and_goes = old.name == "Input" || old.name == "InputPreview" || old.name.starts_with("Overlay");
-    const bool still = std::ranges::any_of(now, [&](const Activity& each) { return each.name == old.name && each.input == old.input; });
+    const bool still = std::ranges::any_of(
+        now, [&](const Activity& each) { return each.name == old.name && each.input == old.input; });
     if (comes_and_goes && old.on && !still) lines += Activity{old.name, old.input, false}.line();
   }
   for (const Activity& each : now) {
@@ -64,7 +67,8 @@ std::string changes_between(const std::vector<Activity>& before, const std::vect
 
 std::pair<std::string_view, std::string_view> split_at_blank(std::string_view text) {
   const size_t blank = text.find(' ');
-  return blank == text.npos ? std::pair(text, std::string_view()) : std::pair(text.substr(0, blank), text.substr(blank + 1));
+  return blank == text.npos ? std::pair(text, std::string_view())
+                            : std::pair(text.substr(0, blank), text.substr(blank + 1));
 }
 
 std::string upper_ascii(std::string_view text) {
@@ -149,7 +153,8 @@ class Client {
   std::string function(std::string_view argument) {
     const auto [name, text] = split_at_blank(argument);
     const QueryPairs query = parse_query(text);
-    const std::string value = compose_function_value(name, query_value(query, "selectedname"), query_value(query, "value"));
+    const std::string value =
+        compose_function_value(name, query_value(query, "selectedname"), query_value(query, "value"));
     const auto done = app_.functions.run(name, query_value(query, "input"), value);
     if (done) return fmt::format("FUNCTION OK {}\r\n", name);
     std::string reason = done.error().full();

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "remote/host_port.h"
+#include "remote/reported_packets.h"
 
 namespace zuno {
 namespace {
@@ -76,7 +77,8 @@ void run_tsl_tally(App& app) {
     if (address.empty()) return packets.forget();
     const auto found = display.look_up(address);
     if (found.state == HostPort::State::Bad && std::exchange(told, address) != address) {
-      log_warn("zuno::tally", "{}", trf("TSL tally: bad address {} (host:port)", "Tally TSL: địa chỉ sai {} (host:cổng)", address));
+      log_warn("zuno::tally", "{}",
+               trf("TSL tally: bad address {} (host:port)", "Tally TSL: địa chỉ sai {} (host:cổng)", address));
     }
     if (found.state != HostPort::State::Found) return;
     if (!socket || receiver != found.address) {

@@ -77,7 +77,8 @@ class Triggers : public testing::Test {
 };
 
 TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
-  const CuePtr a = add_cue({{"in", "Say", "", "a in", 0}, {"out", " say ", "", "a out", 0}, {"In", "Say", "", "never", 0}});
+  const CuePtr a =
+      add_cue({{"in", "Say", "", "a in", 0}, {"out", " say ", "", "a out", 0}, {"In", "Say", "", "never", 0}});
   const CuePtr b = add_cue({{"in", "Say", "", "b in", 0}, {"out", "Say", "", "b out", 0}});
   for (int round = 0; round < 20; ++round) {  // cuts within a moment
     publish({{a, nullptr}});
@@ -113,7 +114,8 @@ TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
 }
 
 TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
-  const CuePtr first = add_cue({{"pvw", "PTZRecall", "Cam A", "1", 0}}), second = add_cue({{"pvw", "PTZRecall", "cam a", "2", 0}});
+  const CuePtr first = add_cue({{"pvw", "PTZRecall", "Cam A", "1", 0}}),
+               second = add_cue({{"pvw", "PTZRecall", "cam a", "2", 0}});
   const CuePtr other = add_cue({});
   publish({{other, nullptr}});
   publish({{other, first}});
@@ -140,7 +142,15 @@ TEST_F(Triggers, ThatWaitAreLimited) {
 }
 
 TEST_F(Triggers, KeysRunAllTheirFunctions) {
-  set_shortcuts(*app_, {{"sd:1", "Nonsense", "", ""}, {"sd:1", " Say ", "", "one", }, {"Sd:1", "Say", "", "other"}, {" ", "Say", "", ""}});
+  set_shortcuts(*app_, {{"sd:1", "Nonsense", "", ""},
+                        {
+                            "sd:1",
+                            " Say ",
+                            "",
+                            "one",
+                        },
+                        {"Sd:1", "Say", "", "other"},
+                        {" ", "Say", "", ""}});
   EXPECT_EQ(app_->shared->show.lock()->shortcuts.size(), 3u);
   run_shortcuts_for_key(*app_, "sd:1");
   EXPECT_THAT(calls_.copy(), ElementsAre("Say one"));

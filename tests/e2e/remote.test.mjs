@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
+import {createServer} from 'node:http';
 import net from 'node:net';
 import dgram from 'node:dgram';
 import os from 'node:os';
@@ -17,7 +18,8 @@ const inPreview = (name) => zuno.waitFor('main', `S.engine.preview?.cue.displayN
 const overlay = (slot, on) => zuno.waitFor('main', `Boolean(S.output.overlays?.[${slot - 1}]) === ${on}`, 20000);
 const get = (address, options) => fetch(`http://127.0.0.1:${http}${address}`, options);
 const run = async (name, input = '', value = '') => {
-  const answer = await get(`/api/?Function=${name}&Input=${encodeURIComponent(input)}&Value=${encodeURIComponent(value)}`);
+  const query = new URLSearchParams({Function: name, Input: input, Value: value});
+  const answer = await get('/api/?' + query);
   return [answer.status, await answer.text()];
 };
 const setRemote = (config) => page(`const { config } = await invoke('remote_get');
@@ -78,6 +80,37 @@ test('functions over HTTP do what the console does', async () => {
   assert.equal((await get('/thumb?id=x')).status, 404);
 });
 
+test('black and back, and a picture of Program in a file', async () => {
+  await run('FadeToBlack');
+  await zuno.waitFor('main', `S.output.curtain === 'Black'`, 20000);
+  await run('FadeToBlack');
+  await zuno.waitFor('main', `S.output.curtain === 'None'`, 20000);
+  await page(`const { config } = await invoke('cast_get'); config.recorders[0].folder = ${JSON.stringify(folder)};
+    await invoke('cast_set', { config, clearKeys: null });`);
+  assert.deepEqual(await run('Snapshot', '', 'a/b: 1.jpg.jpg'), [200, 'Function completed successfully.']);
+  assert.match(execFileSync('identify', [path.join(folder, 'a_b_ 1.jpg')], {encoding: 'utf8'}), / JPEG /);
+});
+
+test('a web page in Preview cannot drive the show', async () => {
+  const black = `http://127.0.0.1:${http}/api/?Function=FadeToBlack`;
+  const server = createServer((request, answer) => {
+    answer.setHeader('content-type', 'text/html');
+    answer.end(`<img src="${black}"><iframe src="${black}"></iframe><script>
+      const say = (title) => () => document.title = title;
+      fetch('${black}', {mode: 'no-cors'}).then(say('reached'), say('refused'))</script>`);
+  }).listen(0, '127.0.0.1');
+  await until(() => server.address(), 'the other server');
+  const address = `http://127.0.0.1:${server.address().port}/`;
+  await page(`await invoke('add_canva', { url: '${address}', name: 'hostile', fallback: null })`);
+  await zuno.waitFor('main', cue('hostile'), 20000);
+  await run('PreviewInput', 'hostile');
+  await zuno.waitFor(address, `document.readyState === 'complete' && document.title`, 20000);
+  assert.equal(await zuno.evaluate(address, 'document.title'), 'refused');
+  assert.equal(await page('return S.output.curtain'), 'None');
+  await page(`await invoke('remove_cue', { id: ${cue('hostile')}.id })`);
+  server.close();
+});
+
 test('a phone has the remote page, and its tally follows', async () => {
   const state = await (await get('/state.json')).json();
   assert.deepEqual(state.inputs.map((input) => input.name), ['navy', 'olive', 'teal']);
@@ -121,12 +154,14 @@ test('OSC runs functions and gets feedback', async () => {
 });
 
 test('keys and triggers run functions', async () => {
-  await page(`await invoke('shortcuts_set', { shortcuts: [{ key: 'Ctrl+KeyJ', function: 'CutDirect', input: 'teal', value: '' }] });
+  await page(`const shortcut = { key: 'Ctrl+KeyJ', function: 'CutDirect', input: 'teal', value: '' };
+    await invoke('shortcuts_set', { shortcuts: [shortcut] });
     const change = (cue, triggers) => invoke('update_cue', { cue: { ...cue, triggers } });
     const trigger = (event, name, delayMs = 0) => ({ event, function: name, input: 'olive', value: '', delayMs });
     await change(${cue('teal')}, [trigger('in', 'OverlayInput1In', 300), trigger('out', 'OverlayInput1Off')]);`);
   await zuno.waitFor('main', 'S.show.shortcuts?.length === 1', 20000);
-  await page(`document.dispatchEvent(new KeyboardEvent('keydown', { code: 'KeyJ', key: 'j', ctrlKey: true, bubbles: true }))`);
+  await page(`const press = { code: 'KeyJ', key: 'j', ctrlKey: true, bubbles: true };
+    document.dispatchEvent(new KeyboardEvent('keydown', press));`);
   await onProgram('teal');
   await overlay(1, true);
   await run('CutDirect', 'navy');
@@ -135,7 +170,8 @@ test('keys and triggers run functions', async () => {
 
 test('a script reaches the show and nothing else', async () => {
   const code = `
-    const found = ['fetch', 'XMLHttpRequest', 'WebSocket', 'indexedDB', 'importScripts', 'Worker'].filter((name) => name in self);
+    const reach = ['fetch', 'XMLHttpRequest', 'WebSocket', 'indexedDB', 'importScripts', 'Worker'];
+    const found = reach.filter((name) => name in self);
     await API.Function('CutDirect', 'olive');
     while ((await API.State()).program?.name !== 'olive') await Sleep(20);
     let refused = '';

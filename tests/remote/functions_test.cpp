@@ -136,19 +136,22 @@ TEST_F(RemoteFunctions, TellTheConsoleWhatItOwns) {
   };
   const std::string long_name = "ĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐ";  // 37 characters, 74 bytes
   const std::string long_value = long_name + "=x";
-  for (const Case& each : std::vector<Case>{
-           {"SetText", "3", "Headline=Hello = world", R"(title-text {"field":"Headline","id":")" + id + R"(","value":"Hello = world"})"},
-           {"SetText", "3", "a b=c", R"(title-text {"field":"","id":")" + id + R"(","value":"a b=c"})"},
-           {"SetText", "3", long_value.c_str(), R"(title-text {"field":")" + long_name + R"(","id":")" + id + R"(","value":"x"})"},
-           {"SetColor", "3", " Box = #ff0000 ", R"(title-color {"field":"Box","id":")" + id + R"(","value":"#ff0000"})"},
-           {"StartCountdown", "", "", R"(title-cmd {"id":null,"op":"startcountdown","value":""})"},
-           {"DataSourceSelectRow", "", "0", R"(title-row {"delta":0,"id":null,"row":1})"},
-           {"DataSourcePreviousRow", "", "", R"(title-row {"delta":-1,"id":null,"row":null})"},
-           {"ScriptStart", " Intro ", " ", R"(script {"name":"Intro","op":"scriptstart"})"},
-           {"ScriptStopAll", "", "", R"(script {"name":"","op":"scriptstopall"})"},
-           {"SetFader", "", "127.5", R"(tbar-set {"pos":50.0})"},
-           {"SetFader", "", "inf", R"(tbar-set {"pos":100.0})"},
-           {"SetFader", "", "nan", R"(tbar-set {"pos":null})"}}) {
+  for (const Case& each :
+       std::vector<Case>{{"SetText", "3", "Headline=Hello = world",
+                          R"(title-text {"field":"Headline","id":")" + id + R"(","value":"Hello = world"})"},
+                         {"SetText", "3", "a b=c", R"(title-text {"field":"","id":")" + id + R"(","value":"a b=c"})"},
+                         {"SetText", "3", long_value.c_str(),
+                          R"(title-text {"field":")" + long_name + R"(","id":")" + id + R"(","value":"x"})"},
+                         {"SetColor", "3", " Box = #ff0000 ",
+                          R"(title-color {"field":"Box","id":")" + id + R"(","value":"#ff0000"})"},
+                         {"StartCountdown", "", "", R"(title-cmd {"id":null,"op":"startcountdown","value":""})"},
+                         {"DataSourceSelectRow", "", "0", R"(title-row {"delta":0,"id":null,"row":1})"},
+                         {"DataSourcePreviousRow", "", "", R"(title-row {"delta":-1,"id":null,"row":null})"},
+                         {"ScriptStart", " Intro ", " ", R"(script {"name":"Intro","op":"scriptstart"})"},
+                         {"ScriptStopAll", "", "", R"(script {"name":"","op":"scriptstopall"})"},
+                         {"SetFader", "", "127.5", R"(tbar-set {"pos":50.0})"},
+                         {"SetFader", "", "inf", R"(tbar-set {"pos":100.0})"},
+                         {"SetFader", "", "nan", R"(tbar-set {"pos":null})"}}) {
     EXPECT_EQ(run(each.name, each.input, each.value), "") << each.name;
     EXPECT_EQ(event(), each.event);
   }

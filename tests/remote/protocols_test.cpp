@@ -14,7 +14,8 @@ using testing::HasSubstr;
 
 RemoteState three_inputs() {
   RemoteState state;
-  for (auto [name, kind] : {std::pair("A & \"B\"\n<1>", SourceKind::Image), {"Xanh", SourceKind::Video}, {"", SourceKind::Pdf}}) {
+  for (auto [name, kind] :
+       {std::pair("A & \"B\"\n<1>", SourceKind::Image), {"Xanh", SourceKind::Video}, {"", SourceKind::Pdf}}) {
     auto cue = std::make_shared<Cue>();
     cue->id = *new_uuid();
     cue->display_name = name;
@@ -32,13 +33,18 @@ TEST(StateDocuments, XmlIsWhatControlProgramsExpect) {
   state.overlays[2] = state.cues[1]->id;
   state.overlays[3] = *new_uuid();
   const std::string xml = build_state_xml(state);
-  EXPECT_TRUE(xml.starts_with("<tazu><version>27.0.0.1</version><edition>Zuno</edition><preset>Zuno</preset><inputs><input key=\"" +
-                              state.cues[0]->id.text() + "\" number=\"1\" type=\"Image\" title=\"A &amp; &quot;B&quot; &lt;1&gt;\" "));
-  EXPECT_THAT(xml, HasSubstr(R"(state="Running" position="0" duration="0" loop="False" muted="False" volume="100" balance="0")"));
+  EXPECT_TRUE(xml.starts_with(
+      "<tazu><version>27.0.0.1</version><edition>Zuno</edition><preset>Zuno</preset><inputs><input key=\"" +
+      state.cues[0]->id.text() + "\" number=\"1\" type=\"Image\" title=\"A &amp; &quot;B&quot; &lt;1&gt;\" "));
+  EXPECT_THAT(
+      xml,
+      HasSubstr(R"(state="Running" position="0" duration="0" loop="False" muted="False" volume="100" balance="0")"));
   EXPECT_THAT(xml, HasSubstr(R"(selectedIndex="3" items="12"></input></inputs><overlays><overlay number="1" />)"));
-  EXPECT_THAT(xml, HasSubstr(R"(<overlay number="3">2</overlay><overlay number="4">0</overlay><overlay number="5" />)"));
+  EXPECT_THAT(xml,
+              HasSubstr(R"(<overlay number="3">2</overlay><overlay number="4">0</overlay><overlay number="5" />)"));
   EXPECT_THAT(xml, HasSubstr("<preview>3</preview><active>1</active><fadeToBlack>False</fadeToBlack>"));
-  EXPECT_TRUE(xml.ends_with(R"(<master volume="100" muted="False" meterF1="0" meterF2="0" headphonesVolume="100" /></audio></tazu>)"));
+  EXPECT_TRUE(xml.ends_with(
+      R"(<master volume="100" muted="False" meterF1="0" meterF2="0" headphonesVolume="100" /></audio></tazu>)"));
   EXPECT_EQ(build_tally_text(state), "112");
 }
 
@@ -124,7 +130,11 @@ TEST(Osc, AddressesNameFunctions) {
                                    {"/", "nothing"}}) {
     EXPECT_EQ(called(address), function) << address;
   }
-  for (auto [number, text] : {std::pair(2.0, "2"), {-0.0, "0"}, {0.5, "0.5"}, {0.10000000149011612, "0.10000000149011612"}, {1e13, "10000000000000"}}) {
+  for (auto [number, text] : {std::pair(2.0, "2"),
+                              {-0.0, "0"},
+                              {0.5, "0.5"},
+                              {0.10000000149011612, "0.10000000149011612"},
+                              {1e13, "10000000000000"}}) {
     EXPECT_EQ(osc_arg_to_text(number), text);
   }
   EXPECT_EQ(encode_osc_message("/zuno/tally/program", int64_t{3}),

@@ -49,8 +49,8 @@ function inputsFor(wants) {
   return [['', '—'], ...S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName])];
 }
 
-// Three cells (function, what it works on, try it) for a row {function, input, value}, which they change. `redrawRow` is
-// called when another function wants other things.
+// Three cells (function, what it works on, try it) for a row {function, input, value}, which they change. `redrawRow`
+// is called when another function wants other things.
 export function functionCells(row, redrawRow) {
   const wants = FUNCTIONS.get(row.function) ?? CUE;
   const choose = el('select', {

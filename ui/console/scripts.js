@@ -1,7 +1,7 @@
 // The show's scripts: small programs of the operator that call the same functions as keys and remote controls.
 //
-// A script reaches nothing but the show. It runs in a worker inside a hidden frame that has no origin and no network; the
-// frame and this page talk by messages. A script that never comes to an end is stopped with its frame, and holds up
+// A script reaches nothing but the show. It runs in a worker inside a hidden frame that has no origin and no network;
+// the frame and this page talk by messages. A script that never comes to an end is stopped with its frame, and holds up
 // nothing meanwhile.
 
 import { addTexts, t } from '../shared/i18n.js';
@@ -130,7 +130,8 @@ async function serve(name, run, message) {
   const answer = reply => run.frame.contentWindow?.postMessage({ id: message.id, ...reply }, '*');
   switch (message.kind) {
     case 'ready': return run.frame.contentWindow.postMessage({ code: run.code }, '*');
-    case 'end': return end(name, message.error === undefined ? t('scr2.finished') : t('scr2.error', { e: message.error }));
+    case 'end':
+      return end(name, message.error === undefined ? t('scr2.finished') : t('scr2.error', { e: message.error }));
     case 'log': return logFromScript(name, run, String(message.text));
     case 'state': return answer({ value: stateForScripts() });
     case 'function': {
@@ -170,7 +171,8 @@ function drawScripts() {
   setText(log, lines.slice(-120).join('\n'));
   if (atEnd) log.scrollTop = log.scrollHeight;
   setText($('scriptState'), runs.size ? t('scr2.running', { list: [...runs.keys()].join(', ') }) : '');
-  for (const id of ['scriptName', 'scriptCode', 'scriptRun', 'scriptStop', 'scriptRemove', 'scriptSave']) setDisabled($(id), !scripts.length);
+  for (const id of ['scriptName', 'scriptCode', 'scriptRun', 'scriptStop', 'scriptRemove', 'scriptSave'])
+    setDisabled($(id), !scripts.length);
 }
 
 function choose(index) {

@@ -80,13 +80,17 @@ addSettingsTab('remote', 'rem.tab', {
 }, `
   <label class="check"><input id="remOn" type="checkbox"><span data-i18n="rem.on"></span></label>
   <div class="form pairs">
-    <label class="field"><span data-i18n="rem.http"></span><input id="remHttp" type="number" min="1024" max="65535"></label>
-    <label class="field"><span data-i18n="rem.tcp"></span><input id="remTcp" type="number" min="1024" max="65535"></label>
+    <label class="field"><span data-i18n="rem.http"></span><input id="remHttp" type="number" min="1024"
+        max="65535"></label>
+    <label class="field"><span data-i18n="rem.tcp"></span><input id="remTcp" type="number" min="1024"
+        max="65535"></label>
   </div>
   <div class="field"><span data-i18n="rem.password"></span><div class="row"><input id="remPassword" type="password"
-      autocomplete="new-password"><button type="button" id="remPasswordNone" data-i18n="rem.passwordNone"></button></div></div>
+      autocomplete="new-password"><button type="button" id="remPasswordNone"
+      data-i18n="rem.passwordNone"></button></div></div>
   <div id="remInfo"></div>
-  <label class="field"><span data-i18n="rem.tsl"></span><input id="remTsl" type="text" placeholder="192.168.1.50:8900"></label>
+  <label class="field"><span data-i18n="rem.tsl"></span><input id="remTsl" type="text"
+      placeholder="192.168.1.50:8900"></label>
   <div class="form pairs">
     <label class="field"><span data-i18n="rem.osc"></span><input id="remOsc" type="number" min="0" max="65535"></label>
     <label class="field"><span data-i18n="rem.oscReply"></span><input id="remOscReply" type="text"
@@ -111,7 +115,10 @@ when('language', () => {
 
 addTexts({
   'rem.tab': ['Remote', 'Từ xa'],
-  'rem.on': ['Phones and control programs may drive the show', 'Cho phép điện thoại và phần mềm điều khiển chương trình'],
+  'rem.on': [
+    'Phones and control programs may drive the show',
+    'Cho phép điện thoại và phần mềm điều khiển chương trình',
+  ],
   'rem.http': ['Web port', 'Cổng web'],
   'rem.tcp': ['TCP port', 'Cổng TCP'],
   'rem.password': ['Password', 'Mật khẩu'],
@@ -123,7 +130,7 @@ addTexts({
   'rem.oscReply.sender': ['the sender', 'máy gửi'],
   'rem.osc.note': [
     'OSC obeys everyone in this network, also with a password: lighting desks cannot send one. Port 0 = off.',
-    'OSC nghe theo mọi máy trong mạng, kể cả khi có mật khẩu: bàn điều khiển ánh sáng không gửi được mật khẩu. Cổng 0 = tắt.',
+    'OSC nghe theo mọi máy trong mạng, kể cả khi có mật khẩu: bàn ánh sáng không gửi được mật khẩu. Cổng 0 = tắt.',
   ],
   'rem.off': [
     'Off. Turn it on and press Apply to open the Web Controller / API.',

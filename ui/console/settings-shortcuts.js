@@ -35,7 +35,8 @@ function learned(key) {
 function drawShortcuts() {
   setHidden($('shortNone'), draft.length > 0);
   redraw($('shortRows'), draft.map(shortcut => {
-    const text = learning === shortcut ? t('short.press') : shortcut.key ? shortcutKeyText(shortcut.key) : t('short.set');
+    const set = shortcut.key ? shortcutKeyText(shortcut.key) : t('short.set');
+    const text = learning === shortcut ? t('short.press') : set;
     const key = el('button', { class: learning === shortcut && 'learning', onclick: () => learn(shortcut) }, text);
     const remove = el('button', {
       class: 'square', title: t('short.remove'),
@@ -44,7 +45,8 @@ function drawShortcuts() {
         drawShortcuts();
       },
     }, icon('close'));
-    return el('tr', {}, el('td', {}, key), ...functionCells(shortcut, drawShortcuts), el('td', { class: 'narrow' }, remove));
+    const cells = functionCells(shortcut, drawShortcuts);
+    return el('tr', {}, el('td', {}, key), ...cells, el('td', { class: 'narrow' }, remove));
   }));
 }
 

@@ -26,7 +26,9 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view no_addresses = "could not resolve to any addresses";
 
-const sockaddr* system_form(const SocketAddress& address) { return reinterpret_cast<const sockaddr*>(address.raw.data()); }
+const sockaddr* system_form(const SocketAddress& address) {
+  return reinterpret_cast<const sockaddr*>(address.raw.data());
+}
 
 int family_of(const SocketAddress& address) { return system_form(address)->sa_family; }
 
@@ -221,10 +223,12 @@ class Udp final : public UdpSocket {
     while (!stopped_) {
       sockaddr_storage sender{};
       socklen_t sender_size = sizeof(sender);
-      ssize_t size = recvfrom(socket_.get(), room.data(), room.size(), 0, reinterpret_cast<sockaddr*>(&sender), &sender_size);
+      ssize_t size =
+          recvfrom(socket_.get(), room.data(), room.size(), 0, reinterpret_cast<sockaddr*>(&sender), &sender_size);
       if (stopped_) break;
       if (size >= 0) {
-        return Datagram{static_cast<size_t>(size), address_from(reinterpret_cast<const sockaddr*>(&sender), sender_size)};
+        return Datagram{static_cast<size_t>(size),
+                        address_from(reinterpret_cast<const sockaddr*>(&sender), sender_size)};
       }
       if (!would_wait(errno)) return std::unexpected(system_error(errno));
       if (!TRY(wait_for(socket_.get(), POLLIN, deadline))) return std::nullopt;
@@ -299,7 +303,8 @@ std::string SocketAddress::host() const {
 
 uint16_t SocketAddress::port() const {
   if (size == 0) return 0;
-  return ntohs(family_of(*this) == AF_INET ? form_of<sockaddr_in>(*this).sin_port : form_of<sockaddr_in6>(*this).sin6_port);
+  return ntohs(family_of(*this) == AF_INET ? form_of<sockaddr_in>(*this).sin_port
+                                           : form_of<sockaddr_in6>(*this).sin6_port);
 }
 
 std::string SocketAddress::text() const {

@@ -17,8 +17,9 @@ using namespace std::chrono_literals;
 namespace {
 
 bool program_becomes(Step& step, const CuePtr& cue, std::chrono::seconds limit = 10s) {
-  return wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.program && state.program->cue->id == cue->id; },
-                          limit)
+  return wait_for_channel(
+             step, [&](const ChannelSnapshot& state) { return state.program && state.program->cue->id == cue->id; },
+             limit)
       .has_value();
 }
 
@@ -47,16 +48,19 @@ static Result<> shortcuts(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png", "selftest_transparent.png"}));
   const CuePtr &photo = cues[0], &red_green = cues[1], &disc = cues[2];
-  set_shortcuts(step.app, {{"F9", "CutDirect", red_green->id.text(), ""}, {"midi:note:0:60", "CutDirect", photo->id.text(), ""}});
-  TRY(set_triggers(step, red_green, {{"in", "OverlayInput1In", disc->id.text(), "", 300}, {"out", "OverlayInput1Off", "", "", 0}}));
+  set_shortcuts(step.app,
+                {{"F9", "CutDirect", red_green->id.text(), ""}, {"midi:note:0:60", "CutDirect", photo->id.text(), ""}});
+  TRY(set_triggers(step, red_green,
+                   {{"in", "OverlayInput1In", disc->id.text(), "", 300}, {"out", "OverlayInput1Off", "", "", 0}}));
 
   run_shortcuts_for_key(step.app, "midi:note:0:60");
   const bool by_midi = program_becomes(step, photo);
   step.check(by_midi && overlay_becomes(step, 1, nullptr), "khoa MIDI -> CutDirect anh: Program dung {}", by_midi);
   run_shortcuts_for_key(step.app, "F9");
   const bool by_key = program_becomes(step, red_green), laid_over = overlay_becomes(step, 1, disc);
-  step.check(by_key && laid_over, "F9 -> CutDirect do/xanh: Program dung {} | trigger in -> overlay 1 = PNG trong suot {}",
-             by_key, laid_over);
+  step.check(by_key && laid_over,
+             "F9 -> CutDirect do/xanh: Program dung {} | trigger in -> overlay 1 = PNG trong suot {}", by_key,
+             laid_over);
   run_shortcuts_for_key(step.app, "midi:note:0:60");
   const bool taken_off = program_becomes(step, photo) && overlay_becomes(step, 1, nullptr);
   step.check(taken_off, "roi Program: trigger out -> overlay 1 tat {}", taken_off);
@@ -129,7 +133,9 @@ static Result<> triggers(Step& step) {
   TRY(function(step, "CutDirect", document->id.text()));
   step.check(program_becomes(step, document), "CutDirect PDF");
   TRY(function(step, "SelectIndex", "", "2"));
-  const auto second_page = [](const ChannelSnapshot& state) { return state.program && state.program->info.item_index == 2; };
+  const auto second_page = [](const ChannelSnapshot& state) {
+    return state.program && state.program->info.item_index == 2;
+  };
   step.check(wait_for_channel(step, second_page, 10s).has_value(), "SelectIndex 2 tren PDF");
 
   TRY(function(step, "CutDirect", film->id.text()));
@@ -146,8 +152,8 @@ static Result<> triggers(Step& step) {
   std::this_thread::sleep_for(200ms);  // two equal commands within 150 ms count once
   TRY(function(step, "Play"));
   const bool again = playing(true);
-  step.check(began && paused && still_paused && again, "Play / Pause: ban dau {}, Pause {}, Pause lan nua {}, Play {}", began,
-             paused, still_paused, again);
+  step.check(began && paused && still_paused && again, "Play / Pause: ban dau {}, Pause {}, Pause lan nua {}, Play {}",
+             began, paused, still_paused, again);
 
   wait_until([&] { return program_video(step).has_value(); }, 10s);
   const auto time = program_video(step);
@@ -189,7 +195,8 @@ try { await API.Function('NoSuchFunction'); } catch (e) { API.Log('ERR=' + e.mes
   step.note("console: {} hinh / giay trong khi script lap vo tan", in_console("drawn").number_or(0));
   TRY(function(step, "ScriptStop", "", "Loop"));
   wait_until([&] { return logged("[Loop] stopped"); }, 5s);
-  for (const char* words : {"PGM=Bars", "INPUTS=2", "NET=undefined/undefined", "ERR=", "[Demo] finished", "[Loop] stopped"}) {
+  for (const char* words :
+       {"PGM=Bars", "INPUTS=2", "NET=undefined/undefined", "ERR=", "[Demo] finished", "[Loop] stopped"}) {
     step.check(logged(words), "nhat ky script co {}", words);
   }
   in_console("void openScripts()");

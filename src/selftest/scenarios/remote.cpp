@@ -138,7 +138,8 @@ static Result<> remote_control(Step& step) {
              state.status, count_of(state.body, "<input "), state.body.contains("<preview>"));
   const int previewed = TRY(get("/api/?Function=PreviewInput&Input=2")).status;
   const bool in_preview = preview_becomes(step, cues[1]);
-  step.check(previewed == 200 && in_preview, "PreviewInput Input=2: {}, Preview dung input 2 {}", previewed, in_preview);
+  step.check(previewed == 200 && in_preview, "PreviewInput Input=2: {}, Preview dung input 2 {}", previewed,
+             in_preview);
 
   ControlClient client(TRY(connect_tcp("127.0.0.1", config.tcp_port, 5s)));
   client.send("VERSION");
@@ -166,8 +167,8 @@ static Result<> remote_control(Step& step) {
   const Json::Array* inputs = parsed ? (*parsed)["inputs"].as_array() : nullptr;
   const HttpAnswer thumbnail = TRY(get("/thumb?id=" + cues[0]->id.text()));
   const int unknown = TRY(get("/api/?Function=NoSuchThing")).status;
-  step.check(page.status == 200 && page.body.contains("Zuno Remote") && json.status == 200 && inputs && inputs->size() == 3 &&
-                 thumbnail.status == 200 && thumbnail.body.size() > 1000 && unknown == 500,
+  step.check(page.status == 200 && page.body.contains("Zuno Remote") && json.status == 200 && inputs &&
+                 inputs->size() == 3 && thumbnail.status == 200 && thumbnail.body.size() > 1000 && unknown == 500,
              "Web Controller /: {}; /state.json: {}; /thumb: {} ({} byte); ham sai: {}", page.status, json.status,
              thumbnail.status, thumbnail.body.size(), unknown);
 
@@ -200,9 +201,10 @@ static Result<> control_surface(Step& step) {
   step.check(subscribed, "sau SUBSCRIBE: {} dong", client.lines.size());
   const std::string xml = client.last();
   std::vector<std::string> missing;
-  for (const char* part : {"<version>", "<inputs>", "key=\"", "number=\"1\"", "type=\"", "title=\"", "state=\"", "muted=\"",
-                           "volume=\"", "audiobusses=\"", "<overlays>", "<preview>", "<active>", "<fadeToBlack>",
-                           "<transitions>", "<recording>", "<streaming>", "<external>", "<audio><master volume=\""}) {
+  for (const char* part :
+       {"<version>", "<inputs>", "key=\"", "number=\"1\"", "type=\"", "title=\"", "state=\"", "muted=\"", "volume=\"",
+        "audiobusses=\"", "<overlays>", "<preview>", "<active>", "<fadeToBlack>", "<transitions>", "<recording>",
+        "<streaming>", "<external>", "<audio><master volume=\""}) {
     if (!xml.contains(part)) missing.push_back(part);
   }
   step.check(missing.empty(), "XML: {} byte, thieu truong: {}", xml.size(), shown(missing));
@@ -214,12 +216,13 @@ static Result<> control_surface(Step& step) {
   const bool in_order = client.hear("ACTS OK Input 2 0") && client.hear("ACTS OK Input 3 1");
   client.send("FUNCTION OverlayInput1In Input=1");
   const bool overlay = client.hear("ACTS OK Overlay1 1 1");
-  step.check(second && in_order && overlay, "ACTS: input 2 bat {}, tat cu truoc khi bat moi {}, overlay {}", second, in_order,
-             overlay);
+  step.check(second && in_order && overlay, "ACTS: input 2 bat {}, tat cu truoc khi bat moi {}, overlay {}", second,
+             in_order, overlay);
   client.send("ACTS Input 3");
   client.send("XMLTEXT tazu/inputs/input[2]/@title");
   client.send("XMLTEXT tazu/inputs/input[@title='Xanh']/@number");
-  const bool answered = client.hear("ACTS OK Input 3 1") && client.hear("XMLTEXT OK Bars") && client.hear("XMLTEXT OK 3");
+  const bool answered =
+      client.hear("ACTS OK Input 3 1") && client.hear("XMLTEXT OK Bars") && client.hear("XMLTEXT OK 3");
   step.check(answered, "hoi: {}", client.last());
   close_remote(step);
   return {};
