@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/channel.h"
+#include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "network/flv_packets.h"
@@ -80,8 +81,8 @@ class Publisher {
 
  private:
   Result<> publish() {
-    const PublishAddress address = TRY(find_address(destination_));
-    const RtmpAddress& server = address.server;
+    address_ = TRY(find_address(destination_));
+    const RtmpAddress& server = address_.server;
     auto connected = connect_tcp(server.host, server.port, connect_limit);
     if (!connected && is_refused(connected.error())) {
       return fail(trf("nothing is listening on {}:{}", "không có gì đang nghe ở {}:{}", server.host, server.port));
@@ -91,7 +92,7 @@ class Publisher {
     if (server.tls) TRY(keep(TRY(start_tls(connection_, server.host, answer_limit))));
     connection_->limit_unsent(unsent_in_system);
     TRY(shake_hands());
-    return ask_to_publish(address);
+    return ask_to_publish();
   }
 
   Result<> keep(ConnectionPtr connection) {
@@ -116,18 +117,18 @@ class Publisher {
     return send(TRY(rtmp_client_reply(hello)));
   }
 
-  Result<> ask_to_publish(const PublishAddress& address) {
+  Result<> ask_to_publish() {
     TRY(send(rtmp_chunk_size_message()));
     TRY(send(encode_rtmp_command(0, {"connect", 1,
-                                     AmfObject{{"app", address.app},
+                                     AmfObject{{"app", address_.app},
                                                {"type", "nonprivate"},
                                                {"flashVer", "FMLE/3.0 (compatible; Zuno)"},
-                                               {"tcUrl", address.text()}}})));
+                                               {"tcUrl", address_.text()}}})));
     const std::string_view check_address = tr("check the server address", "hãy kiểm tra địa chỉ máy chủ");
     TRY(wait_for_answer(check_address, [](const AmfValues& answer) { return amf0_text(answer, 0) == "_result"; }));
 
-    TRY(send(encode_rtmp_command(0, {"releaseStream", 2, AmfNull(), address.key})));
-    TRY(send(encode_rtmp_command(0, {"FCPublish", 3, AmfNull(), address.key})));
+    TRY(send(encode_rtmp_command(0, {"releaseStream", 2, AmfNull(), address_.key})));
+    TRY(send(encode_rtmp_command(0, {"FCPublish", 3, AmfNull(), address_.key})));
     TRY(send(encode_rtmp_command(0, {"createStream", 4, AmfNull()})));
     const std::string_view check_key = tr("check the stream key", "hãy kiểm tra khóa luồng");
     const AmfValues created = TRY(wait_for_answer(check_key, [](const AmfValues& answer) {
@@ -136,11 +137,10 @@ class Publisher {
     const double stream = amf0_number(created, 3);
     if (stream >= 1 && stream <= UINT32_MAX) link_->stream = static_cast<uint32_t>(stream);
 
-    TRY(send(encode_rtmp_command(link_->stream, {"publish", 5, AmfNull(), address.key, "live"})));
+    TRY(send(encode_rtmp_command(link_->stream, {"publish", 5, AmfNull(), address_.key, "live"})));
     TRY(wait_for_answer(check_key, [](const AmfValues& answer) {
       return find_amf0_text_property(answer, "code") == "NetStream.Publish.Start";
     }));
-    address_ = address;
     return send(description());
   }
 
@@ -182,7 +182,7 @@ class Publisher {
     return fail(no_answer());
   }
 
-  static std::optional<std::string> refusal_in(const AmfValues& answer) {
+  std::optional<std::string> refusal_in(const AmfValues& answer) const {
     // An old server knows no releaseStream and says so; that changes nothing.
     const bool about_a_courtesy = amf0_number(answer, 1) == 2 || amf0_number(answer, 1) == 3;
     const bool refused = (amf0_text(answer, 0) == "_error" && !about_a_courtesy) ||
@@ -190,7 +190,10 @@ class Publisher {
     if (!refused) return {};
     for (std::string_view property : {"description", "code"}) {
       const auto words = find_amf0_text_property(answer, property);
-      if (words && !words->empty()) return quoted(*words);
+      if (!words || words->empty()) continue;
+      std::string shown = *words;
+      replace_all(shown, address_.key, "…");  // some servers name the key, which nobody else may read
+      return quoted(std::move(shown));
     }
     return std::string(tr("without a reason", "không nêu lý do"));
   }

@@ -190,8 +190,8 @@ TEST(RtmpPublisher, SaysWhyItIsRefused) {
     const char* path;
     const char* problem;
   };
-  for (const Case& c : {Case{"NetStream.Publish.BadName", "live/a",
-                             "the server refused the stream (NetStream.Publish.BadName) - check the stream key"},
+  for (const Case& c : {Case{"NetStream.Publish.BadName: key7", "live/key7",
+                             "the server refused the stream (NetStream.Publish.BadName: …) - check the stream key"},
                         Case{"", "live/a", "the server closed the connection - check the stream key"},
                         Case{"", "live", "missing stream key"}}) {
     RtmpServer server(c.answer);

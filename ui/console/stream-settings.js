@@ -88,7 +88,7 @@ function fillStream() {
   fillQuality($('dstQuality'), stream.quality, () => showPreset());
   fillSelect($('dstPreset'), [[SAME, t('cast.preset.same')], ...presetChoices()]);
   showPreset(stream.sameAsRecord);
-  setHidden($('dstForget'), !castInfo.keySet[openStream] && !castInfo.passSet[openStream]);
+  setHidden($('dstForgetRow'), !castInfo.keySet[openStream] && !castInfo.passSet[openStream]);
   $('castAutoRec').checked = draft.autoRecord;
   $('dstShared').textContent = t('cast.shared', {
     fps: draft.fps,
@@ -230,7 +230,7 @@ addDialog('dlgCastStream', { title: 'cast.cfg.stream', ok: 'settings.apply' }, `
         type="number" min="20" max="8000" step="10">ms</span></label>
     <label class="field srt"><span data-i18n="cast.crypto"></span><select id="dstCrypto"><option
         value="ctr">AES-CTR</option><option value="gcm">AES-GCM</option></select></label>
-    <div class="field"><span></span><button type="button" id="dstForget" data-i18n="cast.forget"></button></div>
+    <div class="field" id="dstForgetRow"><span></span><button type="button" id="dstForget" data-i18n="cast.forget"></button></div>
     <label class="field"><span data-i18n="cast.source"></span><select id="dstSource"></select></label>
     <label class="field"><span data-i18n="cast.preset"></span><select id="dstPreset"></select></label>
     <details id="dstMore"><summary data-i18n="cast.more"></summary>
