@@ -47,6 +47,22 @@ std::string_view trimmed(std::string_view text) {
   return text.substr(static_cast<size_t>(start), static_cast<size_t>(end - start));
 }
 
+std::string utf8_from_utf16(std::string_view bytes, bool little_endian) {
+  std::u16string units(bytes.size() / 2, u'\0');
+  for (size_t i = 0; i < units.size(); ++i) {
+    const auto first = static_cast<uint8_t>(bytes[2 * i]), second = static_cast<uint8_t>(bytes[2 * i + 1]);
+    units[i] = static_cast<char16_t>(little_endian ? first | second << 8 : first << 8 | second);
+  }
+  if (units.starts_with(u'\uFEFF')) units.erase(0, 1);
+  std::string text(units.size() * 3 + 1, '\0');
+  int32_t length = 0;
+  UErrorCode status = U_ZERO_ERROR;
+  u_strToUTF8WithSub(text.data(), static_cast<int32_t>(text.size()), &length, units.data(),
+                     static_cast<int32_t>(units.size()), 0xFFFD, nullptr, &status);
+  text.resize(U_SUCCESS(status) ? static_cast<size_t>(length) : 0);
+  return text;
+}
+
 std::string lower_ascii(std::string_view text) {
   std::string out(text);
   for (char& c : out) {

@@ -18,6 +18,8 @@ std::string lower_ascii(std::string_view text);
 // The text with every invalid sequence replaced by U+FFFD: file names are bytes, JSON is not.
 std::string valid_utf8(std::string_view bytes);
 bool is_valid_utf8(std::string_view bytes);
+// From UTF-16 in that byte order, without its mark; lone halves of a pair become U+FFFD.
+std::string utf8_from_utf16(std::string_view bytes, bool little_endian);
 
 void replace_all(std::string& text, std::string_view token, std::string_view value);
 

@@ -23,11 +23,14 @@ class Archive {
   std::optional<size_t> find(std::string_view name) const;
   // The member's bytes, their checksum verified; none when there are more than the limit.
   Result<std::optional<std::string>> read(size_t member, size_t limit);
+  // At the most that many of its first bytes, unverified when there are more.
+  Result<std::string> read_start(size_t member, size_t size);
 
  private:
   friend Result<Archive> read_archive(std::string_view bytes);
   friend Result<Archive> open_archive(const std::string& path);
   static Archive of(zip* opened);
+  Result<std::string> unpack(size_t member, size_t enough);
   struct Close {
     void operator()(zip* archive) const;
   };

@@ -11,6 +11,7 @@
 #include "commands/commands.h"
 #include "control/shortcuts.h"
 #include "control/triggers.h"
+#include "data/data_commands.h"
 #include "engine/start.h"
 #include "live/live_inputs.h"
 #include "media/input_check.h"
@@ -59,6 +60,7 @@ void add_commands(App& app) {
   add_remote_commands(app);
   add_shortcut_commands(app);
   add_title_commands(app);
+  add_data_commands(app);
 }
 
 // What the engine asks of the features, one line each.

@@ -1,6 +1,5 @@
 #include "titles/gt_document.h"
 
-#include <unicode/ustring.h>
 
 #include <algorithm>
 #include <array>
@@ -327,28 +326,12 @@ class GtReader {
   std::optional<Gradient> gradient_;
 };
 
-std::string from_utf16(std::string_view bytes, bool little_endian) {
-  std::u16string units(bytes.size() / 2, u'\0');
-  for (size_t i = 0; i < units.size(); ++i) {
-    const auto first = static_cast<uint8_t>(bytes[2 * i]), second = static_cast<uint8_t>(bytes[2 * i + 1]);
-    units[i] = static_cast<char16_t>(little_endian ? first | second << 8 : first << 8 | second);
-  }
-  if (units.starts_with(u'\uFEFF')) units.erase(0, 1);
-  std::string text(units.size() * 3 + 1, '\0');
-  int32_t length = 0;
-  UErrorCode status = U_ZERO_ERROR;
-  u_strToUTF8WithSub(text.data(), static_cast<int32_t>(text.size()), &length, units.data(),
-                     static_cast<int32_t>(units.size()), 0xFFFD, nullptr, &status);
-  text.resize(U_SUCCESS(status) ? static_cast<size_t>(length) : 0);
-  return text;
-}
-
 }  // namespace
 
 std::string decode_gt_text(std::string_view bytes) {
   using namespace std::string_view_literals;
-  if (bytes.starts_with("\xFF\xFE"sv) || bytes.starts_with("<\0"sv)) return from_utf16(bytes, true);
-  if (bytes.starts_with("\xFE\xFF"sv) || bytes.starts_with("\0<"sv)) return from_utf16(bytes, false);
+  if (bytes.starts_with("\xFF\xFE"sv) || bytes.starts_with("<\0"sv)) return utf8_from_utf16(bytes, true);
+  if (bytes.starts_with("\xFE\xFF"sv) || bytes.starts_with("\0<"sv)) return utf8_from_utf16(bytes, false);
   if (bytes.starts_with("\xEF\xBB\xBF"sv)) bytes.remove_prefix(3);
   return valid_utf8(bytes);
 }

@@ -64,7 +64,8 @@ std::optional<size_t> Archive::find(std::string_view name) const {
   return static_cast<size_t>(found - names_.begin());
 }
 
-Result<std::optional<std::string>> Archive::read(size_t member, size_t limit) {
+// Stops once there are more than `enough` bytes.
+Result<std::string> Archive::unpack(size_t member, size_t enough) {
   const std::unique_ptr<zip_file_t, CloseMember> file(zip_fopen_index(archive_.get(), member, 0));
   if (!file) return std::unexpected(text_of(zip_get_error(archive_.get())));
   constexpr size_t kStep = 256 << 10;
@@ -76,9 +77,20 @@ Result<std::optional<std::string>> Archive::read(size_t member, size_t limit) {
     const zip_int64_t got = zip_fread(file.get(), bytes.data() + had, kStep);
     if (got < 0) return std::unexpected(text_of(zip_file_get_error(file.get())));
     bytes.resize(had + static_cast<size_t>(got));
-    if (bytes.size() > limit) return std::optional<std::string>();
-    if (got == 0) return bytes;
+    if (got == 0 || bytes.size() > enough) return bytes;
   }
+}
+
+Result<std::optional<std::string>> Archive::read(size_t member, size_t limit) {
+  std::string bytes = TRY(unpack(member, limit));
+  if (bytes.size() > limit) return std::optional<std::string>();
+  return std::optional(std::move(bytes));
+}
+
+Result<std::string> Archive::read_start(size_t member, size_t size) {
+  std::string bytes = TRY(unpack(member, size));
+  if (bytes.size() > size) bytes.resize(size);
+  return bytes;
 }
 
 Result<> write_archive(const std::string& path, const std::vector<ArchiveMember>& members) {

@@ -1,0 +1,97 @@
+#include "data/data_source.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <fstream>
+
+#include "base/strings.h"
+#include "base/text.h"
+#include "data/text_tables.h"
+#include "data/workbook.h"
+#include "platform/http.h"
+
+namespace zuno {
+
+namespace {
+
+using namespace std::chrono_literals;
+constexpr size_t max_source_size = 8 << 20;
+
+Result<DataTable> load_address(std::string_view location) {
+  HttpSession session;
+  const HttpLimits limits{.bytes = max_source_size, .connect = 10s, .whole = 10s, .redirects = 5, .range = {}};
+  auto answer = http_get(session, make_sheets_csv_url(location), limits);
+  if (!answer) return fail(tr("Cannot reach the data address", "Không kết nối được địa chỉ dữ liệu"));
+  if (answer->status >= 400) {
+    return fail(trf("The address answered HTTP {} (is the sheet shared with \"anyone with the link\"?)",
+                    "Địa chỉ trả lời HTTP {} (bảng tính đã chia sẻ \"bất kỳ ai có đường liên kết\" chưa?)", answer->status));
+  }
+  const std::string text = decode_text_bytes(std::move(answer->body));
+  const std::string_view start = trimmed(text);
+  if (lower_ascii(start.substr(0, 14)) == "<!doctype html" || start.starts_with("<html")) {
+    return fail(tr("The address returned a web page, not CSV (share the sheet with \"anyone with the link\", or publish it "
+                   "as CSV)",
+                   "Địa chỉ trả về trang web, không phải CSV (hãy chia sẻ bảng tính \"bất kỳ ai có đường liên kết\", hoặc "
+                   "xuất bản dạng CSV)"));
+  }
+  return parse_text_table(text);
+}
+
+Result<std::string> read_file(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  if (!file) return std::unexpected(system_error(errno));
+  // One byte more than allowed: the file may have grown since its size was asked.
+  std::string bytes(max_source_size + 1, '\0');
+  file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  if (file.bad()) return std::unexpected(system_error(errno));
+  bytes.resize(static_cast<size_t>(file.gcount()));
+  if (bytes.size() > max_source_size) return std::unexpected(source_too_large());
+  return bytes;
+}
+
+Result<DataTable> load_file(const std::string& path, std::string_view sheet) {
+  struct stat status {};
+  // A device or a pipe would never end.
+  if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) {
+    return fail(trf("File not found: {}", "Không tìm thấy tệp: {}", path));
+  }
+  if (status.st_size > static_cast<off_t>(max_source_size)) return std::unexpected(source_too_large());
+  const std::string extension = lower_case(path_extension(path));
+  if (extension == "xls") {
+    return fail(tr("Old .xls files are not supported - save as .xlsx or CSV",
+                   "Không hỗ trợ tệp .xls cũ - hãy lưu thành .xlsx hoặc CSV"));
+  }
+  if (extension == "xlsx" || extension == "xlsm") return read_xlsx_table(path, trimmed(sheet));
+  return parse_text_table(decode_text_bytes(TRY(read_file(path))));
+}
+
+}  // namespace
+
+std::string make_sheets_csv_url(std::string_view address, std::string_view host) {
+  const std::string document = fmt::format("{}/spreadsheets/d/", host);
+  const size_t start = address.find(document);
+  if (start == std::string_view::npos) return std::string(address);
+  std::string_view id = address.substr(start + document.size());
+  id = id.substr(0, id.find_first_of("/?#"));
+  // A published sheet ("e") has an address of its own.
+  if (id.empty() || id == "e" || address.contains("output=csv") || address.contains("format=csv")) return std::string(address);
+  std::string url = fmt::format("https://{}{}/export?format=csv", document, id);
+  if (const size_t number = address.find("gid="); number != std::string_view::npos) {
+    std::string_view digits = address.substr(number + 4);
+    digits = digits.substr(0, digits.find_first_not_of("0123456789"));
+    if (!digits.empty()) url += fmt::format("&gid={}", digits);
+  }
+  return url;
+}
+
+Result<DataTable> load_data_source(const DataSource& source) {
+  const std::string_view location = trimmed(source.location);
+  if (source.kind == "url" || location.starts_with("http://") || location.starts_with("https://")) {
+    return load_address(location);
+  }
+  return load_file(std::string(location), source.sheet);
+}
+
+}  // namespace zuno

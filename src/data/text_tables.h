@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "data/table.h"
+
+namespace zuno {
+
+// Reads a text as a table: an XML document (a feed) when it begins with "<", JSON when with "[" or "{", else values
+// separated by commas, semicolons or tabs.
+Result<DataTable> parse_text_table(std::string_view text);
+
+Result<DataTable> parse_csv_table(std::string_view text);
+// The rows are the records of the largest array in the document, or the document itself.
+Result<DataTable> parse_json_table(std::string_view text);
+// The rows are the elements that repeat: the items of a feed, whatever else there is.
+Result<DataTable> parse_feed_table(std::string_view text);
+
+// Text in any of the encodings that spreadsheets and servers write. What is no text becomes U+FFFD.
+std::string decode_text_bytes(std::string bytes);
+
+}  // namespace zuno
