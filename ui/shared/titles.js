@@ -10,7 +10,8 @@
 //   timerOf(title), hasTimer(title)      the clock of a scoreboard or a countdown that is started by hand
 //
 // A page listens to window messages: {zunoTitle: values}, {zunoVideo: time} of the film on Program, {zunoBegin: 1} when
-// it comes on air, {zunoOut: 1} to play its way out. A program window calls __zunoTitle(values) and __zunoBegin().
+// it comes on air, {zunoOut: 1} to play its way out. A program window calls __zunoTitle(values), and __zunoBegin(): with
+// `true` the title waits at its beginning for the next call, at most 1.5 s.
 const ZunoTitle = (() => {
   const TEMPLATES = [
     'lower3', 'lower3c', 'name', 'text', 'countdown', 'scoreboard', 'videotime', 'clock', 'ticker', 'custom',
@@ -483,7 +484,14 @@ window.__zunoTitle=values=>{for(const key in values){
     if(pace){const [letter,way]=pace.split(',');n.parentNode.style.animationDuration=Math.max(4,n.textContent.length*letter+ +way)+'s'}
   }
 }};
-window.__zunoBegin=()=>{document.body.classList.remove('out');for(const begin of begins)begin();for(const a of document.getAnimations())a.currentTime=0};
+let held=0;
+window.__zunoBegin=hold=>{
+  document.body.classList.remove('out');
+  for(const begin of begins)begin();
+  for(const a of document.getAnimations()){a.currentTime=0;if(hold)a.pause();else a.play()}
+  clearTimeout(held);
+  if(hold)held=setTimeout(__zunoBegin,1500);
+};
 addEventListener('message',({data})=>{
   if(!data||typeof data!=='object')return;
   if(data.zunoTitle)__zunoTitle(data.zunoTitle);

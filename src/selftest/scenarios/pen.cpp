@@ -75,7 +75,8 @@ Result<> pen(Step& step) {
     std::this_thread::sleep_for(20ms);
   }
   send_mouse(overlay, MouseEvent::Release, width * 0.4, height * 0.5, false);
-  step.check(has_strokes(step, 3), "ve thang tren cua so overlay: so net {}", ink_strokes(step.app));
+  const bool three = has_strokes(step, 3);
+  step.check(three, "ve thang tren cua so overlay: so net {}", ink_strokes(step.app));
 
   in_console("document.dispatchEvent(new KeyboardEvent('keydown',{key:'PageDown',code:'PageDown',bubbles:true}))");
   const bool cleared = wait_until([&] { return ink_strokes(step.app) == 0; }, 2s);

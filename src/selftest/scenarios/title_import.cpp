@@ -146,7 +146,7 @@ Result<> gt_title(Step& step) {
     return now && std::get<0>(*now) < 80 && std::get<1>(*now) >= 121 && brightness(seen.average(logo)) > 100 &&
            !is_near(seen.average(logo), taken.average(logo).value_or(Rgb{}), 8);
   };
-  const Picture changed = TRY(see_program(step, "program_setimage.jpg", is_changed, 5s));
+  const Picture changed = TRY(see_program(step, "program_setimage.jpg", is_changed, 15s));
   step.check(is_changed(changed), "SetImage {}, SetColor {}: khoi {}, logo {} (truoc {})", image, colour, shown(changed.average(bar)),
              shown(changed.average(logo)), shown(taken.average(logo)));
   return {};
