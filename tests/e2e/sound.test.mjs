@@ -1,11 +1,11 @@
 // The sound of Program in recordings: at the right level, with its picture, and through the loss of the sound server.
 import assert from 'node:assert/strict';
-import {execFileSync, spawnSync} from 'node:child_process';
+import {execFileSync, spawn, spawnSync} from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
 let desktop, zuno, folder;
@@ -94,17 +94,44 @@ after(async () => {
   fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
 });
 
-test('a flash and its beep lie together in the file', async () => {
-  await playOnProgram(inFolder('flash.mp4'));
-  const {beeps, offsets} = findBeeps(await record('flash', 8));
+// A page can be painted late but never early, so the most punctual flash tells where the sound lies. When the machine is
+// so busy that the film stutters, there may be no punctual one.
+function assertTogether({beeps, offsets}) {
   assert.ok(offsets.length >= 3, `${offsets}`);
   const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
   assert.ok(Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
-  // A page can be painted late but never early, so the most punctual flash tells where the sound lies. When the machine
-  // is so busy that the film stutters, there may be no punctual one.
   const [latest, punctual] = [offsets[0], offsets.at(-1)];
   const stutters = punctual - latest > 34;
   assert.ok(punctual <= 34 && (stutters || punctual >= -34), `${offsets} ms`);
+}
+
+test('a flash and its beep lie together in the file', async () => {
+  await playOnProgram(inFolder('flash.mp4'));
+  assertTogether(findBeeps(await record('flash', 8)));
+});
+
+test('they do so in streams, too', async () => {
+  await playOnProgram(inFolder('flash.mp4'));
+  const addresses = [`rtmp://127.0.0.1:${await freePort()}/live/key`, `srt://127.0.0.1:${await freePort()}`];
+  const files = [inFolder('rtmp.mkv'), inFolder('srt.mkv')];
+  const receivers = [['-listen', '1', '-i', addresses[0]], ['-i', `${addresses[1]}?mode=listener`]].map((input, i) =>
+    spawn('ffmpeg', ['-v', 'error', ...input, '-c', 'copy', '-y', files[i]], {stdio: 'ignore'}));
+  const {config} = await call('cast_get');
+  config.streams.forEach((stream, i) => Object.assign(stream, {
+    enabled: i < 2, url: addresses[i] ?? '', sameAsRecord: false,
+    quality: {...stream.quality, width: 640, height: 360, videoKbps: 1000, keyframeSecs: 1},
+  }));
+  await call('cast_set', {config, clearKeys: null});
+  try {
+    await call('cast_stream', {on: true});
+    const sent = async () => (await call('cast_get')).status.outputs.filter(({id, bytes}) => id.startsWith('stream:') && bytes > 1e6);
+    await until(async () => (await sent()).length === 2, 'both streams run for 8 s', 60000);
+    await call('cast_stream', {on: false});
+    await until(() => receivers.every(({exitCode}) => exitCode !== null), 'the receivers have everything', 20000);
+  } finally {
+    receivers.forEach((receiver) => receiver.kill('SIGKILL'));
+  }
+  for (const file of files) assertTogether(findBeeps(file));
 });
 
 test('a tone is in the file at the level of the master fader, a muted video is not', async () => {
