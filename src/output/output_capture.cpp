@@ -62,13 +62,17 @@ std::optional<WindowPicture> find_output_picture(OutputChannel& channel, bool cl
   return std::nullopt;
 }
 
-std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, int32_t max_width, int32_t max_height) {
+std::optional<BgraImage> capture_output(OutputChannel& channel, int32_t max_width, int32_t max_height) {
   const auto shown = find_output_picture(channel);
   if (!shown) return std::nullopt;
   const double w = std::max(shown->part->w, 1), h = std::max(shown->part->h, 1);
   const double scale = std::min({max_width / w, max_height / h, 1.0});
   auto scaled = [&](double length, int32_t least) { return std::max(static_cast<int32_t>(std::round(length * scale)), least); };
-  auto picture = grab_window_picture(*shown, scaled(w, 16), scaled(h, 9));
+  return grab_window_picture(*shown, scaled(w, 16), scaled(h, 9));
+}
+
+std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, int32_t max_width, int32_t max_height) {
+  const auto picture = capture_output(channel, max_width, max_height);
   if (!picture) return std::nullopt;
   auto jpeg = encode_jpeg(*picture, 85);
   if (!jpeg) return std::nullopt;

@@ -13,8 +13,9 @@ namespace zuno {
 // The windows that make up the output's picture at this moment, without the bars around it; none while it is drawn
 // nowhere. `clean`: without overlays and curtain. Any thread, never waits.
 std::optional<WindowPicture> find_output_picture(OutputChannel& channel, bool clean = false);
-// What the output shows at this moment, as a JPEG of at most that size (never enlarged); none when it is drawn nowhere.
-// Any thread.
+// What the output shows at this moment, in at most that size (never enlarged); none when it is drawn nowhere. Any
+// thread.
+std::optional<BgraImage> capture_output(OutputChannel& channel, int32_t max_width, int32_t max_height);
 std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, int32_t max_width, int32_t max_height);
 // The same in the output's own size, with the bars; none when its windows don't stand at their place.
 std::optional<BgraImage> capture_whole_output(OutputChannel& channel);

@@ -86,9 +86,7 @@ bool keep_picture(Step& step, std::string_view file, const Picture& picture) {
 }
 
 std::optional<Picture> look_at_program(Step& step) {
-  const auto jpeg = capture_output_jpeg(*get_channel(step.app, 0), 1280, 720);
-  if (!jpeg) return std::nullopt;
-  auto image = decode_page_jpeg(*jpeg);
+  auto image = capture_output(*get_channel(step.app, 0), 1280, 720);
   if (!image) return std::nullopt;
   return Picture(std::move(*image));
 }
