@@ -142,6 +142,28 @@ test('the TCP API answers and tells changes by itself', async () => {
   client.socket.destroy();
 });
 
+test('whoever sends nonsense is let go, and the others are served', async () => {
+  const ends = async (port, text) => {
+    const socket = net.connect(port, '127.0.0.1');
+    let heard = '', closed = false;
+    socket.on('data', (data) => heard += data).on('error', () => {}).on('close', () => closed = true);
+    socket.write(text);
+    await until(() => closed, 'the connection is closed', 20000);
+    return heard;
+  };
+  assert.equal(await ends(http, 'GET /' + 'x'.repeat(1 << 20)), '');
+  assert.equal(await ends(http, 'GET / HTTP/1.1\r\n' + 'X: y\r\n'.repeat(200)), '');
+  assert.equal(await ends(tcp, 'x'.repeat(1 << 20)), '');
+  assert.equal(await ends(tcp, Buffer.from([0xff, 0xfe, 10])), '');
+  assert.match(await ends(http, 'POST /api HTTP/1.1\r\n\r\n' + 'x'.repeat(1 << 20)), /^HTTP\/1.1 200 OK\r\n/);
+  const silent = Array.from({length: 300}, () => net.connect(http, '127.0.0.1').on('error', () => {}));
+  const client = await connect();
+  client.ask('VERSION');
+  await client.expect('VERSION OK');
+  for (const socket of [...silent, client.socket]) socket.destroy();
+  await until(() => get('/api').then((answer) => answer.ok, () => false), 'the web port is free again', 20000);
+});
+
 test('OSC runs functions and gets feedback', async () => {
   const socket = dgram.createSocket('udp4');
   const heard = [];
