@@ -4,6 +4,7 @@ import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
 import { el, fillSelect, S } from './core.js';
 import { call } from './commands.js';
+import { mixState } from './mixer.js';
 
 let CUE = 1, AUDIO = 2, VALUE = 4, CAMERA = 8;  // what a function wants to know
 
@@ -43,7 +44,7 @@ function inputsFor(wants) {
     return cameras.length ? cameras : [['', '—']];
   }
   if (wants & AUDIO) {
-    const inputs = S.settings.audioInputs ?? [];
+    const inputs = mixState?.inputs ?? [];
     return [['', t('fn.master')], ...inputs.map(input => [input.name, input.name])];
   }
   return [['', '—'], ...S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName])];

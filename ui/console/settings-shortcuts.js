@@ -76,6 +76,7 @@ when('start', () => {
   $('btnAddShortcut').onclick = () => {
     draft.push({ key: '', function: 'Cut', input: '', value: '' });
     drawShortcuts();
+    $('btnAddShortcut').scrollIntoView({ block: 'nearest' });
   };
   $('btnScripts').onclick = () => {
     $('dlgSettings').close('cancel');
