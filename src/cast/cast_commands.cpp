@@ -44,15 +44,15 @@ Result<CommandAnswer> cast_name_preview(App& app, const CommandArgs& args) {
 Result<CommandAnswer> cast_open_folder(App& app, const CommandArgs& args) {
   uint64_t number = TRY(args.get<std::optional<uint64_t>>("n")).value_or(1);
   size_t index = number == 0 ? 0 : number - 1;
-  std::filesystem::path folder;
+  std::string typed;
   {
     auto settings = app.shared->settings.lock();
     const auto& recorders = settings->cast.recorders;
-    if (index < recorders.size()) folder = trimmed(recorders[index].folder);
+    if (index < recorders.size()) typed = recorders[index].folder;
   }
-  if (folder.empty()) folder = default_recording_folder();
+  const std::filesystem::path folder = find_recording_folder(typed).value_or(default_recording_folder());
   std::error_code ignored;
-  if (folder.is_absolute()) std::filesystem::create_directories(folder, ignored);
+  std::filesystem::create_directories(folder, ignored);
   open_folder(folder);
   return Json();
 }

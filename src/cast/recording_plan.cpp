@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "base/log.h"
 #include "base/strings.h"
+#include "base/text.h"
 #include "cast/source_text.h"
 #include "containers/file_names.h"
 #include "output/channels.h"
@@ -111,6 +113,18 @@ std::filesystem::path videos_folder() {
 
 std::filesystem::path default_recording_folder() { return videos_folder() / "Zuno"; }
 
+std::optional<std::filesystem::path> find_recording_folder(std::string_view typed) {
+  const std::string text(trimmed(typed));
+  if (text.empty()) return {};
+  if (text.starts_with('/')) return text;
+  const char* home = std::getenv("HOME");
+  if (home && *home && (text == "~" || text.starts_with("~/"))) return home + text.substr(1);
+  // From another computer's settings: taken as it is, it would be made wherever the program was started.
+  log_message(LogLevel::Warn, "zuno", trf("{} is no folder of this computer: choose another one in the recording settings",
+                                          "{} không phải thư mục của máy này: hãy chọn thư mục khác trong cài đặt ghi hình", text));
+  return {};
+}
+
 AudioCaptureMode audio_mode(const CastConfig& config) {
   if (config.audio == "off") return AudioCaptureMode::Off;
   return config.audio == "system" ? AudioCaptureMode::System : AudioCaptureMode::App;
@@ -142,10 +156,10 @@ RecordingSpec build_recording_plan(App& app, size_t number, const RecorderCfg& r
   spec.video.mjpeg = format.container == Container::Avi;
   spec.video.prores = format.prores;
 
-  std::filesystem::path main(trimmed(recorder.folder)), backup(trimmed(recorder.folder2));
-  if (main.empty()) main = default_recording_folder();
+  const std::filesystem::path main = find_recording_folder(recorder.folder).value_or(default_recording_folder());
+  const auto backup = find_recording_folder(recorder.folder2);
   spec.target.folders.push_back(main);
-  if (!backup.empty() && backup != main) spec.target.folders.push_back(backup);
+  if (backup && *backup != main) spec.target.folders.push_back(*backup);
   spec.target.name = planned_name(app, number, recorder);
   spec.target.container.container = format.container;
   spec.split = {uint64_t{recorder.split_minutes} * 60, uint64_t{recorder.split_mb} * 1'048'576};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,8 @@ AudioCaptureMode audio_mode(const CastConfig& config);
 
 VideoEncodeSettings encoder_profile_from_quality(std::string_view source, const EncodeQuality& quality);
 
+// The folder that a recorder's settings name; none for an empty text, and with a warning for one that is no folder here.
+std::optional<std::filesystem::path> find_recording_folder(std::string_view typed);
 // "Zuno" in the user's folder for videos.
 std::filesystem::path default_recording_folder();
 

@@ -130,6 +130,7 @@ Result<CommandAnswer> recheck(App& app, const CommandArgs&) {
 size_t add_source_files(App& app, const std::vector<std::string>& paths) {
   std::vector<CuePtr> cues;
   size_t unsupported = 0;
+  std::vector<std::string> refused;  // chosen by themselves, not found in a folder
   for (const std::string& path : expand_folders(paths)) {
     if (!is_valid_utf8(path)) {  // neither the pages nor the show's file can name it
       log_message(LogLevel::Warn, "zuno", trf("Rename {}: its name holds characters that are not valid UTF-8",
@@ -137,9 +138,19 @@ size_t add_source_files(App& app, const std::vector<std::string>& paths) {
       ++unsupported;
     } else if (auto cue = new_cue_from_path(path); cue && *cue) {
       cues.push_back(std::make_shared<const Cue>(std::move(**cue)));
+    } else if (std::ranges::find(paths, path) != paths.end()) {
+      refused.emplace_back(path_file_name(path));
     } else {
       ++unsupported;
     }
+  }
+  if (!refused.empty()) {
+    const size_t more = refused.size() > 3 ? refused.size() - 3 : 0;
+    refused.resize(refused.size() - more);
+    log_message(LogLevel::Error, "zuno",
+                trf("Not added: {}{}. Zuno shows pictures, PDF, web pages, music, and films as MP4, MOV or WebM",
+                    "Không thêm: {}{}. Zuno hiện ảnh, PDF, trang web, nhạc, và phim dạng MP4, MOV hoặc WebM",
+                    fmt::join(refused, ", "), more ? fmt::format(" (+{})", more) : ""));
   }
   if (unsupported > 0) {
     log_message(LogLevel::Warn, "zuno", trf("Skipped {} unsupported files", "Bỏ qua {} tệp không hỗ trợ", unsupported));

@@ -67,6 +67,15 @@ Result<CommandAnswer> clear_all(App& app, const CommandArgs& args) {
   return Json();
 }
 
+// Play or pause a film or music that plays as an overlay on Program.
+Result<CommandAnswer> play_overlay(App& app, const CommandArgs& args) {
+  auto channel = get_channel(app, TRY(args.get<uint64_t>("ch")));
+  const auto id = TRY(args.get<Uuid>("id"));
+  const auto on = TRY(args.get<bool>("on"));
+  change_overlays(*channel, id, [&](OverlayItem& item) { item.paused = !on; });
+  return Json();
+}
+
 // A screen's overlays are switched one after the other, beside all other commands.
 template <class Body>
 auto in_turn(Body body) {
@@ -112,6 +121,7 @@ void add_overlay_commands(App& app) {
   add("overlay_toggle", in_turn(toggle_overlay));
   add("overlay_take", in_turn(take_overlays));
   add("overlay_clear", in_turn(clear_all));
+  add("overlay_play", in_turn(play_overlay));
   add("overlay_fx_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     set_overlay_fx(app, TRY(args.get<std::vector<OverlayFx>>("fx")));
     return Json();

@@ -4,8 +4,10 @@
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "engine/requests.h"
+#include "model/layers.h"
 #include "output/channels.h"
 #include "output/curtain.h"
+#include "output/overlays.h"
 #include "output/web_pages.h"
 #include "state/events.h"
 
@@ -61,7 +63,10 @@ Result<CommandAnswer> move_tbar(App& app, const CommandArgs& args) {
   Json payload = Json::Object{{"phase", phase}};
   if (phase == "begin") {
     auto state = app.engine->query(ch);
-    payload["render"] = state && state->preview ? record_to_json(state->preview->render) : Json();
+    const bool has_preview = state && state->preview && state->preview->cue;
+    payload["render"] = has_preview ? record_to_json(state->preview->render) : Json();
+    const auto layout = has_preview ? clone_input_layout(*state->preview->cue) : std::nullopt;
+    payload["layout"] = layout ? record_to_json(*layout) : Json();
   } else {
     payload["pos"] = pos;
   }
@@ -145,6 +150,20 @@ Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
   return keep_slider(app, id, change);
 }
 
+// The volume of a film or of music, wherever it plays now and for the next time.
+Result<CommandAnswer> set_input_volume(App& app, const CommandArgs& args) {
+  const auto id = TRY(args.get<Uuid>("id"));
+  const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
+  for (const ChannelSnapshot& channel : app.engine->latest()->channels) {
+    const bool on_program = channel.program && channel.program->cue && channel.program->cue->id == id;
+    if (on_program) app.engine->send(request::VideoControl{VideoVolume{static_cast<float>(volume)}, channel.ch, true});
+  }
+  for (const ChannelPtr& channel : list_channels(app)) {
+    change_overlays(*channel, id, [&](OverlayItem& item) { item.volume = volume; });
+  }
+  return keep_slider(app, id, [&](Cue& cue) { return std::exchange(cue.volume, volume) != volume; });
+}
+
 }  // namespace
 
 void add_switching_commands(App& app) {
@@ -153,6 +172,7 @@ void add_switching_commands(App& app) {
   add("tbar", move_tbar);
   add("video_ctl", control_video);
   add("web_audio", control_web_sound);
+  add("input_volume", set_input_volume);
 
   add("select_preview", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     const auto ch = TRY(args.get<uint64_t>("ch"));

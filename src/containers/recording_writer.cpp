@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/strings.h"
+#include "containers/annexb.h"
 #include "containers/file_names.h"
 
 namespace zuno {
@@ -32,11 +33,30 @@ Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTa
   WriteAt write = [out = writer.get()](uint64_t offset, std::vector<uint8_t> bytes) {
     return out->files_->write(offset, std::move(bytes));
   };
+  writer->hevc_ = target.container.hevc;
+  writer->for_editing_ = target.container.container == Container::Avi || target.container.container == Container::MovProRes;
   writer->container_ = TRY(make_container_writer(target.container, std::move(write)));
   writer->files_ = TRY(RecordingFiles::create(target.folders, expand_name_template(pattern, part),
                                               std::string(container_extension(target.container.container)),
                                               backlog_for(target.container)));
   return writer;
+}
+
+// The container drops what is older than its first picture.
+Result<> RecordingWriter::write(const PipelineMessage& message) {
+  if (begun_) return container_->write(message);
+  const auto* picture = std::get_if<EncodedVideoPacket>(&message);
+  if (!picture) {
+    constexpr size_t most = 3000;  // 20 s of three tracks
+    if (early_.size() == most) early_.pop_front();
+    early_.push_back(message);
+    return {};
+  }
+  begun_ = picture->key && (for_editing_ || find_parameter_sets(*picture->data, hevc_).complete());
+  TRY(container_->write(message));
+  if (!begun_) return {};
+  for (const PipelineMessage& sound : std::exchange(early_, {})) TRY(container_->write(sound));
+  return {};
 }
 
 void RecordingWriter::end() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <deque>
 #include <memory>
 #include <optional>
 
@@ -22,7 +23,7 @@ class RecordingWriter {
   // Part numbers count from 1. The files exist when this returns.
   static Result<std::unique_ptr<RecordingWriter>> open(const RecordingTarget& target, uint32_t part);
 
-  Result<> write(const PipelineMessage& message) { return container_->write(message); }
+  Result<> write(const PipelineMessage& message);
   // Writes the index without waiting for the disk; finish() then answers at once when is_closed().
   void end();
   bool is_closed() const { return files_->is_closed(); }
@@ -39,6 +40,10 @@ class RecordingWriter {
   std::unique_ptr<RecordingFiles> files_;
   std::unique_ptr<ContainerWriter> container_;
   std::optional<Result<>> indexed_;
+  bool hevc_ = false;
+  bool for_editing_ = false;  // its pictures are coded one by one, without parameter sets
+  bool begun_ = false;
+  std::deque<PipelineMessage> early_;  // sound that is there before the first picture, which takes longer to encode
 };
 
 }  // namespace zuno

@@ -114,14 +114,16 @@ std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
 
 // Preview
 
-void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
+void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& layer_items) {
   uint32_t item = from_one(index.value_or(cue->start_index));
   if (!previews(*cue)) direct_take_.reset();
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
     if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
+    preview_->goto_layer_items(layer_items);
   } else {
     preview_.reset();  // two sessions of one source need not live side by side here
     preview_ = factory_->create(cue, false);
+    preview_->goto_layer_items(layer_items);
     if (auto opened = open(*preview_, item); !opened) {
       set_error(trf("Load Preview '{}'", "Nạp Preview '{}'", cue->display_name), opened.error());
     }
@@ -187,7 +189,7 @@ void CueEngine::take(std::optional<Transition> transition, std::optional<double>
                                       enum_name(info.state)));
   }
   if (!position) position = preview_->position();
-  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true});
+  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->layer_items()});
 }
 
 void CueEngine::load_and_take(const request::TakeCue& wanted) {
@@ -222,6 +224,7 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
         set_error("TAKE goto", moved.error());
         return false;
       }
+      program_->goto_layer_items(how.layer_items);
       next_program_.reset();
       transition_ = how.transition;
       refresh_output();
@@ -237,6 +240,7 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
   }
 
   Arrival arrival{factory_->create(cue, true), how, began};
+  arrival.session->goto_layer_items(how.layer_items);
   if (auto opened = open(*arrival.session, from_one(how.item)); !opened) {
     next_program_.reset();  // one asked for before must not come after "keeping Program"
     set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
@@ -276,19 +280,20 @@ bool CueEngine::put_on_program(Arrival arrival) {
     CuePtr cue;
     uint32_t item;
     std::optional<double> position;
+    std::vector<uint32_t> layer_items;
   };
   std::optional<Left> left;
   // Not when Preview has the operator's next choice by now: this source was slow to open.
   const bool swap = arrival.how.swap && swap_on_take && previews(*session.cue());
   if (program_ && swap && program_->cue()->id != session.cue()->id) {
-    left = {program_->cue(), item_of(*program_, program_->status()), program_->position()};
+    left = {program_->cue(), item_of(*program_, program_->status()), program_->position(), program_->layer_items()};
   }
   next_program_.reset();  // whatever else was on its way has been overtaken
   transition_.reset();
   program_ = std::move(arrival.session);
   log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));
   if (left) {
-    load_preview(left->cue, left->item);
+    load_preview(left->cue, left->item, left->layer_items);
     if (left->position && preview_ && preview_->cue()->id == left->cue->id) {
       preview_->start_at(*left->position);
       refresh_preview_render();
@@ -374,7 +379,8 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
   if (source == ScreenSource::Input && cue) {
     item = from_one(item);
     if (input_ && plays(*input_, *cue) && is_ready(*input_)) {
-      if (auto moved = input_->goto_item(item); !moved) set_error("Input goto", moved.error());
+      const bool stands_there = input_->status().item_index == item;  // chosen again, a playing film goes on
+      if (auto moved = stands_there ? Result<>() : input_->goto_item(item); !moved) set_error("Input goto", moved.error());
     } else {
       SessionPtr session = factory_->create_for_input(cue);
       if (auto opened = open(*session, item); !opened) {

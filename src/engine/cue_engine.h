@@ -27,7 +27,7 @@ class CueEngine {
 
   bool swap_on_take = false;  // a TAKE moves the previous Program into Preview
 
-  void load_preview(CuePtr cue, std::optional<uint32_t> index);
+  void load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& layer_items = {});
   void preview_goto(uint32_t item);
   void preview_step(bool forward);
   void preview_video_op(const VideoOp& op);
@@ -42,6 +42,7 @@ class CueEngine {
     std::optional<double> start = {};
     std::optional<Transition> transition = {};
     bool swap = false;  // the cue before goes to Preview
+    std::vector<uint32_t> layer_items = {};  // where its layers stand; none: at their beginning
   };
   // True when the cue is on Program at the end; a source that still opens gets there by itself, or fails.
   bool take_cue(CuePtr cue, const Take& how);

@@ -10,9 +10,10 @@
 
 namespace zuno {
 
+// A relative path would mean another file whenever the program is started elsewhere, and the pages cannot load it.
 bool is_file(const std::string& path) {
   struct stat info {};
-  return ::stat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode);
+  return path.starts_with('/') && ::stat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode);
 }
 
 bool is_sound_file(std::string_view source) {
@@ -26,7 +27,7 @@ bool is_sound_file(std::string_view source) {
 
 Result<> check_media_file(const std::string& path) {
   struct stat info {};
-  if (::stat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) {
+  if (!path.starts_with('/') || ::stat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) {
     return fail(trf("file not found: {}", "không tìm thấy tệp {}", path));
   }
   if (info.st_size == 0) return fail(trf("empty file (0 bytes): {}", "tệp rỗng (0 byte): {}", path));

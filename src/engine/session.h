@@ -18,6 +18,7 @@ enum class SessionState { Idle, Loading, Ready, Error };
 struct VideoFlags {
   bool looped = false, muted = false;
   uint8_t volume = 100;
+  bool ended = false;  // play starts it again
   bool operator==(const VideoFlags&) const = default;
 };
 
@@ -73,6 +74,9 @@ class SourceSession {
   virtual Result<> next_item() { return {}; }
   virtual Result<> prev_item() { return {}; }
   virtual Result<> goto_item(uint32_t) { return {}; }
+  // Where each source stands that a picture is made of; also before prepare(). Nothing for a single source.
+  virtual std::vector<uint32_t> layer_items() { return {}; }
+  virtual void goto_layer_items(const std::vector<uint32_t>&) {}
   virtual Result<> toggle_play() { return {}; }
   virtual Result<> video_op(const VideoOp& op);
   virtual std::optional<double> position() { return {}; }

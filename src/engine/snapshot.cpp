@@ -15,6 +15,7 @@ const JsonShape& json_shape(const VideoFlags*) {
       field<&VideoFlags::looped>("looped"),
       field<&VideoFlags::muted>("muted"),
       field<&VideoFlags::volume>("volume"),
+      unless_default<&VideoFlags::ended>("ended"),
   });
   return table;
 }

@@ -1,6 +1,8 @@
 #include "engine/video_reports.h"
 
+#include <algorithm>
 #include <map>
+#include <vector>
 
 #include "base/guarded.h"
 #include "base/record_table.h"
@@ -8,8 +10,13 @@
 namespace zuno {
 namespace {
 
-Guarded<std::map<std::string, VideoReport>>& reports() {
-  static auto* table = new Guarded<std::map<std::string, VideoReport>>;  // pages may report until the very end
+struct WindowReports {
+  std::optional<VideoReport> lowest;
+  std::vector<VideoReport> others;
+};
+
+Guarded<std::map<std::string, WindowReports>>& reports() {
+  static auto* table = new Guarded<std::map<std::string, WindowReports>>;  // pages may report until the very end
   return *table;
 }
 
@@ -21,15 +28,34 @@ double VideoReport::position_now() const {
   return position + since.count() * rate;
 }
 
-void store_video_report(const std::string& key, VideoReport report) {
-  reports().lock()->insert_or_assign(key, std::move(report));
+void store_video_report(const std::string& key, VideoReport report, bool lowest) {
+  constexpr std::chrono::seconds lifetime(3);  // a page reports about once a second
+  auto table = reports().lock();
+  WindowReports& window = (*table)[key];
+  std::erase_if(window.others, [&](const VideoReport& other) {
+    return other.source == report.source || report.arrived - other.arrived > lifetime;
+  });
+  if (lowest) {
+    window.lowest = std::move(report);
+  } else {
+    window.others.push_back(std::move(report));
+  }
 }
 
 std::optional<VideoReport> find_video_report(const std::string& key) {
   auto table = reports().lock();
   auto found = table->find(key);
+  return found == table->end() ? std::nullopt : found->second.lowest;
+}
+
+std::optional<VideoReport> find_video_report(const std::string& key, std::string_view path) {
+  auto table = reports().lock();
+  auto found = table->find(key);
   if (found == table->end()) return {};
-  return found->second;
+  const auto& [lowest, others] = found->second;
+  if (lowest && lowest->is_of_file(path)) return lowest;
+  auto other = std::ranges::find_if(others, [&](const VideoReport& report) { return report.is_of_file(path); });
+  return other == others.end() ? std::nullopt : std::optional(*other);
 }
 
 const JsonShape& json_shape(const VideoTime*) {

@@ -23,8 +23,11 @@ struct VideoReport {
   bool is_of_file(std::string_view path) const { return !path.empty() && source.ends_with(path); }
 };
 
-void store_video_report(const std::string& key, VideoReport report);
+// `lowest`: of several videos in a picture the one that counts as its own.
+void store_video_report(const std::string& key, VideoReport report, bool lowest = true);
+// Of the lowest video, or of the one that plays this file, wherever it lies.
 std::optional<VideoReport> find_video_report(const std::string& key);
+std::optional<VideoReport> find_video_report(const std::string& key, std::string_view path);
 
 struct VideoTime {
   double position = 0, duration = 0;

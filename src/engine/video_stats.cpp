@@ -40,6 +40,7 @@ const JsonShape& json_shape(const VideoStats*) {
       field<&VideoStats::muted>("muted"),
       field<&VideoStats::volume>("volume"),
       field<&VideoStats::looped>("looped"),
+      field<&VideoStats::above>("above"),
   });
   return table;
 }
@@ -184,7 +185,8 @@ void take_video_stats(EngineHandle& engine, const EngineServices& services, cons
   VideoReport report{valid_utf8(percent_decoded(stats.src)), stats.duration, stats.time, stats.playing,
                      usable_rate ? stats.rate : 1};
   report.failed = stats.error.has_value();
-  store_video_report(label, report);
+  store_video_report(label, report, !stats.above);
+  if (stats.above) return;
 
   auto window = program_window(label);
   std::string name = window ? services.screen_name(*window) : std::string();

@@ -29,6 +29,7 @@ struct VideoStats {
   bool muted = false;
   double volume = 0;
   bool looped = false;
+  bool above = false;  // it lies over another video, which counts as the picture's own
   bool operator==(const VideoStats&) const = default;
 };
 const JsonShape& json_shape(const VideoStats*);

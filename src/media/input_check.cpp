@@ -102,6 +102,23 @@ InputFinding check_video(const std::string& path) {
   return {};
 }
 
+// The further films that an input can play: those of its list, and the spare one. Asking about one has the copy made
+// that it needs.
+void check_further_videos(const Cue& cue, InputFinding& finding) {
+  std::vector<std::string> files;
+  if (cue.list && cue.kind == SourceKind::Video) files = cue.list->files;
+  if (cue.fallback_video) files.push_back(*cue.fallback_video);
+  for (const std::string& file : files) {
+    if (!is_file(file)) continue;
+    const InputFinding found = check_video(file);
+    if (found.health == CueHealth::Ok) continue;
+    if (finding.health != CueHealth::Error) finding.health = CueHealth::Warning;
+    for (const std::string& issue : found.issues) {
+      finding.issues.push_back(fmt::format("{}: {}", valid_utf8(path_file_name(file)), issue));
+    }
+  }
+}
+
 InputFinding check_file(const Cue& cue) {
   if (!is_file(cue.source)) {
     return remark(CueHealth::Error, trf("File not found: {}", "Không tìm thấy tệp: {}", cue.source));
@@ -154,7 +171,7 @@ void set_live_status_reader(std::function<LiveInputStatus(const std::string& key
   live_status_reader() = std::move(reader);
 }
 
-InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show) {
+static InputFinding check_source(const Cue& cue, const std::vector<CuePtr>& show) {
   if (cue.list) return check_list(cue);
   if (cue.layers) return check_layers(cue, show);
   switch (cue.kind) {
@@ -163,6 +180,12 @@ InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show) {
     case SourceKind::Stream: return check_stream(cue);
     default: return check_file(cue);
   }
+}
+
+InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show) {
+  InputFinding finding = check_source(cue, show);
+  check_further_videos(cue, finding);
+  return finding;
 }
 
 void run_input_check(App& app, const std::vector<CuePtr>& cues) {

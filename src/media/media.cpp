@@ -26,10 +26,14 @@
 namespace zuno {
 namespace {
 
+bool can_play(const Cue& cue, const std::string& path) {
+  return cue.source == path || cue.fallback_video == path || (cue.list && std::ranges::find(cue.list->files, path) != cue.list->files.end());
+}
+
 // The checks of the inputs that show this video carry its conversion's progress to the console.
 void recheck_video_inputs(App& app, const std::string& path) {
   std::vector<CuePtr> cues = app.shared->cues();
-  std::erase_if(cues, [&](const CuePtr& cue) { return cue->source != path; });
+  std::erase_if(cues, [&](const CuePtr& cue) { return !can_play(*cue, path); });
   if (!cues.empty()) spawn_input_check(app, std::move(cues));
 }
 

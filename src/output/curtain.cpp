@@ -5,7 +5,9 @@
 #include <thread>
 
 #include "base/log.h"
+#include "base/strings.h"
 #include "base/text.h"
+#include "engine/media_file.h"
 #include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_capture.h"
@@ -15,6 +17,7 @@
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
 #include "platform/screen_capture.h"
+#include "state/app.h"
 #include "state/data_dir.h"
 #include "state/events.h"
 
@@ -101,14 +104,24 @@ void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std:
 }
 }  // namespace
 
+// The picture chosen for STILL, in a form that the pages show; none stands for black.
+static std::optional<std::string> find_still_picture(OutputChannel& channel) {
+  const auto chosen = get_output_settings(channel).still_image;
+  if (!chosen) {
+    log_warn("zuno::output", "{}", tr("No STILL image selected - using Black", "Chưa chọn ảnh STILL - dùng màn đen"));
+    return {};
+  }
+  if (is_file(*chosen)) return channel.app.displayable_image(*chosen);
+  log_error("zuno::output", "{}", trf("The STILL image was not found - using Black: {}",
+                                      "Không tìm thấy ảnh STILL - dùng màn đen: {}", valid_utf8(*chosen)));
+  return {};
+}
+
 Result<> set_curtain(OutputChannel& channel, CurtainMode mode) {
   std::optional<std::string> image;
   if (mode == CurtainMode::Hold) image = TRY(capture_hold_frame(channel));
   if (mode == CurtainMode::Still) {
-    image = get_output_settings(channel).still_image;
-    if (!image) {
-      log_warn("zuno::output", "{}", tr("No STILL image selected - using Black", "Chưa chọn ảnh STILL - dùng màn đen"));
-    }
+    image = find_still_picture(channel);
   }
   change_curtain(channel, mode, std::move(image));
   return {};

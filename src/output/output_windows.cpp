@@ -1,11 +1,13 @@
 #include "output/output_windows.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <thread>
 
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "engine/requests.h"
 #include "output/arrange.h"
 #include "output/curtain.h"
 #include "output/monitor_watch.h"
@@ -18,6 +20,8 @@
 namespace zuno {
 
 namespace {
+using namespace std::chrono_literals;
+
 struct ReadyFlag {
   std::mutex lock;
   std::condition_variable raised;
@@ -78,14 +82,23 @@ void create_extra_windows(OutputChannel& channel) {
                                 "Không tạo được cửa sổ overlay / xem trước web: "), created.error().full());
     return;
   }
+  set_page_muted(window_label("overlay", channel), channel.released);
   push_overlays(channel);
   arrange_output_windows(channel);  // also loads a page that was asked for before its window existed
+}
+
+static bool is_anything_moving(App& app) {
+  return app.engine && std::ranges::any_of(app.engine->latest()->channels, [](const ChannelSnapshot& channel) {
+    return channel.program && channel.program->info.playing;
+  });
 }
 
 void spawn_extra_windows_thread(OutputChannel& channel, std::chrono::milliseconds delay) {
   if (is_background_task_disabled("extra")) return;
   start_detached("zuno-extra-windows", [channel = channel.shared_from_this(), delay] {
     std::this_thread::sleep_for(delay);
+    // New windows hold up all pages for a moment, which nobody sees of a standing picture.
+    while (!channel->hurried && !channel->app.exiting && is_anything_moving(channel->app)) std::this_thread::sleep_for(250ms);
     create_extra_windows(*channel);
   });
 }

@@ -35,6 +35,7 @@ const JsonShape& json_shape(const OverlayItem*) {
       field<&OverlayItem::muted>("muted"),
       field<&OverlayItem::layout>("layout"),
       field<&OverlayItem::volume>("volume"),
+      unless_default<&OverlayItem::paused>("paused"),
       unless_default<&OverlayItem::subs>("subs"),
   });
   return table;

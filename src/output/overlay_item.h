@@ -22,6 +22,7 @@ struct OverlayItem {
   std::optional<InputLayout> layout;
   uint8_t volume = 100;
   std::vector<OverlayItem> subs;  // the layers of a "multi", lowest first
+  bool paused = false;
   bool operator==(const OverlayItem&) const = default;
 };
 const JsonShape& json_shape(const OverlayItem*);

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "engine/media_file.h"
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/status.h"
@@ -34,6 +35,9 @@ bool shows_cue(const OverlaySlots& slots, const Uuid& cue) {
 
 // What the pages load for a cue's own picture, or why it cannot be an overlay.
 Result<std::string> address_for_pages(App& app, const Cue& cue) {
+  if ((cue.kind == SourceKind::Image || cue.kind == SourceKind::Video) && !is_file(cue.source)) {
+    return fail(trf("File not found: {}", "Không tìm thấy tệp: {}", valid_utf8(cue.source)));
+  }
   switch (cue.kind) {
     case SourceKind::Image: {
       std::string extension = lower_ascii(path_extension(cue.source));
@@ -138,20 +142,26 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
 }
 
 void renew_overlay_items(OutputChannel& channel, const OverlayItem& item) {
-  bool program = false, any = false;
+  change_overlays(channel, item.cue_id, [&](OverlayItem& shown) { shown = item; });
+}
+
+bool change_overlays(OutputChannel& channel, const Uuid& cue, const std::function<void(OverlayItem&)>& change) {
+  bool changed = false;
   {
     auto state = channel.state.lock();
     for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
-      for (auto& slot : *slots) {
-        if (!slot || slot->cue_id != item.cue_id || *slot == item) continue;
-        slot = item;
-        any = true;
-        program = program || slots == &state->program_overlays;
+      for (auto& item : *slots) {
+        if (!item || item->cue_id != cue) continue;
+        const OverlayItem before = *item;
+        change(*item);
+        changed |= *item != before;
       }
     }
   }
-  if (program) push_overlays(channel);
-  if (any) emit_output_status(channel);
+  if (!changed) return false;
+  push_overlays(channel);
+  emit_output_status(channel);
+  return true;
 }
 
 void push_overlays(OutputChannel& channel) {

@@ -22,6 +22,8 @@ void on_overlay_change(OverlayChange listener);
 // Puts the item in the place of those that show the same cue, in every slot that does. The new content comes when it is
 // ready.
 void renew_overlay_items(OutputChannel& channel, const OverlayItem& item);
+// Changes the cue's items wherever they lie in the channel's slots, without loading them anew; false when nothing differs.
+bool change_overlays(OutputChannel& channel, const Uuid& cue, const std::function<void(OverlayItem&)>& change);
 // Sends the overlay page its slots and their transitions.
 void push_overlays(OutputChannel& channel);
 // Stores the show's overlay transitions, slot by slot, and sends them to every channel.

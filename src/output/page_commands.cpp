@@ -1,5 +1,7 @@
 #include "output/page_commands.h"
 
+#include "base/log.h"
+#include "base/text.h"
 #include "output/curtain.h"
 #include "output/overlays.h"
 #include "output/program.h"
@@ -34,6 +36,20 @@ static Result<CommandAnswer> web_interact(App& app, const CommandArgs& args) {
   return Json();
 }
 
+// A page on air cannot open a camera, or has it again.
+static Result<CommandAnswer> camera_problem(App& app, const CommandArgs& args) {
+  const auto name = TRY(args.get<std::string>("name"));
+  const auto problem = TRY(args.get<std::optional<std::string>>("problem"));
+  if (!calling_channel(app, "program", args) && !calling_channel(app, "overlay", args)) return Json();
+  if (problem) {
+    log_error("zuno::output", "{}", trf("Camera {} cannot be opened, trying again: {}",
+                                        "Không mở được camera {}, đang thử lại: {}", name, *problem));
+  } else {
+    log_info("zuno::output", "{}", trf("Camera {} is there again", "Camera {} đã có lại", name));
+  }
+  return Json();
+}
+
 void add_output_page_commands(App& app) {
   auto add = [&app](std::string name, std::string_view kind, void (*body)(OutputChannel&)) {
     app.commands.add(std::move(name), Route::Worker, [&app, kind, body](const CommandArgs& args) -> Result<CommandAnswer> {
@@ -46,6 +62,7 @@ void add_output_page_commands(App& app) {
   add("curtain_ready", "curtain", resend_curtain);
 
   command_adder(app)("web_interact", web_interact);
+  command_adder(app)("camera_problem", camera_problem);
 
   auto add_shown = [&app](std::string name, std::string_view kind, void (*body)(OutputChannel&, uint64_t)) {
     app.commands.add(std::move(name), Route::Worker, [&app, kind, body](const CommandArgs& args) -> Result<CommandAnswer> {

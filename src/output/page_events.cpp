@@ -9,6 +9,7 @@ const JsonShape& json_shape(const RenderEvent*) {
       field<&RenderEvent::render>("render"),
       field<&RenderEvent::settings>("settings"),
       field<&RenderEvent::layout>("layout"),
+      field<&RenderEvent::cue>("cue"),
       field<&RenderEvent::id>("id"),
   });
   return table;

@@ -17,6 +17,7 @@ struct RenderEvent {
   RenderSpec render;
   OutputSettings settings;
   std::optional<InputLayout> layout;
+  std::optional<Uuid> cue;  // none when Program is empty
   uint64_t id = 0;
 };
 struct CurtainEvent {

@@ -32,8 +32,11 @@ RenderSpec mute_for_recording(RenderSpec render) {
 
 // What the Program page is told of the channel's state; the page uses the transition when the picture is new to it.
 RenderEvent render_event(const ChannelState& state) {
-  RenderEvent event{state.program_render, state.settings, std::nullopt, state.render_number};
-  if (state.program_cue) event.layout = clone_input_layout(*state.program_cue);
+  RenderEvent event{state.program_render, state.settings, std::nullopt, std::nullopt, state.render_number};
+  if (state.program_cue) {
+    event.layout = clone_input_layout(*state.program_cue);
+    event.cue = state.program_cue->id;
+  }
   if (state.take_transition) event.settings.transition = *state.take_transition;
   return event;
 }

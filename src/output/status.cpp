@@ -170,6 +170,7 @@ void apply_output_settings(OutputChannel& channel, const OutputSettings& setting
 void set_output_released(OutputChannel& channel, bool on) {
   if (channel.released.exchange(on) == on) return;
   emit_released(channel);
+  set_page_muted(window_label("overlay", channel), on);
   arrange_output_windows(channel);
 }
 

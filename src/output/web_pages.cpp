@@ -31,9 +31,10 @@ struct Sound {
   float volume = 1;
   bool muted = false;
 };
-Sound program_sound(const ChannelState& state) {
-  if (!state.program_cue) return {};
-  return {static_cast<float>(std::min<uint8_t>(state.program_cue->volume, 100)) / 100, state.program_cue->muted};
+Sound program_sound(const OutputChannel& channel, const ChannelState& state) {
+  if (!state.program_cue) return {1, channel.released};
+  const Cue& cue = *state.program_cue;
+  return {static_cast<float>(std::min<uint8_t>(cue.volume, 100)) / 100, cue.muted || channel.released};
 }
 
 std::string web_label(const OutputChannel& channel, size_t window) {
@@ -112,13 +113,14 @@ void update_web_windows(OutputChannel& channel) {
       WebPair& web = state->web;
       if (!state->leaving) web.update_preview();
       WebPage& page = web.windows[i];
-      mute = !web.on_air || &page != &web.program() || program_sound(*state).muted;
+      mute = !web.on_air || &page != &web.program() || program_sound(channel, *state).muted;
       mute_changes = std::exchange(page.muted, mute) != mute;
       load = page.loaded != page.url;
       if (load) {
         url = page.loaded = page.url;
         page.loading = !url.empty();
         page.late_values = Json();
+        page.failed = false;
         page.prepared = !(design_preparation() && is_canva_design(url));
       }
     }
@@ -159,7 +161,7 @@ static void run_title_script(const std::string& label, const Json& values) {
   run_script(label, fmt::format("window.__zunoTitle ? __zunoTitle({}) : location.reload()", values.dump()));
 }
 
-void web_page_loaded(App& app, std::string_view label) {
+void web_page_loaded(App& app, std::string_view label, bool ok) {
   ChannelPtr channel = find_channel_by_web_label(app, label);
   if (!channel) return;
   Json late;
@@ -167,6 +169,7 @@ void web_page_loaded(App& app, std::string_view label) {
     auto state = channel->state.lock();
     WebPage& page = state->web.windows[label == web_label(*channel, 0) ? 0 : 1];
     page.loading = false;
+    page.failed = !ok;
     late = std::exchange(page.late_values, Json());
   }
   if (!late.is_null()) run_title_script(std::string(label), late);
@@ -251,7 +254,7 @@ void set_web_page_volume(OutputChannel& channel) {
   {
     auto state = channel.state.lock();
     if (!state->web.on_air) return;
-    sound = program_sound(*state);
+    sound = program_sound(channel, *state);
     label = web_label(channel, state->web.swapped);
     state->web.program().muted = sound.muted;
   }

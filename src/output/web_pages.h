@@ -23,7 +23,7 @@ void mark_web_page_ready(App& app, std::string_view label);
 // Applies the Program cue's volume and mute to the Program web window.
 void set_web_page_volume(OutputChannel& channel);
 // A page has loaded, or failed to; the window events pass it on from the UI thread.
-void web_page_loaded(App& app, std::string_view label);
+void web_page_loaded(App& app, std::string_view label, bool ok = true);
 
 // "back", "forward" or "reload".
 Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_view action);

@@ -12,6 +12,7 @@ bool WebPair::put_on_air(const std::string& url, bool keep_program_window) {
   const bool instant = preview().url == url && preview().ready();
   if (instant || (keep_program_window && program().url != url)) swapped = !swapped;
   program().url = url;
+  if (program().failed) program().loaded.clear();
   return instant;
 }
 

@@ -15,6 +15,7 @@ struct WebPage {
   std::string loaded;
   bool loading = false;
   Json late_values;       // of a title, which came while it was loading
+  bool failed = false;    // it could not be loaded: a take tries again
   bool prepared = false;  // the loaded page may be shown; a design takes a while
   bool muted = false;
   double zoom = 1;

@@ -149,7 +149,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   start_threads(app);
   TRY(open_console());
   using std::chrono::milliseconds;
-  TRY(open_outputs(app, is_self_test(arguments) ? milliseconds(500) : milliseconds(8000)));
+  TRY(open_outputs(app, is_self_test(arguments) ? milliseconds(500) : milliseconds(2000)));
 
   const std::vector<CuePtr> cues = app.shared->cues();
   spawn_input_check(app, cues);

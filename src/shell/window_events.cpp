@@ -48,7 +48,7 @@ WebWindowEvents make_window_events(App& app) {
     if (auto place = web_window_rect(label)) remember_multiview_place(*app.shared->settings.lock(), label, *place);
   };
   events.navigation_ended = [&app](const NavigationEnd& end) {
-    if (!end.cancelled) web_page_loaded(app, end.label);
+    if (!end.cancelled) web_page_loaded(app, end.label, end.ok);
   };
   return events;
 }

@@ -105,6 +105,18 @@ TEST_F(RecordingSettingsTest, NamesTellShowSourceAndRecorder) {
   EXPECT_EQ(planned(2, "Other", ""), "Other");
 }
 
+TEST_F(RecordingSettingsTest, FoldersOfAnotherComputerGiveTheUsualOne) {
+  setenv("HOME", "/home/anna", 1);
+  const std::filesystem::path usual = default_recording_folder();
+  for (const auto& [typed, folder] : std::initializer_list<std::pair<const char*, std::filesystem::path>>{
+           {"", usual}, {" /media/disk ", "/media/disk"}, {"~/Shows", "/home/anna/Shows"}, {"~", "/home/anna"},
+           {"D:\\Recordings", usual}, {"Recordings", usual}, {"~bob/x", usual}}) {
+    RecorderCfg recorder;
+    recorder.folder = typed;
+    EXPECT_EQ(build_recording_plan(app_, 1, recorder).target.folders, std::vector{folder}) << typed;
+  }
+}
+
 TEST_F(RecordingSettingsTest, PreviewShowsTheFirstFilesName) {
   auto preview = [&](const char* pattern, const char* format) {
     return call("cast_name_preview", Json::Object{{"pattern", pattern}, {"source", ""}, {"format", format}}).text_or("");

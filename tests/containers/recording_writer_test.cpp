@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "support/encoded_clip.h"
@@ -86,6 +87,17 @@ INSTANTIATE_TEST_SUITE_P(All, EveryContainer,
                                          Case{Container::Mkv, true, "take.mkv", "[0][0][0][0]"},
                                          Case{Container::Ts, false, "take.ts", "[27][0][0][0]"},
                                          Case{Container::Ts, true, "take.ts", "[36][0][0][0]"}));
+
+TEST_P(EveryContainer, SoundThatIsReadyBeforeTheFirstPictureIsKept) {
+  auto [container, hevc, name, tag] = GetParam();
+  auto writer = RecordingWriter::open(target(container, hevc), 1).value();
+  auto clip = encoded_clip(60, hevc);
+  std::stable_partition(clip.begin(), clip.begin() + 60,
+                        [](const PipelineMessage& message) { return !std::holds_alternative<EncodedVideoPacket>(message); });
+  for (const auto& message : clip) ASSERT_TRUE(writer->write(message));
+  ASSERT_TRUE(writer->finish());
+  EXPECT_NEAR(probe_media(writer->files().paths().front())[1].number("nb_read_packets"), 93, 2);
+}
 
 TEST_P(EveryContainer, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
   auto [container, hevc, name, tag] = GetParam();

@@ -331,6 +331,41 @@ TEST_F(Sessions, layers_make_one_picture) {
   EXPECT_EQ(preview().error, "no layer can be shown");
 }
 
+TEST_F(Sessions, pages_beside_a_film_turn_without_it) {
+  start(1);
+  auto clip = video("clip.mp4"), document = cue(SourceKind::Pdf, file("a.pdf"));
+  app.shared->show.lock()->cues = {clip, document};
+  for (uint32_t page = 1; page <= 20; ++page) world.renderer.lock()->made[page].state = PdfPageState::Ready;
+  auto view = cue(SourceKind::Image, "");
+  view->layers = {LayerCfg{clip->id, {}}, LayerCfg{document->id, {}}};
+  load(view);
+  EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
+  for (int i = 0; i < 3; ++i) send(request::PreviewStep{0, true});
+  take();
+  EXPECT_TRUE(eventually([&] { return query().program.has_value(); }));
+  auto part = [&](size_t i) { return std::get<RenderMulti>(query().program->render).items[i].render; };
+  EXPECT_EQ(std::get<RenderImage>(part(1)).path, "zupage:doc-p4-1280x720");  // as Preview showed it
+
+  const RenderSpec film = part(0);
+  command(Action::PrevItem);
+  EXPECT_EQ(std::get<RenderImage>(part(1)).path, "zupage:doc-p3-1280x720");
+  EXPECT_EQ(part(0), film);
+}
+
+TEST_F(Sessions, an_ended_film_starts_again_with_one_press) {
+  start(1);
+  auto clip = video("clip.mp4");
+  put_on_air(clip);
+  settle();
+  report(1, clip->source, 60, 60, false);
+  EXPECT_TRUE(eventually([&] { return program().video->ended; }));
+  const uint32_t before = video_on().restart;
+  command(Action::PlayPause);
+  EXPECT_TRUE(video_on().playing);
+  EXPECT_EQ(video_on().restart, before + 1);
+  EXPECT_FALSE(program().video->ended);
+}
+
 TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   start(1);
   auto logo = picture("logo.png");

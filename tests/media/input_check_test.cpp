@@ -23,6 +23,7 @@ TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
   const std::string photo = (folder / "a.png").string();
   ASSERT_TRUE(write_png(photo, {std::vector<uint8_t>(16), 2, 2}));
   const std::string none = (folder / "none.png").string();
+  const std::string film = make_clip("film.mp4", "-c:v libx264 -pix_fmt yuv420p");
   const auto list = [&](SourceKind kind, std::vector<std::string> files) {
     return cue(kind, none, [&](Cue& made) { made.list = ListCfg{std::move(files)}; });
   };
@@ -53,12 +54,25 @@ TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
       {cue(SourceKind::Canva, photo), text(Ok, {})},
       {design({}), text(Warning, {"No fallback MP4 in case the network drops"})},
       {design(none), text(Warning, {"Fallback MP4 not found: " + none})},
-      {design(photo), text(Ok, {})},
+      {design(film), text(Ok, {})},
   };
   for (const auto& [input, expected] : cases) {
     const InputFinding found = check_input(*input, {layer, slides});
     EXPECT_EQ(found.health, expected.health) << input->source;
     EXPECT_EQ(found.issues, expected.issues) << input->source;
+  }
+}
+
+TEST_F(InputCheckTest, EveryFilmThatAnInputCanPlayIsConverted) {
+  const std::string film = make_clip("film.mp4", "-c:v libx264 -pix_fmt yuv420p");
+  const std::string old = make_clip("old.mp4", "-c:v mpeg4");
+  const CuePtr list = cue(SourceKind::Video, film, [&](Cue& made) { made.list = ListCfg{{film, old}}; });
+  const CuePtr page = cue(SourceKind::Canva, "https://example.org", [&](Cue& made) { made.fallback_video = old; });
+  for (const CuePtr& input : {list, page}) {
+    const InputFinding found = check_input(*input, {});
+    EXPECT_EQ(found.health, CueHealth::Warning);
+    EXPECT_TRUE(found.issues.back().starts_with("old.mp4: ")) << found.issues.back();
+    EXPECT_TRUE(found.issues.back().ends_with("%")) << found.issues.back();
   }
 }
 

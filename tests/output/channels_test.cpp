@@ -1,5 +1,7 @@
 #include "output/channels.h"
 
+#include <fstream>
+
 #include "engine/requests.h"
 #include "output/channel_management.h"
 #include "output/monitor_watch.h"
@@ -112,14 +114,18 @@ TEST_F(Channels, ARecordedPictureMakesNoSound) {
 
 TEST_F(Channels, WhichCuesCanBeOverlays) {
   set_live_input_starter([](const Cue&) -> Result<std::string> { return fail("no receiver"); });
+  const auto file = [&](const char* name) {
+    std::ofstream(folder.path() / name) << "x";
+    return (folder.path() / name).string();
+  };
   struct Case {
     SourceKind kind;
     std::string source, answer;
   };
-  for (const Case& each : {Case{SourceKind::Image, "/a.png", "image"}, {SourceKind::Image, "/a.TIF", "TIFF images cannot be overlays - use PNG"},
-                           {SourceKind::Video, "/a.mp4", "video"}, {SourceKind::Canva, "https://example.org", "web"},
+  for (const Case& each : {Case{SourceKind::Image, file("a.png"), "image"}, {SourceKind::Image, file("a.TIF"), "TIFF images cannot be overlays - use PNG"},
+                           {SourceKind::Video, file("a.mp4"), "video"}, {SourceKind::Canva, "https://example.org", "web"},
                            {SourceKind::Canva, "https://www.CANVA.com/x", "Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)"},
-                           {SourceKind::Stream, "rtmp://x", "no receiver"}, {SourceKind::Camera, "Cam", "camera"}}) {
+                           {SourceKind::Image, "/none.png", "File not found: /none.png"}, {SourceKind::Stream, "rtmp://x", "no receiver"}, {SourceKind::Camera, "Cam", "camera"}}) {
     auto item = build_overlay_item(app, *make_cue(each.kind, each.source));
     EXPECT_EQ(item ? item->kind : item.error().text, each.answer);
     if (item && each.kind == SourceKind::Video) {
@@ -130,9 +136,9 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
     }
   }
   // Layers over a picture: the picture is the lowest, with its own layout.
-  CuePtr logo = make_cue(SourceKind::Image, "/logo.png");
+  CuePtr logo = make_cue(SourceKind::Image, file("logo.png"));
   app.shared->show.lock()->cues = {logo};
-  Cue cue = *make_cue(SourceKind::Image, "/a.png");
+  Cue cue = *make_cue(SourceKind::Image, file("a.png"));
   cue.layout = InputLayout{.zoom = 3};
   cue.input_layers = {{logo->id, {.zoom = 0.2f}}};
   auto item = build_overlay_item(app, cue);

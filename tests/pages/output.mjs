@@ -48,9 +48,9 @@ export async function startOutput() {
     program: (script) => zuno.evaluate('program-0', script),
     waitFor: (script, milliseconds) => zuno.waitFor('program-0', script, milliseconds),
     // Sends a description without waiting; the answer is its number.
-    async send(render, {settings = {}, layout = null} = {}) {
+    async send(render, {settings = {}, layout = null, cue = null} = {}) {
       const id = 1000 + ++last;
-      await output.emit('program-0', 'render', {render, settings: {...SETTINGS, ...settings}, layout, id});
+      await output.emit('program-0', 'render', {render, settings: {...SETTINGS, ...settings}, layout, cue, id});
       return id;
     },
     isShown: (id) => output.waitFor(`calls.some(([name, args]) => name === 'program_shown' && args.id === ${id})`),

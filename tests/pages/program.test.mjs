@@ -153,9 +153,29 @@ test('the video on air is reported, not one over it or one that the T-bar shows'
   await output.waitFor("calls.some(([name]) => name === 'video_stats')");
   await output.program('calls.length = 0');
   await output.emit('program-0', 'tbar', {phase: 'cancel', pos: 0});
-  await output.waitFor("calls.filter(([name]) => name === 'video_stats').length === 2");
-  const seen = await output.program("calls.filter(([name]) => name === 'video_stats').map(([, {stats}]) => stats.src).join()");
+  const own = "calls.filter(([name, args]) => name === 'video_stats' && !args.stats.above)";
+  await output.waitFor(`${own}.length === 2`);
+  const seen = await output.program(`${own}.map(([, {stats}]) => stats.src).join()`);
   assert.match(seen, /^[^,]*yellow[^,]*,[^,]*yellow[^,]*$/);
+});
+
+test('a page turned beside a film leaves the film alone', async () => {
+  const view = (page) => ({type: 'multi', items: [{render: video('yellow'), layout: {}}, {render: image(page), layout: {zoom: 0.5}}]});
+  await output.show(view('red'), {cue: 'view'});
+  await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");
+  await output.show(view('blue'), {cue: 'view', settings: {transition: 'Fade', fadeMs: 100}});
+  await output.waitFor("current.layer.querySelectorAll('img').length === 1 && current.layer.querySelector('img').src.includes('blue')");
+  assert.ok(await output.program("document.querySelector('video') === before && before.currentTime >= 3 && !before.paused"));
+  await output.show(view('red'), {cue: 'another'});  // taken anew, it begins at its beginning
+  assert.ok(await output.program("document.querySelector('video') !== before"));
+});
+
+test('the film that a web page followed starts at its beginning', async () => {
+  await output.show(video('cyan'));
+  await output.program("document.querySelector('video').currentTime = 5; 0");
+  await output.send({type: 'browser', url: 'https://example.org'});
+  await output.show(video('cyan'));
+  assert.ok(await output.program("document.querySelector('video').currentTime < 3"));
 });
 
 test('released outputs are silent and get their own muting back', async () => {

@@ -2,8 +2,8 @@
 
 import { addTexts, t } from '../shared/i18n.js';
 import { icon } from '../icons/icons.js';
-import { $, el, fillSelect, findCue, inputChoices, menuEntries, setDisabled, setHidden, when } from './core.js';
-import { addDialog, openDialog } from './dialogs.js';
+import { $, choose, el, fillSelect, findCue, inputChoices, menuEntries, setDisabled, setHidden, when } from './core.js';
+import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { emptyNote } from './buses.js';
 import { openListDialog } from './file-list.js';
@@ -102,8 +102,8 @@ function showCamera() {
 async function openCameraDialog(cue = null) {
   $('dlgCameraTitle').textContent = t(cue ? 'cam.edit' : 'cam.title');
   $('dlgCameraOk').textContent = t(cue ? 'common.save' : 'canva.add');
-  $('camSize').value = (cue?.camera?.width || 1920) + '×' + (cue?.camera?.height || 1080);
-  $('camFps').value = cue?.camera?.fps || 30;
+  choose($('camSize'), (cue?.camera?.width || 1920) + '×' + (cue?.camera?.height || 1080));
+  choose($('camFps'), cue?.camera?.fps || 30, fps => fps + ' fps');
   $('camName').value = cue?.displayName ?? '';
   $('camDevice').replaceChildren();
   $('camState').textContent = '';
@@ -115,9 +115,11 @@ async function openCameraDialog(cue = null) {
     const same =
       devices.find(device => device.label === cue?.source) ??
       devices.find(device => device.deviceId === cue?.camera?.deviceId);
-    fillSelect($('camDevice'), found.length ? found : [['', t('cam.none')]], same?.deviceId ?? found[0]?.[0] ?? '');
+    const stored = cue?.camera?.deviceId;  // also one that is not connected now
+    const wanted = same?.deviceId || stored || found[0]?.[0] || '';
+    fillSelect($('camDevice'), found.length ? found : [['', t('cam.none')]], wanted, () => cue.source);
     if (!cue) nameCamera();
-    setDisabled($('dlgCameraOk'), !found.length);
+    setDisabled($('dlgCameraOk'), !wanted);
     showCamera();
   }
   const saved = await answer === 'ok', choice = cameraChoice();
@@ -135,6 +137,14 @@ async function openCameraDialog(cue = null) {
 function nameCamera() { $('camName').value = cameraChoice()?.label ?? ''; }
 
 when('start', () => {
+  // What was typed stays there to be mended.
+  $('dlgCanva').querySelector('form').onsubmit = event => {
+    const address = $('canvaUrl').value.trim();
+    if (event.submitter?.value !== 'ok' || /^https?:\/\/|\.html?$/i.test(address)) return;
+    event.preventDefault();
+    toast(t('canva.https'));
+    $('canvaUrl').focus();
+  };
   $('canvaBrowse').onclick = async () => {
     const files = await pickFiles({
       filters: [{ name: t('fallback.mp4'), extensions: ['mp4', 'm4v', 'webm', 'mov'] }],
@@ -228,6 +238,7 @@ addTexts({
     'Video dự phòng có thể phát ngay bằng một nút khi mất mạng.',
   ],
   'canva.add': ['Add', 'Thêm'],
+  'canva.https': ['URL must start with https://', 'URL phải bắt đầu bằng https://'],
   'cam.title': ['Add camera / capture card', 'Thêm camera / card thu hình'],
   'cam.edit': ['Camera / capture card', 'Camera / card thu hình'],
   'cam.device': ['Camera', 'Camera'],

@@ -19,7 +19,9 @@ export function positionText(bus) {
   if (cue.kind === 'Canva') return t('pos.canva');
   if (cue.kind === 'Camera') return t('pos.camera');
   if (cue.kind === 'Stream') return info.warning || t('pos.stream');
-  if (cue.kind === 'Video' && info.itemCount <= 1) return t(info.playing ? 'pos.playing' : 'pos.paused');
+  if (cue.kind === 'Video' && info.itemCount <= 1) {
+    return t(info.playing ? 'pos.playing' : info.video?.ended ? 'pos.ended' : 'pos.paused');
+  }
   if (cue.kind === 'Image' && info.itemCount <= 1) return t('pos.image');
   let text = t(cue.kind === 'Pdf' ? 'pos.page' : cue.list ? 'pos.item' : 'pos.slide', {
     i: info.itemIndex,
@@ -30,13 +32,16 @@ export function positionText(bus) {
   return text;
 }
 
-// The engine keeps a channel's last error for good. It is settled once something else went on air after it.
+// The engine keeps a channel's last error for good. It is settled once something else went on air after it, and what failed
+// in Preview is said there.
 let lastErrors = {};  // channel -> the error, and what was on Program when it came
 function openError() {
-  const { ch, lastError, program } = S.engine ?? {};
+  const { ch, lastError, program, preview } = S.engine ?? {};
   if (!lastError) return null;
-  const cue = program?.cue.id;
-  if (lastErrors[ch]?.text !== lastError) lastErrors[ch] = { text: lastError, cue };
+  const cue = program?.cue.id, ofPreview = preview?.info.error;
+  if (lastErrors[ch]?.text !== lastError) {
+    lastErrors[ch] = { text: lastError, cue, settled: Boolean(ofPreview && lastError.includes(ofPreview)) };
+  }
   lastErrors[ch].settled ||= lastErrors[ch].cue !== cue;
   return lastErrors[ch].settled ? null : lastError;
 }
@@ -63,10 +68,11 @@ export function drawBuses() {
   const live = preview && preview.cue.kind !== 'PowerPoint';
   setText($('pvwCap'), !preview ? '' : t(live ? 'cap.dynamic' : 'cap.static'));
   setClass($('pvwCap'), 'live', live);
-  setText($('pgmCap'), program ? t('cap.live') : '');
-  setClass($('pgmCap'), 'live', program);
-  setClass($('pgmBus'), 'live', program);
-  if (program && S.lastNextMs !== null && program.render?.type === 'image') {
+  const away = S.output?.lost || S.output?.released;
+  setText($('pgmCap'), program ? t(away ? 'cap.away' : 'cap.live') : '');
+  setClass($('pgmCap'), 'live', program && !away);
+  setClass($('pgmBus'), 'live', program && !away);
+  if (S.lastNextMs !== null && program?.render?.type === 'image' && program.render.path === S.lastNextPicture) {
     setText($('pgmPos'), positionText(program) + '  ·  ⏱ ' + S.lastNextMs + ' ms');
     setTitle($('pgmPos'), t('pos.nextTimer.title'));
   } else {
@@ -85,7 +91,6 @@ export function drawBuses() {
     box.replaceChildren(...badges.map(([name, text]) => el('b', { class: name }, text)));
   }
 
-  const away = output?.lost || output?.released;
   setHidden($('pgmEmpty'), program && !away);
   setText($('pgmEmpty'), t(!program ? 'pgm.empty' : output?.lost ? 'pgm.lost' : 'pgm.released'));
   setDisabled($('btnPlay'), !program?.info.supportsPlay);
@@ -184,9 +189,10 @@ function buildPreview(root, bus, render) {
 // --- Step buttons of Preview ---
 
 when('start', () => {
-  listen('frame-shown', ({ label }) => {
+  listen('frame-shown', ({ label, key }) => {
     if (S.nextPress?.label !== label) return;
     S.lastNextMs = Math.round(performance.now() - S.nextPress.at);
+    S.lastNextPicture = key;
     S.nextPress = null;
     drawBuses();
   });
@@ -197,6 +203,7 @@ when('start', () => {
     cmd(program ? 'program_goto' : 'preview_goto', { index });
     $('jumpInput').blur();
   };
+  $('jumpInput').onclick = () => $('jumpInput').select();  // typing replaces the last number
   $('jumpPvw').onclick = () => jump(false);
   $('jumpPgm').onclick = () => jump(true);
   $('jumpInput').onkeydown = event => {
@@ -241,6 +248,7 @@ addTexts({
   'pgm.lost': ['No monitor - Program keeps running', 'Không có màn hình - Program vẫn chạy'],
   'pgm.released': ['Fullscreen is off - Program keeps running', 'Fullscreen đang tắt - Program vẫn chạy'],
   'cap.live': ['LIVE', 'ĐANG PHÁT'],
+  'cap.away': ['Off the screen', 'Không lên màn'],
   'cap.static': ['Static preview (thumbnail)', 'Xem trước tĩnh (ảnh nhỏ)'],
   'cap.dynamic': ['Live preview', 'Xem trước trực tiếp'],
   'badge.lost': ['SCREEN LOST', 'MẤT MÀN'],
@@ -252,6 +260,7 @@ addTexts({
   'pos.camera': ['Live camera', 'Camera trực tiếp'],
   'pos.stream': ['Network input', 'Input mạng'],
   'pos.playing': ['▶ Playing', '▶ Đang phát'],
+  'pos.ended': ['■ Ended', '■ Đã hết'],
   'pos.paused': ['❚❚ Paused', '❚❚ Dừng'],
   'pos.image': ['Image', 'Ảnh'],
   'pos.page': ['Page {i}/{n}', 'Trang {i}/{n}'],

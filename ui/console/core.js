@@ -29,7 +29,7 @@ export let S = {
   thumbs: {},                // cue id -> {thumb, video}
   prerender: [],
   nativeMonitor: false,      // an output window covers the Program tile
-  nextPress: null, lastNextMs: null,
+  nextPress: null, lastNextMs: null, lastNextPicture: '',
   logUnseen: 0, logBad: false,
   webInteract: false,
   lastAnchor: '', anchorPending: null,
@@ -121,9 +121,20 @@ export function shownSource(source) {
     .replace(/^([a-z][a-z0-9+.-]*:\/\/[^/:@]*):[^/]*@/i, '$1:***@');
 }
 
-export function fillSelect(select, options, value) {
+export function fillSelect(select, options, value, name) {
   select.replaceChildren(...options.map(([key, text]) => el('option', { value: key }, text)));
-  if (value !== undefined) select.value = value;
+  choose(select, value, name);
+}
+
+// Sets a list to a stored value. One that it does not offer joins it, so that a dialog saved without a change changes
+// nothing; `name` gives its text.
+export function choose(select, value, name = String) {
+  for (const option of select.querySelectorAll('[data-stored]')) option.remove();
+  if (value === undefined || value === null) return;
+  select.value = value;
+  if (select.value === String(value) || value === '') return;
+  select.append(el('option', { value, 'data-stored': true }, name(value)));
+  select.value = value;
 }
 
 // The filled part of a slider follows its value.

@@ -9,8 +9,9 @@ import { editCue } from './input-editor.js';
 import { openCueMenu } from './input-menu.js';
 import { automaticSize, renderCues } from './inputs.js';
 import { togglePreviewPlayer } from './media-bars.js';
-import { overlayTip, toggleOverlay } from './overlays.js';
+import { overlayOf, overlayTip, toggleOverlay } from './overlays.js';
 import { applyView } from './slides.js';
+import { TRANSITIONS } from './transitions.js';
 
 export function selectPreview(id) { return call('select_preview', { ch: S.active, id, index: null }); }
 
@@ -54,6 +55,7 @@ export function updateCue(id, fields) {
 
 function playCue(cue) {
   if (S.engine?.program?.cue.id === cue.id) cmd('command', { cmd: 'PlayPause' });
+  else if (overlayOf(cue.id)) call('overlay_play', { ch: S.active, id: cue.id, on: Boolean(overlayOf(cue.id).paused) });
   else if (S.engine?.preview?.cue.id === cue.id) togglePreviewPlayer();
   else toast(t('tile.play.notLive'), true);
 }
@@ -69,6 +71,12 @@ function tileButton(button, cue, second) {
   if (is('taudio')) return updateCue(cue.id, { muted: !cue.muted });
   if (is('tset')) return editCue(cue);
   if (is('tdel')) return removeCue(cue);
+}
+
+// What GO does: its own transition, the input's, or the screen's.
+function goTransition(cue) {
+  const code = cue.opts?.go || cue.transition || S.output?.settings.transition || 'Cut';
+  return TRANSITIONS.find(([known]) => known === code)?.[1] ?? code;
 }
 
 function menuPlace(node) {
@@ -100,6 +108,8 @@ when('start', () => {
     openCueMenu(cue, S.show.cues.indexOf(cue), ...place);
   });
   root.addEventListener('mouseover', event => {
+    const go = event.target.closest?.('.tgo');
+    if (go) setTitle(go, t('tile.go.title', { name: goTransition(cueAt(event).cue) }));
     const button = event.target.closest?.('.tovl');
     if (button)
       setTitle(
@@ -166,12 +176,12 @@ when('start', () => {
     };
   }
   let drawnSize = automaticSize();
-  addEventListener('resize', debounce(200, () => {
+  new ResizeObserver(debounce(200, () => {
     if (LS.get('tileSize', 'auto') !== 'auto' || drawnSize === automaticSize()) return;
     drawnSize = automaticSize();
     renderCues();
     applyView();
-  }));
+  })).observe(document.querySelector('.bottom'));
 });
 
 addTexts({
@@ -179,6 +189,7 @@ addTexts({
     'Overlay {n} on Program (right-click: on Preview)',
     'Lớp phủ {n} lên Program (chuột phải: lên Preview)',
   ],
+  'tile.go.title': ['To Program with {name}', 'Lên Program với {name}'],
   'tile.play.notLive': ['Put the video on Preview or Program first', 'Hãy đưa video lên Preview hoặc Program trước'],
   'cue.liveNoRemove': ['Cue is on Program — cannot remove', 'Cue đang trên Program — không thể xóa'],
   'ctx.removeConfirm': [

@@ -3,14 +3,15 @@
 
 import { addTexts, t } from '../shared/i18n.js';
 import {
-  $, clampInt, clockText, cueEditors, el, fillSelect, findCue, redraw, S, setClass, setDisabled, setHidden, shownSource, when,
+  $, choose, clampInt, clockText, cueEditors, el, fillSelect, findCue, paintRange, redraw, S, setClass, setDisabled, setHidden,
+  shownSource, when,
 } from './core.js';
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { previewPlayer } from './buses.js';
 import { openListDialog } from './file-list.js';
 import { removeCue, updateCue } from './input-actions.js';
-import { CATEGORY_COLOURS } from './input-pictures.js';
+import { CATEGORY_COLOURS, isAudioFile } from './input-pictures.js';
 import { openMultiDialog } from './layers.js';
 import { applyEditedLayout, drawLayoutFields, endLayoutBox, startLayoutBox } from './layout-editor.js';
 import { defaultLayout, storedLayout } from './layout-fields.js';
@@ -26,7 +27,7 @@ export async function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
   const own = cueEditors.find(editor => editor.takes(cue));
   if (own) return own.open(cue);
-  const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers;
+  const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers && !isAudioFile(cue);
   edited = {
     id,
     layout: { ...defaultLayout(), ...cue.layout },
@@ -71,6 +72,8 @@ export async function editCue(cue) {
   if (answer === 'remove' && findCue(id)) await removeCue(findCue(id));
 }
 
+function speedText(speed) { return speed + '×'; }
+
 function fillVideoPart(cue) {
   setHidden($('cueVideo'), cue.kind !== 'Video');
   $('cueAutoPlay').checked = cue.autoPlay ?? true;
@@ -82,14 +85,16 @@ function fillVideoPart(cue) {
   $('cueMarkOut').value = cue.markOut || '';
   $('cueMarkIn').placeholder = clockText(0);
   $('cueMarkOut').placeholder = t('cue.markEnd');
-  fillSelect($('cueSpeed'), [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2].map(speed => [speed, speed + '×']), cue.speed ?? 1);
+  fillSelect($('cueSpeed'), [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2].map(speed => [speed, speedText(speed)]), cue.speed ?? 1, speedText);
+  $('cueVolume').value = cue.volume ?? 100;
+  paintRange($('cueVolume'));
 }
 
 function fillGeneral(cue, layoutBox) {
   drawCueColours();
   setHidden($('genFitRow'), !layoutBox);
-  $('genFit').value = edited.layout.fit;
-  $('genClick').value = edited.opts.click ?? '';
+  choose($('genFit'), edited.layout.fit);
+  choose($('genClick'), edited.opts.click ?? '');
   fillSelect(
     $('genGo'),
     [
@@ -170,6 +175,8 @@ async function saveCue(id, layoutBox) {
     triggers: edited.triggers,
   };
   if (edited.audioFx !== undefined) fields.audioFx = edited.audioFx;
+  const volume = Number($('cueVolume').value);
+  if (cue.kind === 'Video' && volume !== (cue.volume ?? 100)) await call('input_volume', { id, volume });
   await updateCue(id, fields);
 }
 
@@ -198,14 +205,14 @@ function copySettings(from) {
   showTriggers(edited.triggers);
   edited.audioFx = other.audioFx ?? null;
   drawSoundNote();
-  $('cueTransition').value = other.transition ?? '';
+  choose($('cueTransition'), other.transition ?? '');
   $('cueAutoPlay').checked = other.autoPlay ?? true;
   $('cueLoop').checked = Boolean(other.loopVideo);
   $('genRestart').checked = Boolean(other.opts?.restart);
-  $('cueSpeed').value = other.speed ?? 1;
-  $('genFit').value = edited.layout.fit;
-  $('genClick').value = edited.opts.click ?? '';
-  $('genGo').value = edited.opts.go ?? '';
+  choose($('cueSpeed'), other.speed ?? 1, speedText);
+  choose($('genFit'), edited.layout.fit);
+  choose($('genClick'), edited.opts.click ?? '');
+  choose($('genGo'), edited.opts.go ?? '');
   drawCueColours();
   drawLayoutFields();
   $('genCopy').value = '';
@@ -236,6 +243,7 @@ when('start', () => {
     if (files.length) $('cueFallback').value = files[0];
   };
   $('cueSound').onclick = editSound;
+  $('cueVolume').oninput = () => paintRange($('cueVolume'));
   $('genCopy').onchange = event => copySettings(event.target.value);
   $('genFit').onchange = applyEditedLayout;
   $('genVirtual').onclick = async () => {
@@ -296,6 +304,8 @@ addDialog('dlgCue', {
               type="number" min="0" step="0.1" data-i18n-title="cue.markOut">
           <button type="button" id="cueMarkHere" data-i18n="cue.markHere"></button></div></div>
         <label class="field"><span data-i18n="cue.speed"></span><select id="cueSpeed"></select></label>
+        <label class="field"><span data-i18n="cue.volume"></span><input id="cueVolume" type="range" min="0"
+            max="100"></label>
         <div class="row"><button type="button" id="cueSound" data-i18n="fx.video.button"></button><span id="cueSoundNote"
             class="warn-text" data-i18n="fx.video.on"></span></div>
       </fieldset>
@@ -359,6 +369,7 @@ addTexts({
   'fx.video': ['Sound of this video', 'Âm thanh của video này'],
   'fx.video.note': ['Heard everywhere this video plays, once the input is saved.', 'Có hiệu lực ở mọi nơi phát video này, sau khi lưu input.'],
   'cue.speed': ['Speed', 'Tốc độ'],
+  'cue.volume': ['Volume', 'Âm lượng'],
   'cue.remove': ['Remove from list', 'Xóa khỏi danh sách'],
   'gen.title': ['General', 'Chung'],
   'gen.video': ['Video', 'Video'],

@@ -5,6 +5,7 @@ import { addTexts, t } from '../shared/i18n.js';
 import { chName, el, findCue, S, setClass, setText, setTitle, shownSource, when } from './core.js';
 import { positionText, previewPlayer } from './buses.js';
 import { renderCues, tiles, tileSize } from './inputs.js';
+import { overlayOf } from './overlays.js';
 
 let markedCues = new Set(), overlayMarks = '';
 
@@ -24,7 +25,7 @@ export function markCues(built = []) {
     drawSubLine(tile, findCue(id), bus);
     const play = tile.querySelector('.tplay');
     if (play)
-      setClass(play, 'on', bus && (bus === program ? bus.info.playing : previewPlayer() && !previewPlayer().paused));
+      setClass(play, 'on', isPlaying(id, bus));
     showCurrentPage(tile, bus);
   }
   markedCues = marked;
@@ -32,11 +33,13 @@ export function markCues(built = []) {
   const slots = [S.output?.overlays ?? [], S.output?.overlaysPvw ?? []].map(side =>
     Array.from({ length: 8 }, (_, i) => side[i]?.cueId ?? ''),
   );
-  const key = JSON.stringify(slots);
+  const key = JSON.stringify([slots, S.output?.overlays?.map(item => item?.paused)]);
   const changed = key === overlayMarks ? built : tiles.keys();
   overlayMarks = key;
   for (const id of changed) {
     const tile = tiles.get(id);
+    const overlay = overlayOf(id), play = tile.querySelector('.tplay');
+    if (play && overlay) setClass(play, 'on', !overlay.paused);
     for (const button of tile.querySelectorAll('.tovl')) {
       const slot = Number(button.dataset.slot), on = slots[0][slot], next = slots[1][slot];
       setClass(button, 'pgm', on === id);
@@ -44,6 +47,13 @@ export function markCues(built = []) {
       setClass(button, 'used', (on && on !== id) || (next && next !== id));
     }
   }
+}
+
+function isPlaying(id, bus) {
+  if (bus && bus === S.engine?.program) return bus.info.playing;
+  const overlay = overlayOf(id);
+  if (overlay) return !overlay.paused;
+  return Boolean(bus && previewPlayer() && !previewPlayer().paused);
 }
 
 function markOnAir(tile, channels) {

@@ -9,7 +9,7 @@ import { isTitle, titleFrame } from './titles.js';
 export let CATEGORY_COLOURS = ['#c0392b', '#2e7d32', '#ef8c00', '#8e24aa', '#1e88e5', '#283593'];
 let AUDIO_FILE = /\.(mp3|wav|m4a|aac|ogg|oga|opus|flac)$/i;
 
-function isAudioFile(cue) { return cue.kind === 'Video' && !cue.list && AUDIO_FILE.test(cue.source); }
+export function isAudioFile(cue) { return cue.kind === 'Video' && !cue.list && AUDIO_FILE.test(cue.source); }
 
 export function kindTag(cue) {
   let tag = t('kind.' + cue.kind);

@@ -9,7 +9,22 @@ import { markCues } from './input-marks.js';
 import { CATEGORY_COLOURS, fillPicture, kindTag } from './input-pictures.js';
 import { showActions } from './show-file.js';
 
-export function automaticSize() { return innerHeight < 900 || innerWidth < 1500 ? 's' : 'm'; }
+export function automaticSize() {
+  return innerHeight < 900 || innerWidth < 1500 || (!fits(TILE_SIZES.m) && fits(TILE_SIZES.s)) ? 's' : 'm';
+}
+
+// As in inputs.css, in rem: the least width of a tile, the height of a row of its buttons, and the gap between tiles.
+let TILE_SIZES = { s: [14.8, 1.8, 0.6], m: [20, 2, 0.8] };
+
+// Whether all tiles can be seen without scrolling.
+function fits([least, button, gap]) {
+  const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
+  const list = $('cueList').hidden ? $('thumbGrid') : $('cueList');
+  const width = list.clientWidth / rem - 2 * gap, height = list.clientHeight / rem - 2 * gap;
+  const columns = Math.max(1, Math.floor((width + gap) / (least + gap)));
+  const tile = ((width + gap) / columns - gap - 0.4) * 9 / 16 + 2 * button + 2.6;
+  return Math.ceil((S.show.cues.length + 1) / columns) * (tile + gap) - gap <= height;
+}
 export function tileSize() {
   const wanted = LS.get('tileSize', 'auto');
   return wanted === 'auto' ? automaticSize() : wanted;
@@ -88,6 +103,13 @@ function tileKey(cue, index, list) {
   ]);
 }
 
+// Names of a series differ in their last letters: a long one is shortened before them.
+function nameParts(name) {
+  const letters = [...name], end = letters.length > 14 ? 5 : 0;
+  return [el('span', {}, letters.slice(0, letters.length - end).join('')), end > 0 && el('b', {}, letters.slice(-end).join(''))]
+    .filter(Boolean);
+}
+
 function buildTile(cue, index, list) {
   const tile = tileForm(list), find = name => tile.querySelector('.' + name);
   tile.dataset.id = cue.id;
@@ -96,7 +118,7 @@ function buildTile(cue, index, list) {
     tile.style.setProperty('--cat', cue.opts.color);
   }
   find('num').textContent = index + 1;
-  find('name').textContent = cue.displayName;
+  find('name').replaceChildren(...nameParts(cue.displayName));
   find('name').title = cue.displayName;
   find('kind').textContent = kindTag(cue);
   const health = find('health');
@@ -104,9 +126,8 @@ function buildTile(cue, index, list) {
   health.title = (cue.issues ?? []).join('\n');
   find('tset').title = t('ctx.settings');
   if (!list) {
-    const sounds = ['Video', 'Camera', 'Stream'].includes(cue.kind), video = cue.kind === 'Video';
+    const sounds = ['Video', 'Stream'].includes(cue.kind), video = cue.kind === 'Video';
     find('tdel').title = t('tile.remove.title');
-    find('tgo').title = t('tile.go.title');
     find('tcut').title = t('in.cut.title');
     find('tplay').title = t('tile.play.title');
     find('tloop').title = t('vbar.loopCue.title');
@@ -278,7 +299,6 @@ addTexts({
     'CUT or FADE sends it to Program, for the audience',
     'CUT hoặc FADE đưa nó lên Program cho khán giả',
   ],
-  'tile.go.title': ['To Program with the transition of its GO button', 'Lên Program với hiệu ứng của nút GO'],
   'tile.play.title': ['Play or pause', 'Phát hoặc dừng'],
   'tile.audio.title': ['Sound on or off', 'Bật hoặc tắt tiếng'],
   'tile.remove.title': ['Remove input', 'Xóa input'],

@@ -22,6 +22,11 @@ export function videoPosition(label) {
   return { t: time, d: report.d || 0, playing: report.playing, ended: report.ended };
 }
 
+// Where a film ends: at its mark, when it has one.
+export function endOf(cue, length) {
+  return cue?.markOut > 0 && !cue.list ? Math.min(cue.markOut, length) : length;
+}
+
 function onVideoPosition(report) {
   if (report.none) {
     delete S.vpos[report.label];
@@ -118,8 +123,9 @@ function stepMediaBars() {
     if ($('pgmSeek').max !== String(length)) $('pgmSeek').max = length;
     showSlider($('pgmSeek'), at.t);
     setText($('pgmTime'), clockText(at.t));
-    setText($('pgmLeft'), at.d ? '-' + clockText(at.d - at.t) : '');
-    setClass($('pgmLeft'), 'soon', at.playing && at.d > 0 && at.d - at.t <= 10 && !S.engine.program.info.video?.looped);
+    const left = endOf(S.engine.program.cue, at.d) - at.t;
+    setText($('pgmLeft'), at.d ? '-' + clockText(left) : '');
+    setClass($('pgmLeft'), 'soon', at.playing && at.d > 0 && left <= 10 && !S.engine.program.info.video?.looped);
     moving ||= at.playing;
   }
   moving = drawStripTimes() || moving;

@@ -11,6 +11,9 @@ export function toggleOverlay(slot, preview, cueId) {
   return call('overlay_toggle', { ch: S.active, slot, preview, cueId });
 }
 
+// The input's item among the overlays on Program.
+export function overlayOf(id) { return S.output?.overlays?.find(item => item?.cueId === id); }
+
 export function overlayTip(slot) {
   let tip = t('ovl.btn.title', { n: slot + 1 });
   const program = S.output?.overlays?.[slot], preview = S.output?.overlaysPvw?.[slot];

@@ -1,7 +1,7 @@
 // The recorders' settings: what is recorded, how, and where to.
 
 import { addTexts, t } from '../shared/i18n.js';
-import { $, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, when } from './core.js';
+import { $, choose, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, when } from './core.js';
 import { fillQuality, fillSources, presetChoices, presetOf, readQuality, takePreset } from './cast-quality.js';
 import { addDialog, openDialog } from './dialogs.js';
 import { call } from './commands.js';
@@ -47,7 +47,7 @@ function fillRecorder() {
   setHidden($('recOnRow'), openRecorder === 0);
   $('recOn').checked = recorder.enabled;
   fillSources($('recSource'), recorder.source || 'pgm:0');
-  $('recFormat').value = recorder.format;
+  choose($('recFormat'), recorder.format);
   fillQuality($('recQuality'), quality, showPreset);
   $('recFolder').value = recorder.folder;
   $('recFolder').placeholder = recordDir;
@@ -55,8 +55,9 @@ function fillRecorder() {
   $('recPattern').value = recorder.namePattern;
   $('recSplitMin').value = recorder.splitMinutes;
   $('recSplitMb').value = recorder.splitMb;
-  $('castFps').value = config.fps;
-  $('castAudio').value = config.audio;
+  $('recTracks').checked = recorder.multitrack;
+  choose($('castFps'), config.fps);
+  choose($('castAudio'), config.audio);
   fillSelect($('recPreset'), presetChoices());
   showPreset();
   drawRecorderTabs();
@@ -83,6 +84,7 @@ function readRecorder() {
     namePattern: $('recPattern').value.trim() || 'Zuno_{date}_{time}',
     splitMinutes: clampInt($('recSplitMin').value, 0, 1440, 0),
     splitMb: clampInt($('recSplitMb').value, 0, 1000000, 0),
+    multitrack: $('recTracks').checked,
   });
   config.fps = Number($('castFps').value);
   config.audio = $('castAudio').value;
@@ -125,6 +127,7 @@ addDialog('dlgCastRec', { title: 'cast.cfg.rec', ok: 'settings.apply' }, `
           value="prores">MOV (ProRes 422)</option><option value="proreslt">MOV (ProRes 422 LT)</option><option
           value="proresproxy">MOV (ProRes 422 Proxy)</option></select></label>
     <label class="field"><span data-i18n="cast.preset"></span><select id="recPreset"></select></label>
+    <label class="check"><input id="recTracks" type="checkbox"><span data-i18n="cast.tracks"></span></label>
     <details id="recMore"><summary data-i18n="cast.more"></summary>
       <div class="form pairs" id="recQuality"></div></details>
     <div class="field"><span data-i18n="cast.folder"></span><div class="row"><input id="recFolder" type="text">
@@ -162,6 +165,10 @@ addTexts({
   'cast.source': ['Source', 'Nguồn'],
   'cast.format': ['Format', 'Định dạng'],
   'cast.preset': ['Quality', 'Chất lượng'],
+  'cast.tracks': [
+    'Microphones and program sound also as tracks of their own (MP4, MOV)',
+    'Micro và tiếng chương trình còn được ghi thành rãnh riêng (MP4, MOV)',
+  ],
   'cast.more': ['Encoding details', 'Chi tiết mã hóa'],
   'cast.folder': ['Folder', 'Thư mục'],
   'cast.open': ['Open', 'Mở'],

@@ -9,7 +9,7 @@ import {
 import { confirmBox, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { positionText } from './buses.js';
-import { videoPosition } from './media-bars.js';
+import { endOf, videoPosition } from './media-bars.js';
 import { reportTiles } from './program-picture.js';
 import { onOutputs, selectChannel } from './state.js';
 
@@ -34,8 +34,9 @@ export function drawChip() {
     const window = output.mode === 'window';
     const label = !window ? monitorName(output.device) + ' ' + size
       : output.settings.monitor || output.settings.windowW ? t('chip.testWindow', { size }) : t('chip.inPane');
-    text = S.outputs.length > 1 ? chName(S.active) + ': ' + label : t('chip.output', { label });
-    if (window) kind = 'warn';
+    const shown = output.released ? t('chip.released') : label;
+    text = S.outputs.length > 1 ? chName(S.active) + ': ' + shown : t('chip.output', { label: shown });
+    if (window || output.released) kind = 'warn';
   }
   setText(chip, text);
   setTitle(chip, text);
@@ -128,8 +129,9 @@ export function drawStripTimes() {
   S.outputs.forEach((output, ch) => {
     const node = $('mvTiles').children[ch]?.querySelector('.left');
     if (!node) return;
-    const at = S.chans[ch]?.program?.render?.type === 'video' ? videoPosition(output.label) : null;
-    setText(node, at?.playing ? '-' + clockText(at.d - at.t) : '');
+    const program = S.chans[ch]?.program;
+    const at = program?.render?.type === 'video' ? videoPosition(output.label) : null;
+    setText(node, at?.playing ? '-' + clockText(endOf(program.cue, at.d) - at.t) : '');
     moving ||= Boolean(at?.playing);
   });
   return moving;
@@ -339,6 +341,7 @@ addTexts({
   'chip.output': ['Output: {label}', 'Xuất ra: {label}'],
   'chip.testWindow': ['Test window {size}', 'Cửa sổ thử {size}'],
   'chip.inPane': ['Test window (in the Program tile)', 'Cửa sổ thử (trong khung Program)'],
+  'chip.released': ['off the screen', 'không lên màn'],
   'chip.lost': ['SCREEN LOST: {names}', 'MẤT MÀN: {names}'],
   'release.label': ['FULLSCREEN', 'FULLSCREEN'],
   'release.title': [

@@ -1,7 +1,7 @@
 // New, open, save, and adding files to the show.
 
 import { addTexts, t } from '../shared/i18n.js';
-import { $, fileName, S, setClass, setText, setTitle, when } from './core.js';
+import { $, fileName, LS, S, setClass, setText, setTitle, when } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { openAddInput } from './add-input.js';
@@ -31,6 +31,9 @@ function showContent() {
 let savedContent = '';
 function hasUnsaved() { return S.show.cues.length > 0 && showContent() !== savedContent; }
 
+// Shows lie together, apart from the pictures and films.
+function rememberFolder(path) { LS.set('showFolder', path.slice(0, path.lastIndexOf('/'))); }
+
 export let showActions = {
   async new() {
     const text = (hasUnsaved() ? t('confirm.unsaved') + ' ' : '') + t('confirm.newShow');
@@ -41,12 +44,14 @@ export let showActions = {
       title: t('top.open.title'),
       filters: [{ name: t('file.show'), extensions: ['zushow', 'vyshow'] }, mediaFilter()],
       multiple: false,
+      defaultPath: LS.get('showFolder'),
     });
     if (!files.length) return;
     const isShow = /\.(zushow|vyshow)$/i.test(files[0]);
     if (isShow && hasUnsaved() && !await confirmBox(t('top.open.title'), t('confirm.unsaved'), t('top.open'))) return;
-    if (await call('open_show', { path: files[0] }) === 'added') toast(t('toast.addedAsCue'), true);
-    else savedContent = showContent();
+    if (await call('open_show', { path: files[0] }) === 'added') return toast(t('toast.addedAsCue'), true);
+    savedContent = showContent();
+    rememberFolder(files[0]);
   },
   async save() {
     if (!S.showPath) return showActions.saveAs();
@@ -58,11 +63,12 @@ export let showActions = {
     const path = await pickSave({
       title: t('top.saveAs'),
       filters: [{ name: t('file.show'), extensions: ['zushow'] }],
-      defaultPath: S.showPath ?? t('file.defaultShow'),
+      defaultPath: S.showPath ?? (LS.get('showFolder') && LS.get('showFolder') + '/') + t('file.defaultShow'),
     });
     if (!path) return;
     await call('save_show', { path });
     savedContent = showContent();
+    rememberFolder(path);
     toast(t('toast.saved'), true);
   },
   async addFiles() {

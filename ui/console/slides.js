@@ -90,6 +90,8 @@ when('start', () => {
   for (const button of document.querySelectorAll('[data-view]')) {
     button.onclick = () => {
       LS.set('view', button.dataset.view);
+      const hasPages = bus => bus?.info.thumbnails?.length > 0;
+      if (!hasPages(S.engine?.preview) && hasPages(S.engine?.program)) S.thumbTab = 'pgm';
       applyView();
     };
   }

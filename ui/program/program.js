@@ -6,7 +6,8 @@ const stage = document.getElementById('stage');
 
 let settings = { aspect: 'R16x9', fit: 'Fit', transition: 'Cut', fadeMs: 300 };
 let curLayout = null;
-let current = null; // {key, layer, spec}: what is on air
+let curCue = null; // whose picture the newest description is
+let current = null; // {key, layer, spec, cue}: what is on air
 let coming = null; // {key, layer, spec, effect, ms}: new content that is not ready yet
 let tbar = null; // {key, layer, spec, pos, ready, before}: Preview's content while the operator fades by hand
 let covered = false; // a web page or a slide show lies over this page
@@ -74,14 +75,15 @@ function apply(spec, id) {
 
   if (spec.type === 'browser' || spec.type === 'native') {
     cover(spec);
-  } else if (current?.key === key) {
-    covered = false;
+  } else if (current?.key === key && !covered) {
     update(spec);
   } else if (coming) {
     coming.spec = spec;
     coming.id = id;
     ZunoKey.apply(coming.layer, curLayout);
     return;
+  } else if (isTurned(spec)) {
+    turnParts(key, spec);
   } else {
     prepare(key, spec, id);
     return;
@@ -109,10 +111,55 @@ function update(spec) {
   preload(spec.preload);
 }
 
+// Whether the same cue goes on with another page or file in a part of its picture.
+function isTurned(spec) {
+  return !covered && spec.type === 'multi' && current?.spec.type === 'multi' && curCue && current.cue === curCue &&
+    spec.items.length === current.spec.items.length;
+}
+
+// Only those parts are made anew, so that a film beside them plays on.
+function turnParts(key, spec) {
+  const parts = subLayers(current.layer);
+  const before = current.spec;
+  Object.assign(current, { key, spec });
+  spec.items.forEach(({ render, layout }, i) => {
+    if (contentKey(render) === contentKey(before.items[i].render)) {
+      ZunoKey.apply(parts[i], layout);
+      sync(parts[i], render, before.items[i].render);
+    } else {
+      turnPart(parts[i], i);
+    }
+  });
+}
+
+async function turnPart(old, i) {
+  const { render, layout } = current.spec.items[i];
+  const { layer } = current;
+  const ms = settings.transition === 'Cut' ? 0 : Math.max(0, settings.fadeMs || 0);
+  const fresh = build(render);
+  const waiting = paused(render);
+  fresh.className = 'sub';
+  fresh.style.opacity = '0';
+  fresh.replaced = [old, ...(old.replaced ?? [])]; // one that was never seen has left others standing
+  old.className = 'turned';
+  old.after(fresh);
+  ZunoKey.apply(fresh, layout);
+  sync(fresh, waiting, null);
+  await ZunoPicture.ready(fresh);
+  if (fresh.className !== 'sub' || !fresh.isConnected) return; // turned again, or off the air
+  if (current.layer === layer) sync(fresh, current.spec.items[i].render, waiting);
+  Object.assign(fresh.style, { transition: ms ? `opacity ${ms}ms linear` : '', opacity: '' });
+  setTimeout(() => {
+    fresh.replaced.forEach(discard);
+    fresh.replaced = [];
+    fresh.style.transition = '';
+  }, ms && ms + 60);
+}
+
 async function prepare(key, spec, id) {
   const layer = build(spec);
   // The transition belongs to this change: a description that follows while the content loads brings another one.
-  const next = { key, layer, spec, id, effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0) };
+  const next = { key, layer, spec, id, cue: curCue, effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0) };
   const waiting = paused(spec);
   coming = next;
   putBeneath(layer);
@@ -134,13 +181,13 @@ function isAnimated({ effect, ms }) {
 }
 
 function show(next, prepared) {
-  const { key, layer, spec, ms } = next;
+  const { key, layer, spec, cue, ms } = next;
   const old = current;
   const animated = isAnimated(next);
   const stinger = animated ? ['Stinger', 'Stinger2'].indexOf(next.effect) : -1;
   if (old) retireFromReports(old.layer);
   if (spec.type === 'video') delete videoOf(layer).dataset.quiet;
-  current = { key, layer, spec };
+  current = { key, layer, spec, cue };
   covered = false;
   if (stinger < 0) putOnTop(layer);
   sync(layer, spec, prepared);
@@ -196,7 +243,7 @@ function reportShown(id) {
 
 // --- T-bar
 
-function moveTbar({ phase, render, pos }) {
+function moveTbar({ phase, render, layout: place, pos }) {
   if (phase === 'pos') {
     if (!tbar) return;
     tbar.pos = Math.min(1, Math.max(0, pos));
@@ -212,6 +259,7 @@ function moveTbar({ phase, render, pos }) {
   const layer = build(render);
   Object.assign(layer.style, { transition: 'none', opacity: '0' });
   putOnTop(layer);
+  ZunoKey.apply(layer, place);
   sync(layer, silent(render), null);
   const next = { key: contentKey(render), layer, spec: render, pos: 0, ready: false, before };
   tbar = next;
@@ -256,7 +304,7 @@ function finishTbar(key, spec) {
   coming = null;
   Object.assign(layer.style, { transition: '', opacity: '' });
   if (current) retireFromReports(current.layer);
-  current = { key, layer, spec };
+  current = { key, layer, spec, cue: curCue };
   covered = false;
   discardBeneath(layer);
   if (spec.type === 'video') delete videoOf(layer).dataset.quiet;
@@ -271,6 +319,7 @@ function finishTbar(key, spec) {
 listen('render', (payload) => {
   settings = payload.settings;
   curLayout = payload.layout;
+  curCue = payload.cue ?? null;
   layout();
   stingerVideo(0);
   stingerVideo(1);

@@ -24,13 +24,15 @@ function watchVideo(video) {
   };
   video.requestVideoFrameCallback(onFrame);
   video.addEventListener('error', () => reportStats(record), { once: true });
+  // The program goes on with a list, and lets the film be started again.
+  video.addEventListener('ended', () => findVideosOnAir().includes(record) && reportStats(record));
 }
 
-// Its marks and its end count, whatever the T-bar shows meanwhile. Of several videos the lowest is the cue's own, and
-// what moves over it a logo.
-function findVideoOnAir() {
+// Their marks and ends count, whatever the T-bar shows meanwhile. Of several videos the lowest is the cue's own; a list of
+// films above it goes on by its reports, too.
+function findVideosOnAir() {
   const videos = current ? [...current.layer.querySelectorAll('video')] : [];
-  return figures.get(videos.find((video) => figures.has(video))) ?? null;
+  return videos.flatMap((video) => figures.get(video) ?? []);
 }
 
 function countPaint() {
@@ -63,6 +65,7 @@ async function reportStats(record) {
     muted: video.muted,
     volume: video.volume,
     looped: video.loop,
+    above: findVideosOnAir().indexOf(record) > 0,
   };
   record.presented = record.maxGapMs = paintedFrames = 0;
   try {
@@ -75,10 +78,10 @@ async function reportStats(record) {
 }
 
 setInterval(() => {
-  const onAir = findVideoOnAir();
-  if (onAir && !watched) requestAnimationFrame(countPaint);
-  watched = onAir;
-  if (onAir) reportStats(onAir);
+  const onAir = findVideosOnAir();
+  if (onAir.length && !watched) requestAnimationFrame(countPaint);
+  watched = onAir[0] ?? null;
+  onAir.forEach(reportStats);
 }, 1000);
 
 // --- position of the live Program video, for the console

@@ -5,6 +5,8 @@ const ZunoCam = (() => {
   const shared = new Map(); // device and format -> {stream: promise, users}
   const attached = new WeakMap(); // video element -> {token, release}
 
+  const RETRY_MS = 1000;
+
   const complete = (cam) => ({
     deviceId: cam.deviceId || '',
     label: cam.label || '',
@@ -32,6 +34,7 @@ const ZunoCam = (() => {
     }
   }
 
+  // Shares one capture among all who show this device at this format.
   async function open(cam) {
     const key = `${cam.deviceId}|${cam.label}|${cam.width}x${cam.height}@${cam.fps}`;
     let entry = shared.get(key);
@@ -50,6 +53,7 @@ const ZunoCam = (() => {
       forget();
       throw error;
     }
+    for (const track of stream.getTracks()) track.addEventListener('ended', forget); // unplugged
     let held = true;
     const release = () => {
       if (!held) return;
@@ -61,6 +65,9 @@ const ZunoCam = (() => {
     return { stream, release };
   }
 
+  // The operator hears of it when a camera on air stays away, and when it is back.
+  const tell = (cam, problem) => invoke('camera_problem', { name: cam.label || cam.deviceId, problem }).catch(() => {});
+
   async function attach(video, description) {
     video.muted = video.playsInline = video.autoplay = true;
     video.dataset.camera = '1';
@@ -69,18 +76,29 @@ const ZunoCam = (() => {
     const token = {};
     const before = attached.get(video);
     attached.set(video, { token, release: before?.release });
+    await connect(video, complete(description), token);
+  }
+
+  // Tries again and again: another program may hold the device for a while, and a cable comes loose.
+  async function connect(video, cam, token) {
     const isCurrent = () => attached.get(video)?.token === token;
     try {
-      const { stream, release } = await open(complete(description));
+      const { stream, release } = await open(cam);
       if (!isCurrent()) return release();
       attached.get(video).release?.();
       attached.set(video, { token, release });
       video.srcObject = stream;
+      stream.getVideoTracks()[0]?.addEventListener('ended', () => isCurrent() && connect(video, cam, token), { once: true });
+      if (video.dataset.camError) tell(cam, null);
+      delete video.dataset.camError;
       await video.play().catch(() => {}); // interrupted by a newer source
     } catch (error) {
       if (!isCurrent()) return;
-      video.dataset.camError = error?.name ? `${error.name}: ${error.message}` : String(error);
+      const problem = error?.name ? `${error.name}: ${error.message}` : String(error);
+      if (!video.dataset.camError) tell(cam, problem);
+      video.dataset.camError = problem;
       video.dispatchEvent(new Event('error'));
+      setTimeout(() => isCurrent() && video.isConnected && connect(video, cam, token), RETRY_MS);
     }
   }
 

@@ -1,10 +1,11 @@
 'use strict';
 // Applies a cue's picture layout to an image or video: place, crop, fit and plain colour by style rules, everything
 // else (keys, grading, LUT, effects, delay) through a canvas laid over the source. The canvas is drawn with WebGL
-// or, on a machine without it, by a worker (chroma-worker.js) at up to 1280 x 720.
+// or, on a machine without it, by a worker (chroma-worker.js), films at up to 1280 x 720.
 const ZunoKey = (() => {
   const WORKER_ADDRESS = new URL('chroma-worker.js', document.currentScript.src).href;
   const WORKER_PICTURE = { width: 1280, height: 720 };
+  const WORKER_STILL = { width: 3840, height: 2160 };
   const MAX_DELAY_MS = 1500;
   const MAX_DELAYED_FRAMES = 120;
 
@@ -335,8 +336,10 @@ const ZunoKey = (() => {
       this.released = false;
     }
 
-    pictureSize(width, height) {
-      const scale = Math.min(1, WORKER_PICTURE.width / width, WORKER_PICTURE.height / height);
+    // A still needs one drawing and keeps its own size, so that small text stays readable.
+    pictureSize(width, height, moves = true) {
+      const largest = moves ? WORKER_PICTURE : WORKER_STILL;
+      const scale = Math.min(1, largest.width / width, largest.height / height);
       return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)), scale };
     }
 
@@ -531,7 +534,7 @@ const ZunoKey = (() => {
       this.busy = true;
       this.again = this.reconfigured = false;
       try {
-        const work = this.painter.paint(picture, this.painter.pictureSize(width, height));
+        const work = this.painter.paint(picture, this.painter.pictureSize(width, height, this.isVideo));
         if (work) await work;
       } catch (error) {
         // A video between two sources or places has no frame; any other failure stays one.

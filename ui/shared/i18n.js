@@ -27,7 +27,7 @@ export function t(key, values) {
 }
 
 export function setLanguage(lang) {
-  I18N.lang = lang === 'vi' ? 'vi' : 'en';
+  I18N.lang = String(lang).toLowerCase() === 'vi' ? 'vi' : 'en';
   translatePage();
 }
 

@@ -48,12 +48,12 @@ const ZunoPicture = (() => {
   }
 
   // An overlay item as a description; its layout stays with the item.
-  function ofOverlay({ kind, src, loop, muted, volume, subs = [] }) {
+  function ofOverlay({ kind, src, loop, muted, volume, paused: stands, subs = [] }) {
     switch (kind) {
       case 'image':
         return { type: 'image', path: src };
       case 'video':
-        return { type: 'video', path: src, playing: true, looped: loop, muted, volume };
+        return { type: 'video', path: src, playing: !stands, looped: loop, muted, volume };
       case 'camera':
         return { type: 'camera', ...ZunoCam.parse(src) };
       case 'stream':
@@ -71,6 +71,10 @@ const ZunoPicture = (() => {
     const image = new Image();
     image.crossOrigin = 'anonymous'; // the picture effects read its pixels
     image.draggable = false;
+    image.addEventListener('error', () => {
+      image.style.display = 'none'; // the browser would draw its sign for broken pictures
+      invoke('ui_log', { msg: `the picture could not be loaded: ${path}` }).catch(() => {});
+    });
     image.src = fileAddress(path);
     return image;
   }

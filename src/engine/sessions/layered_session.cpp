@@ -27,9 +27,11 @@ SourceSession* LayeredSession::base() {
 
 Result<> LayeredSession::prepare(uint32_t start_index) {
   state_ = SessionState::Loading;
-  for (Layer& layer : layers_) {
-    SourceSession& session = *layer.session;
-    uint32_t item = &session == base() ? start_index : std::max(session.cue()->start_index, 1u);
+  for (size_t i = 0; i < layers_.size(); ++i) {
+    SourceSession& session = *layers_[i].session;
+    uint32_t item = std::max(session.cue()->start_index, 1u);
+    if (i < start_items_.size()) item = start_items_[i];
+    if (&session == base()) item = start_index;
     (void)session.prepare(item);  // a layer that fails says so in its status
   }
   look_for_small_copies();
@@ -131,6 +133,32 @@ RenderSpec LayeredSession::output_view() {
 Result<> LayeredSession::to_all(Result<> (SourceSession::*operation)()) {
   for (Layer& layer : layers_) (void)(layer.session.get()->*operation)();
   return {};
+}
+
+Result<> LayeredSession::to_paged(Result<> (SourceSession::*operation)()) {
+  const auto has_items = [](const Layer& layer) { return layer.session->status().item_count > 1; };
+  if (std::ranges::none_of(layers_, has_items)) return to_all(operation);
+  for (Layer& layer : layers_) {
+    if (has_items(layer)) (void)(layer.session.get()->*operation)();
+  }
+  return {};
+}
+
+std::vector<uint32_t> LayeredSession::layer_items() {
+  std::vector<uint32_t> items;
+  for (Layer& layer : layers_) items.push_back(layer.session->status().item_index);
+  return items;
+}
+
+void LayeredSession::goto_layer_items(const std::vector<uint32_t>& items) {
+  if (state_ == SessionState::Idle) {
+    start_items_ = items;
+    return;
+  }
+  for (size_t i = 0; i < std::min(items.size(), layers_.size()); ++i) {
+    SourceSession& session = *layers_[i].session;
+    if (&session != base() && session.status().item_index != items[i]) (void)session.goto_item(items[i]);
+  }
 }
 
 Result<> LayeredSession::goto_item(uint32_t item) {

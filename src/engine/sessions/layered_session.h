@@ -23,14 +23,16 @@ class LayeredSession : public SourceSession {
   SessionInfo status() override;
   RenderSpec output_view() override;
   Result<> next_step() override { return to_all(&SourceSession::next_step); }
-  Result<> prev_step() override { return to_all(&SourceSession::prev_step); }
+  Result<> prev_step() override { return to_paged(&SourceSession::prev_step); }
   Result<> next_item() override { return to_all(&SourceSession::next_item); }
-  Result<> prev_item() override { return to_all(&SourceSession::prev_item); }
+  Result<> prev_item() override { return to_paged(&SourceSession::prev_item); }
   Result<> goto_item(uint32_t item) override;
   Result<> toggle_play() override;
   Result<> video_op(const VideoOp& op) override;
   std::optional<double> position() override;
   void start_at(double seconds) override;
+  std::vector<uint32_t> layer_items() override;
+  void goto_layer_items(const std::vector<uint32_t>& items) override;
   bool outdated() override;
   bool lags() override { return base() && base()->lags(); }
   bool poll() override;
@@ -45,12 +47,15 @@ class LayeredSession : public SourceSession {
   // The cue itself, when others are drawn over it.
   SourceSession* base();
   Result<> to_all(Result<> (SourceSession::*operation)());
+  // To those with pages or files to go through, if there are any: turning back a page must not rewind a film beside it.
+  Result<> to_paged(Result<> (SourceSession::*operation)());
   void look_for_small_copies();
   void conclude();
 
   ContextPtr context_;
   const bool is_overlay_;
   std::vector<Layer> layers_;
+  std::vector<uint32_t> start_items_;
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_, warning_;
   Opening<SmallCopies> looking_;

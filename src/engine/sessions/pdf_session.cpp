@@ -44,7 +44,7 @@ void PdfSession::opened(Result<std::unique_ptr<PdfView>> result) {
   goto_item(current_);
   // Preview shows a page whenever it comes; Program changes only when there is something to show.
   if (!is_live() || shown_) state_ = SessionState::Ready;
-  if (!is_live()) view_->want_thumbnails();
+  view_->want_thumbnails();
 }
 
 Result<> PdfSession::goto_item(uint32_t item) {
@@ -112,7 +112,7 @@ bool PdfSession::poll_wanted_page() {
 
 bool PdfSession::collect_thumbnails() {
   auto now = Clock::now();
-  if (is_live() || now - thumbnails_at_ < thumbnail_pause) return false;
+  if (now - thumbnails_at_ < thumbnail_pause) return false;
   thumbnails_at_ = now;
   bool found = false;
   for (uint32_t page = 1; page <= pages_; ++page) {
@@ -130,6 +130,8 @@ bool PdfSession::poll() {
     return true;
   }
   if (pages_ == 0 || state_ == SessionState::Error) return false;
+  // The screen has another size than when the page was drawn: this one stands until it is there in the new size.
+  if (shown_ && !wanted_ && shown_->box != context_->screen->picture_size()) (void)goto_item(current_);
   bool changed = poll_wanted_page();
   if (state_ == SessionState::Loading) {
     if (shown_) {

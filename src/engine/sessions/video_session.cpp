@@ -74,6 +74,7 @@ void VideoSession::opened(Result<Opened> result) {
   kept_ = std::move(result->kept);
   if (state_ == SessionState::Ready) {
     if (!is_list() && same_file) return;
+    ended_ = false;
     ++restart_;
     armed_ = false;
     seek_to_ = 0;
@@ -111,7 +112,7 @@ SessionInfo VideoSession::status() {
   }
   info.supports_play = true;
   info.playing = playing_;
-  info.video = VideoFlags{looped_, muted_, volume_};
+  info.video = VideoFlags{looped_, muted_, volume_, ended_};
   return info;
 }
 
@@ -143,12 +144,14 @@ void VideoSession::stand_at(double seconds) {
 }
 
 void VideoSession::seek(double seconds) {
+  ended_ = false;
   seek_id_ = next_seek_id();
   seek_to_ = seconds > 0 ? seconds : 0;  // not a number: 0
   stand_at(seek_to_);
 }
 
 void VideoSession::back_to_start() {
+  ended_ = false;
   ++restart_;
   playing_ = false;
   stand_at(0);
@@ -156,7 +159,11 @@ void VideoSession::back_to_start() {
 }
 
 void VideoSession::set_playing(bool playing) {
-  if (auto now = position()) stand_at(*now);
+  if (playing && ended_) {
+    back_to_start();
+  } else if (auto now = position()) {
+    stand_at(*now);
+  }
   playing_ = playing;
 }
 
@@ -201,6 +208,7 @@ Result<> VideoSession::toggle_play() {
 
 Result<> VideoSession::video_op(const VideoOp& op) {
   if (auto* to = std::get_if<VideoSeek>(&op)) {
+    playing_ |= ended_;  // it would play on had it not come to its end
     seek(to->t);
   } else if (auto* loop = std::get_if<VideoLoop>(&op)) {
     looped_ = loop->on;
@@ -235,8 +243,8 @@ void VideoSession::cue_updated(const Cue& previous) {
 
 // What the page says of this very file, unless it has not obeyed the last command yet.
 std::optional<VideoReport> VideoSession::fresh_report() const {
-  auto report = find_video_report(context_->report_key);
-  if (!report || !report->is_of_file(played_file())) return {};
+  auto report = find_video_report(context_->report_key, played_file());
+  if (!report) return {};
   if (report->arrived < moved_at_ + (report->failed ? 0ms : page_delay)) return {};  // a failure is reported only once
   return report;
 }
@@ -244,6 +252,7 @@ std::optional<VideoReport> VideoSession::fresh_report() const {
 std::optional<double> VideoSession::position() {
   if (state_ != SessionState::Ready) return {};
   if (!is_live()) return position_;
+  if (ended_) return cue()->mark_in;  // where it begins again
   if (auto report = fresh_report()) {
     double now = report->position_now();
     return report->duration > 0 ? std::min(now, report->duration) : now;
@@ -263,7 +272,16 @@ bool VideoSession::obey_mark_out(const VideoReport& report) {
   } else {
     playing_ = false;
     seek(mark_out);
+    ended_ = true;
   }
+  return true;
+}
+
+bool VideoSession::note_end(const VideoReport& report) {
+  const bool at_end = report.duration > 0 && report.position >= report.duration - 0.35;
+  if (entries_.size() >= 2 || looped_ || report.playing || report.failed || !at_end) return false;
+  playing_ = false;
+  ended_ = true;
   return true;
 }
 
@@ -296,7 +314,7 @@ bool VideoSession::poll() {
   }
   if (!is_live() || !playing_ || state_ != SessionState::Ready || opening_.running()) return false;
   auto report = fresh_report();
-  return report && (obey_mark_out(*report) || follow_list(*report));
+  return report && (obey_mark_out(*report) || follow_list(*report) || note_end(*report));
 }
 
 }  // namespace zuno

@@ -58,6 +58,7 @@ class VideoSession : public SourceSession {
   std::optional<VideoReport> fresh_report() const;
   bool obey_mark_out(const VideoReport& report);
   bool follow_list(const VideoReport& report);
+  bool note_end(const VideoReport& report);
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
@@ -71,6 +72,7 @@ class VideoSession : public SourceSession {
   KeptFile kept_;
   std::string copy_;  // what it plays instead, when not empty
   bool playing_ = false, looped_, muted_;
+  bool ended_ = false;  // it stands at its end or its mark
   uint8_t volume_;
   uint32_t restart_ = 0, seek_id_ = 0;
   double seek_to_ = 0;

@@ -1,5 +1,8 @@
 #include <QFileDialog>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QStandardPaths>
+#include <algorithm>
 
 #include "base/channel.h"
 #include "base/text.h"
@@ -27,6 +30,33 @@ bool answers_at_once(const QString& folder) {
   return received && *received;
 }
 
+// A name typed without its ending gets it here, and not from the dialog: that one asks about replacing only the file whose
+// name was typed.
+void complete_name(const std::string& typed, const FileDialog& wish, std::function<void(std::vector<std::string>)> done) {
+  const QString path = web::to_qt(typed);
+  const auto has_ending = [&](const std::string& extension) {
+    return path.endsWith("." + web::to_qt(extension), Qt::CaseInsensitive);
+  };
+  const auto& endings = wish.filters.empty() ? std::vector<std::string>() : wish.filters.front().extensions;
+  if (endings.empty() || std::ranges::any_of(endings, has_ending)) return done({typed});
+  const QString whole = path + "." + web::to_qt(endings.front());
+  if (!QFileInfo::exists(whole)) return done({whole.toStdString()});
+
+  auto* question = new QMessageBox(QMessageBox::Question, "Zuno",
+                                   web::to_qt(trf("{} exists already. Replace it?", "Đã có {}. Thay tệp đó?",
+                                                  QFileInfo(whole).fileName().toStdString())),
+                                   QMessageBox::NoButton, web::window_named("main"));
+  const QAbstractButton* replace = question->addButton(web::to_qt(tr("Replace", "Thay")), QMessageBox::DestructiveRole);
+  QPushButton* cancel = question->addButton(web::to_qt(tr("Cancel", "Hủy")), QMessageBox::RejectRole);
+  question->setEscapeButton(cancel);
+  question->setDefaultButton(cancel);
+  question->setAttribute(Qt::WA_DeleteOnClose);
+  QObject::connect(question, &QMessageBox::finished, question, [question, replace, whole, done = std::move(done)] {
+    done(question->clickedButton() == replace ? std::vector{whole.toStdString()} : std::vector<std::string>());
+  });
+  question->open();
+}
+
 void show_dialog(const FileDialog& wish, const QString& folder, std::function<void(std::vector<std::string>)> done) {
   // Without a parent the dialog could open below the console.
   auto* dialog = new QFileDialog(web::window_named("main"), web::to_qt(wish.title), folder);
@@ -42,23 +72,24 @@ void show_dialog(const FileDialog& wish, const QString& folder, std::function<vo
   QStringList filters;
   for (const FileFilter& filter : wish.filters) {
     QStringList patterns;
-    for (const std::string& extension : filter.extensions) patterns << "*." + web::to_qt(extension).toLower();
+    for (const std::string& extension : filter.extensions) {  // the desktop's dialog tells capitals from small letters
+      patterns << "*." + web::to_qt(extension).toLower() << "*." + web::to_qt(extension).toUpper();
+    }
     filters << web::to_qt(filter.name) + " (" + patterns.join(' ') + ")";
   }
+  dialog->setOption(QFileDialog::HideNameFilterDetails);
   if (!filters.isEmpty()) dialog->setNameFilters(filters);
-  if (wish.kind == Kind::Save && !wish.filters.empty() && !wish.filters.front().extensions.empty()) {
-    dialog->setDefaultSuffix(web::to_qt(wish.filters.front().extensions.front()));
-  }
   const QString path = web::to_qt(wish.default_path);
   if (!path.isEmpty() && path != folder) dialog->selectFile(QFileInfo(path).fileName());
 
-  QObject::connect(dialog, &QFileDialog::finished, dialog, [dialog, done = std::move(done)](int accepted) {
+  QObject::connect(dialog, &QFileDialog::finished, dialog, [dialog, wish, done = std::move(done)](int accepted) {
     std::vector<std::string> paths;
     if (accepted) {
       last_folder() = dialog->directory().absolutePath();
       for (const QString& path : dialog->selectedFiles()) paths.push_back(path.toStdString());
     }
     dialog->setDirectory(QDir::homePath());  // the library begins the next dialog there before it is told otherwise
+    if (wish.kind == Kind::Save && !paths.empty()) return complete_name(paths.front(), wish, done);
     done(std::move(paths));
   });
   dialog->open();

@@ -63,7 +63,7 @@ class Page : public QuietPage {
     connect(this, &QWebEnginePage::newWindowRequested, this, &Page::open_window);
     choose_background();
     connect(this, &QWebEnginePage::urlChanged, this, [this] {
-      newest_ = url();
+      if (!is_substitute(url())) newest_ = url();
       choose_background();
       note_page_address(window_);
     });
@@ -75,6 +75,11 @@ class Page : public QuietPage {
               crashed_ = true;
               QTimer::singleShot(0, this, [this, address = newest_] { load(address); });
             });
+  }
+
+  void reload_own() {
+    if (failed_.isEmpty()) triggerAction(QWebEnginePage::Reload);
+    else load(failed_);
   }
 
  protected:
@@ -172,12 +177,17 @@ class Page : public QuietPage {
     popup->show();
   }
 
+  // The black page that stands in for one which could not be loaded.
+  bool is_substitute(const QUrl& address) const { return !failed_.isEmpty() && address.scheme() == "data"; }
+
   void loading_changed(const QWebEngineLoadingInfo& info) {
     using Status = QWebEngineLoadingInfo::LoadStatus;
+    if (is_substitute(info.url())) return;
     const QString address = info.url().toString(QUrl::FullyEncoded);
     if (crashed_) renew_background();
     if (info.status() == Status::LoadStartedStatus) {
       newest_ = info.url();
+      failed_.clear();
       refused_.clear();
       return;
     }
@@ -201,6 +211,7 @@ class Page : public QuietPage {
 
   // One of our own pages tries again until it loads; a page from elsewhere stays black.
   void show_black(const QUrl& failed) {
+    failed_ = failed;
     setHtml(black_page);
     if (!is_own_page(failed)) return;
     QTimer::singleShot(retry_after, this, [this, failed] {
@@ -210,6 +221,7 @@ class Page : public QuietPage {
 
   Window& window_;
   QUrl newest_;         // of the page, or of the one that is to replace it
+  QUrl failed_;         // of the page that a black one stands in for
   QSet<QUrl> refused_;  // sites that get no camera until the page is loaded again
   const bool of_operator_;
   const bool transparent_;
@@ -217,6 +229,8 @@ class Page : public QuietPage {
 };
 
 }  // namespace
+
+void reload(QWebEnginePage& page) { static_cast<Page&>(page).reload_own(); }
 
 QWebEnginePage* make_page(Window& window, const WebWindowOptions& options) { return new Page(window, options); }
 

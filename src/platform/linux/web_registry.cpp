@@ -190,7 +190,7 @@ void go_forward(std::string_view label) {
 void reload_page(std::string_view label) {
   with_window(label, [](web::Window& window) {
     window.end_hung_page();
-    window.reload();
+    web::reload(*window.page());
   });
 }
 void set_page_muted(std::string_view label, bool muted) {

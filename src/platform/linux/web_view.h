@@ -39,4 +39,7 @@ class Window : public QWebEngineView {
   bool files_over_ = false;
 };
 
+// A page that failed to load is asked for again, not what stands in its place.
+void reload(QWebEnginePage& page);
+
 }  // namespace zuno::web

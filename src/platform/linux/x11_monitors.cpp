@@ -1,11 +1,27 @@
+#include <fmt/format.h>
 #include <xcb/randr.h>
 
 #include <algorithm>
+#include <string_view>
+#include <tuple>
 
 #include "platform/linux/x11_display.h"
 #include "platform/monitors.h"
 
 namespace zuno {
+
+// On Wayland desktops the X server counts its monitors as they come, so that one comes back under another name after its
+// cable was loose. There they are numbered by their places, the primary one first.
+static void name_by_place(std::vector<MonitorInfo>& monitors) {
+  constexpr std::string_view counted = "XWAYLAND";
+  if (std::ranges::none_of(monitors, [&](const MonitorInfo& monitor) { return monitor.device.starts_with(counted); })) return;
+  std::vector<MonitorInfo*> order;
+  for (MonitorInfo& monitor : monitors) order.push_back(&monitor);
+  std::ranges::sort(order, {}, [](const MonitorInfo* monitor) {
+    return std::tuple(!monitor->primary, monitor->rect.x, monitor->rect.y);
+  });
+  for (size_t i = 0; i < order.size(); ++i) order[i]->device = fmt::format("{}{}", counted, i);
+}
 
 std::vector<MonitorInfo> list_monitors() {
   auto display = x11::shared_display();
@@ -27,6 +43,7 @@ std::vector<MonitorInfo> list_monitors() {
   }
   // A server may name no primary monitor: the first one then counts as it.
   if (!monitors.empty() && std::ranges::none_of(monitors, &MonitorInfo::primary)) monitors.front().primary = true;
+  name_by_place(monitors);
   return monitors;
 }
 

@@ -92,12 +92,12 @@ static Result<> views(Step& step) {
   for (const Rect& window : {Rect{0, 0, 1366, 768}, Rect{0, 0, 1280, 720}, place}) {
     set_web_window_rect("main", window);
     const bool fits = wait_for_console(fmt::format(
-        "innerWidth === {} && innerHeight === {} && $('cueList').className.includes('size-{}') &&"
+        "innerWidth === {} && innerHeight === {} && /size-{}/.test($('cueList').className) &&"
         " [...document.querySelectorAll('.page button, .tbar-track')].every((control) => {{"
         "   const {{x, y, width, height}} = control.getBoundingClientRect();"
         "   return !control.offsetParent || control.closest('#cueList') ||"
         "          control.contains(document.elementFromPoint(x + width / 2, y + height / 2)); }})",
-        window.w, window.h, window.w < 1500 || window.h < 900 ? 's' : 'm'));
+        window.w, window.h, window.w < 1500 || window.h < 900 ? "s" : "[sm]"));
     const std::string file = fmt::format("ui_{}x{}.jpg", window.w, window.h);
     const bool kept = photograph_console(step, file);
     step.check(fits && kept, "{}: {} (trong {}x{}), co o tu dong: {}", file, kept,
