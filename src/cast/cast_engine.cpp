@@ -9,8 +9,8 @@ namespace {
 // How much later than its picture the sound comes out of its encoder.
 constexpr std::chrono::milliseconds sound_delay{140};
 
-// Ends pipelines that nobody can find any more. Their queues close, their threads work off what is queued, side by side:
-// each destination of a stream may take a moment for its goodbye.
+// Ends pipelines that nobody can find any more. Their queues close, their threads work off what is queued, side by
+// side: each destination of a stream may take a moment for its goodbye.
 void end(std::vector<PipelineEntry> entries) {
   for (PipelineEntry& entry : entries) {
     *entry.stop = true;

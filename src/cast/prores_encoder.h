@@ -5,8 +5,8 @@
 
 namespace zuno {
 
-// ProRes 422 on threads of its own: `encode` never waits, a picture's packet comes out of a later call. While the threads
-// cannot keep up, the last frame is repeated in place of the pictures they have no time for.
+// ProRes 422 on threads of its own: `encode` never waits, a picture's packet comes out of a later call. While the
+// threads cannot keep up, the last frame is repeated in place of the pictures they have no time for.
 Result<std::unique_ptr<VideoEncoder>> open_prores_encoder(uint32_t width, uint32_t height, ProResProfile profile);
 
 }  // namespace zuno

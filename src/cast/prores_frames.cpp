@@ -17,13 +17,13 @@ constexpr ProResMatrix flat = [] {
   matrix.fill(4);
   return matrix;
 }();
-constexpr ProResMatrix standard = {4, 4, 5, 5, 6,  7,  7,  9,   //
-                                   4, 4, 5, 6, 7,  7,  9,  9,   //
-                                   5, 5, 6, 7, 7,  9,  9,  10,  //
-                                   5, 5, 6, 7, 7,  9,  9,  10,  //
-                                   5, 6, 7, 7, 8,  9,  10, 12,  //
-                                   6, 7, 7, 8, 9,  10, 12, 15,  //
-                                   6, 7, 7, 9, 10, 11, 14, 17,  //
+constexpr ProResMatrix standard = {4, 4, 5, 5,  6,  7,  7,  9,   //
+                                   4, 4, 5, 6,  7,  7,  9,  9,   //
+                                   5, 5, 6, 7,  7,  9,  9,  10,  //
+                                   5, 5, 6, 7,  7,  9,  9,  10,  //
+                                   5, 6, 7, 7,  8,  9,  10, 12,  //
+                                   6, 7, 7, 8,  9,  10, 12, 15,  //
+                                   6, 7, 7, 9,  10, 11, 14, 17,  //
                                    7, 7, 9, 10, 11, 14, 17, 21};
 
 // Bytes a second at 1920 x 1080 with 30 frames.
@@ -120,10 +120,10 @@ std::vector<uint8_t> ProResFrames::assemble(const std::vector<std::vector<uint8_
   out.text("zuno");
   out.u16(width_);
   out.u16(height_);
-  out.u8(0x80);                          // 4:2:2, progressive
-  out.u8(0);                             // neither shape nor rate of the pictures
+  out.u8(0x80);                           // 4:2:2, progressive
+  out.u8(0);                              // neither shape nor rate of the pictures
   for (int i = 0; i < 3; ++i) out.u8(1);  // BT.709
-  out.u8(0);                             // no alpha
+  out.u8(0);                              // no alpha
   out.u8(0);
   out.u8(3);  // both matrices follow
   for (int component = 0; component < 2; ++component) {

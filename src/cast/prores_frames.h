@@ -10,8 +10,8 @@
 
 namespace zuno {
 
-// Turns pictures into ProRes 422 frames, each complete in itself, on up to 16 threads. The size of one frame decides how
-// finely the next is coded. One thread uses it.
+// Turns pictures into ProRes 422 frames, each complete in itself, on up to 16 threads. The size of one frame decides
+// how finely the next is coded. One thread uses it.
 class ProResFrames {
  public:
   ProResFrames(uint32_t width, uint32_t height, ProResProfile profile);

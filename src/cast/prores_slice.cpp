@@ -33,7 +33,8 @@ struct Cosines {
   Cosines() {
     for (int k = 0; k < 8; ++k) {
       for (int n = 0; n < 8; ++n) {
-        const double value = k == 0 ? 1 / (2 * std::numbers::sqrt2) : 0.5 * std::cos((2 * n + 1) * k * std::numbers::pi / 16);
+        const double value =
+            k == 0 ? 1 / (2 * std::numbers::sqrt2) : 0.5 * std::cos((2 * n + 1) * k * std::numbers::pi / 16);
         rows[k][n] = columns[n][k] = static_cast<float>(value);
       }
     }
@@ -137,8 +138,8 @@ std::vector<uint8_t> ProResBits::take() {
   return std::move(bytes_);
 }
 
-std::vector<uint8_t> encode_prores_slice(const ProResSlice& slice, const ProResPlanes& planes, const ProResMatrix& matrix,
-                                         uint32_t quantiser) {
+std::vector<uint8_t> encode_prores_slice(const ProResSlice& slice, const ProResPlanes& planes,
+                                         const ProResMatrix& matrix, uint32_t quantiser) {
   std::array<float, 64> quantisers;
   for (size_t i = 0; i < 64; ++i) quantisers[i] = static_cast<float>(matrix[i] * quantiser);
 
@@ -156,7 +157,8 @@ std::vector<uint8_t> encode_prores_slice(const ProResSlice& slice, const ProResP
     }
     return code_component(blocks);
   };
-  const std::vector<uint8_t> luma = component(planes.luma, 16), cb = component(planes.cb, 8), cr = component(planes.cr, 8);
+  const std::vector<uint8_t> luma = component(planes.luma, 16), cb = component(planes.cb, 8),
+                             cr = component(planes.cr, 8);
 
   std::vector<uint8_t> out{6 << 3, static_cast<uint8_t>(quantiser)};
   out.reserve(6 + luma.size() + cb.size() + cr.size());

@@ -7,8 +7,8 @@
 
 namespace zuno {
 
-// The coding of one slice of a ProRes 422 frame (SMPTE RDD 36): transform, quantiser, variable-length codes. Slices know
-// nothing of each other, so that any number of threads can work on one frame.
+// The coding of one slice of a ProRes 422 frame (SMPTE RDD 36): transform, quantiser, variable-length codes. Slices
+// know nothing of each other, so that any number of threads can work on one frame.
 
 // 10-bit samples in 4:2:2, padded to whole macroblocks of 16 x 16.
 struct ProResPlanes {
@@ -23,8 +23,8 @@ struct ProResSlice {
 using ProResMatrix = std::array<uint8_t, 64>;
 
 // `quantiser` is 1 to 128.
-std::vector<uint8_t> encode_prores_slice(const ProResSlice& slice, const ProResPlanes& planes, const ProResMatrix& matrix,
-                                         uint32_t quantiser);
+std::vector<uint8_t> encode_prores_slice(const ProResSlice& slice, const ProResPlanes& planes,
+                                         const ProResMatrix& matrix, uint32_t quantiser);
 
 // Appends codewords bit by bit, the highest first.
 class ProResBits {

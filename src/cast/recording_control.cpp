@@ -105,8 +105,8 @@ void start_recording_with_stream(App& app) {
   if (started) {
     began_with_stream = true;
   } else {
-    log_message(LogLevel::Warn, log_target, trf("Auto recording did not start: {}", "Không tự bắt đầu ghi hình được: {}",
-                                                started.error().full()));
+    log_message(LogLevel::Warn, log_target,
+                trf("Auto recording did not start: {}", "Không tự bắt đầu ghi hình được: {}", started.error().full()));
   }
 }
 

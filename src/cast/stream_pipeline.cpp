@@ -29,8 +29,13 @@ Result<> start_stream_pipeline(CastEngine& cast, uint32_t fps, AudioCaptureMode 
   job->label = std::move(start.label);
   job->url = std::move(start.url);
   job->key = std::move(start.key);
-  job->encoding = {video.width,      video.height, video.fps, video.video_kbps,
-                   video.audio_kbps, video.hevc,   entry.engine->mode != AudioCaptureMode::Off};
+  job->encoding = {video.width,
+                   video.height,
+                   video.fps,
+                   video.video_kbps,
+                   video.audio_kbps,
+                   video.hevc,
+                   entry.engine->mode != AudioCaptureMode::Off};
   job->filler = start.filler;
   // The entry keeps the engine until this thread has ended. A hold of the thread's own could make it the last one.
   job->request_key_frame = [engine = entry.engine.get()] { engine->key_requested = true; };

@@ -73,11 +73,10 @@ class Stream {
   }
 
   void lose(const std::string& problem) {
-    const std::string line =
-        live_ ? trf("Stream \"{}\" disconnected: {} - reconnecting", "Stream \"{}\" mất kết nối: {} - đang kết nối lại",
-                    job_.label, problem)
-              : trf("Stream \"{}\" cannot connect: {} - retrying in 3 s",
-                    "Stream \"{}\" không kết nối được: {} - thử lại sau 3 s", job_.label, problem);
+    const std::string line = live_ ? trf("Stream \"{}\" disconnected: {} - reconnecting",
+                                         "Stream \"{}\" mất kết nối: {} - đang kết nối lại", job_.label, problem)
+                                   : trf("Stream \"{}\" cannot connect: {} - retrying in 3 s",
+                                         "Stream \"{}\" không kết nối được: {} - thử lại sau 3 s", job_.label, problem);
     next_try_ = Clock::now() + (live_ ? 2s : 3s);
     live_ = false;
     connection_.reset();

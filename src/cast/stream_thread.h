@@ -25,9 +25,9 @@ struct StreamJob {
   SharedStatus status;
 };
 
-// The body of the thread "zuno-stream". Connects, and connects again whenever the receiver is lost, until it is stopped.
-// When the network cannot keep up, pictures are left out up to the next key frame, so that the receiver never gets one
-// that refers to another it has not.
+// The body of the thread "zuno-stream". Connects, and connects again whenever the receiver is lost, until it is
+// stopped. When the network cannot keep up, pictures are left out up to the next key frame, so that the receiver never
+// gets one that refers to another it has not.
 void run_stream_thread(StreamJob job);
 
 // Added after pictures that are smaller than the bit rate allows; receivers skip it.

@@ -65,7 +65,8 @@ Result<> start_stream(App& app, const CastConfig& config, size_t index) {
   if (config.recorders.empty()) return fail("no recorder");
   const RecorderCfg& recorder = config.recorders.front();
   const EncodeQuality& quality = destination.same_as_record ? recorder.quality : destination.quality;
-  start.video = encoder_profile_from_quality(is_blank(destination.source) ? recorder.source : destination.source, quality);
+  start.video =
+      encoder_profile_from_quality(is_blank(destination.source) ? recorder.source : destination.source, quality);
   start.filler = !start.video.vbr;
   start.source = TRY(prepare_capture_source(app, start.video.source, start.video.width, start.video.height));
   return start_stream_pipeline(*app.cast, config.fps, audio_mode(config), std::move(start));
@@ -116,7 +117,8 @@ Result<Json> run_cast_stream(App& app, bool on) {
     }
     const CastConfig config = app.shared->settings.lock()->cast;
     if (std::ranges::none_of(config.streams, is_usable)) {
-      return fail(tr("No stream destination set - open ⚙ next to STREAM", "Chưa có đích stream - mở nút ⚙ cạnh STREAM"));
+      return fail(
+          tr("No stream destination set - open ⚙ next to STREAM", "Chưa có đích stream - mở nút ⚙ cạnh STREAM"));
     }
     for (size_t i = 0; i < config.streams.size(); ++i) {
       if (!is_usable(config.streams[i]) || app.cast->is_pipeline_running(pipeline_name(i))) continue;

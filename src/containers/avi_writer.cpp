@@ -174,7 +174,8 @@ class AviWriter final : public ContainerWriter {
       }
     });
     if (track.parts.size() == most_parts) return fail("the file is full");
-    track.parts.push_back({position_, static_cast<uint32_t>(out.bytes.size()), static_cast<uint32_t>(track.part_length)});
+    track.parts.push_back(
+        {position_, static_cast<uint32_t>(out.bytes.size()), static_cast<uint32_t>(track.part_length)});
     return put(std::move(out.bytes));
   }
 
@@ -258,7 +259,8 @@ class AviWriter final : public ContainerWriter {
 
   void describe_sound(Chunks& out) const {
     out.list("strl", [&] {
-      describe_stream(out, std::string_view("auds\0\0\0\0", 8), frame_size, sound_rate * frame_size, sound_.length, frame_size);
+      describe_stream(out, std::string_view("auds\0\0\0\0", 8), frame_size, sound_rate * frame_size, sound_.length,
+                      frame_size);
       out.chunk("strf", [&] {
         out.u16(1);  // PCM
         out.u16(2);

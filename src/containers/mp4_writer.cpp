@@ -183,7 +183,8 @@ class Mp4Writer final : public ContainerWriter {
   Result<> write_pcm(const PcmBlock& block) {
     if (!zero_ || states_.size() < 2 || block.time < *zero_) return {};
     TrackState& state = states_[1];
-    const auto late = static_cast<int64_t>(scaled(state, block.time)) - static_cast<int64_t>(state.last_time.value_or(0));
+    const auto wanted = static_cast<int64_t>(scaled(state, block.time));
+    const int64_t late = wanted - static_cast<int64_t>(state.last_time.value_or(0));
     if (late < -pcm_tolerance) return {};
     if (late > pcm_tolerance) append_pcm(state, std::vector<int16_t>(static_cast<size_t>(late) * 2));
     append_pcm(state, *block.samples);
@@ -239,7 +240,8 @@ class Mp4Writer final : public ContainerWriter {
     std::vector<uint8_t> bytes = fragment_boxes(++fragments_, runs);
     for (const Mp4Run& run : runs) {
       TrackState& state = states_[run.track];
-      state.track.chunks.push_back({position_ + bytes.size(), state.track.pcm ? run.bytes / 4 : static_cast<uint32_t>(run.samples.size())});
+      const auto samples = state.track.pcm ? run.bytes / 4 : static_cast<uint32_t>(run.samples.size());
+      state.track.chunks.push_back({position_ + bytes.size(), samples});
       bytes.insert(bytes.end(), state.data.begin(), state.data.end());
       state.data.clear();
       state.first = state.track.samples.size();

@@ -122,7 +122,9 @@ Result<uint16_t> parse_port(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
   uint16_t port = 0;
   const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), port);
-  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) return fail(tr("bad port", "cổng sai"));
+  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) {
+    return fail(tr("bad port", "cổng sai"));
+  }
   return port;
 }
 
@@ -189,7 +191,8 @@ double amf0_number(const AmfValues& values, size_t place) {
   return number ? *number : 0;
 }
 
-Bytes encode_rtmp_chunks(RtmpChunkStream chunk_stream, uint32_t time, RtmpType type, uint32_t stream, ByteView payload) {
+Bytes encode_rtmp_chunks(RtmpChunkStream chunk_stream, uint32_t time, RtmpType type, uint32_t stream,
+                         ByteView payload) {
   const bool extended = time >= extended_time;
   Bytes out;
   out.reserve(payload.size() + 16 + payload.size() / rtmp_chunk_size * 5);
@@ -223,7 +226,9 @@ Bytes encode_rtmp_command(uint32_t stream, const AmfValues& values) {
 
 std::optional<Bytes> answer_user_control(const RtmpMessage& message) {
   constexpr uint16_t ping = 6, pong = 7;
-  if (message.type != RtmpType::UserControl || message.payload.size() < 6 || u16_at(message.payload, 0) != ping) return {};
+  if (message.type != RtmpType::UserControl || message.payload.size() < 6 || u16_at(message.payload, 0) != ping) {
+    return {};
+  }
   Bytes reply;
   append_number<2>(reply, pong);
   append(reply, ByteView(message.payload).subspan(2, 4));

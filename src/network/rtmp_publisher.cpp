@@ -24,7 +24,8 @@ constexpr milliseconds connect_limit = 5s, answer_limit = 10s;
 constexpr milliseconds silence_limit = 30s;  // a network that stalls for less goes on where it was
 constexpr milliseconds goodbye_limit = 1s;
 constexpr size_t queued_messages = 4096;
-// More would lie in the system, where it looks as if it were sent: with 4 MB there, a stalled stream is noticed 13 s late.
+// More would lie in the system, where it looks as if it were sent: with 4 MB there, a stalled stream is noticed 13 s
+// late.
 constexpr size_t unsent_in_system = 128 << 10;
 
 // Another's words, cut and without what would disturb a line.
@@ -68,7 +69,10 @@ struct Link {
 class Publisher {
  public:
   Publisher(std::shared_ptr<Link> link, RtmpDestination destination, Receiver<Bytes> messages)
-      : link_(std::move(link)), shared_(*link_->shared), destination_(std::move(destination)), messages_(std::move(messages)) {}
+      : link_(std::move(link)),
+        shared_(*link_->shared),
+        destination_(std::move(destination)),
+        messages_(std::move(messages)) {}
 
   void run() {
     Result<> result = publish();
@@ -146,9 +150,12 @@ class Publisher {
 
   Bytes description() const {
     const StreamEncoding& encoding = destination_.encoding;
-    AmfObject properties{{"width", encoding.width},       {"height", encoding.height},
-                         {"framerate", encoding.fps},     {"videocodecid", 7},
-                         {"videodatarate", encoding.video_kbps}, {"encoder", "Zuno"}};
+    AmfObject properties{{"width", encoding.width},
+                         {"height", encoding.height},
+                         {"framerate", encoding.fps},
+                         {"videocodecid", 7},
+                         {"videodatarate", encoding.video_kbps},
+                         {"encoder", "Zuno"}};
     if (encoding.sound) {
       properties.insert(properties.end(), {{"audiocodecid", 10},
                                            {"audiodatarate", encoding.audio_kbps},
@@ -157,7 +164,9 @@ class Publisher {
                                            {"stereo", true}});
     }
     Bytes payload;
-    for (const AmfValue& value : AmfValues{"@setDataFrame", "onMetaData", std::move(properties)}) encode_amf0(value, payload);
+    for (const AmfValue& value : AmfValues{"@setDataFrame", "onMetaData", std::move(properties)}) {
+      encode_amf0(value, payload);
+    }
     return encode_rtmp_chunks(RtmpChunkStream::Audio, 0, RtmpType::Data, link_->stream, payload);
   }
 
@@ -171,7 +180,8 @@ class Publisher {
         AmfValues answer = decode_amf0(message->payload);
         if (is_it(answer)) return answer;
         if (auto refusal = refusal_in(answer)) {
-          return fail(trf("the server refused the stream ({}) - {}", "máy chủ từ chối luồng ({}) - {}", *refusal, advice));
+          return fail(
+              trf("the server refused the stream ({}) - {}", "máy chủ từ chối luồng ({}) - {}", *refusal, advice));
         }
       }
       const ReadState state = TRY(read_more(left_until(deadline)));
@@ -185,14 +195,15 @@ class Publisher {
   std::optional<std::string> refusal_in(const AmfValues& answer) const {
     // An old server knows no releaseStream and says so; that changes nothing.
     const bool about_a_courtesy = amf0_number(answer, 1) == 2 || amf0_number(answer, 1) == 3;
-    const bool refused = (amf0_text(answer, 0) == "_error" && !about_a_courtesy) ||
-                         find_amf0_text_property(answer, "level") == "error";
+    const bool refused =
+        (amf0_text(answer, 0) == "_error" && !about_a_courtesy) || find_amf0_text_property(answer, "level") == "error";
     if (!refused) return {};
     for (std::string_view property : {"description", "code"}) {
       const auto words = find_amf0_text_property(answer, property);
       if (!words || words->empty()) continue;
       std::string shown = *words;
-      replace_all(shown, address_.key, "…");  // some servers name the key, which nobody else may read
+      // Some servers name the key, which nobody else may read. A short one is no secret, but may be part of a word.
+      if (address_.key.size() >= 4) replace_all(shown, address_.key, "…");
       return quoted(std::move(shown));
     }
     return std::string(tr("without a reason", "không nêu lý do"));
@@ -235,7 +246,8 @@ class Publisher {
 
   Result<> say_goodbye() {
     TRY(connection_->write_all(encode_rtmp_command(0, {"FCUnpublish", 6, AmfNull(), address_.key}), goodbye_limit));
-    TRY(connection_->write_all(encode_rtmp_command(link_->stream, {"deleteStream", 7, AmfNull(), link_->stream.load()}), goodbye_limit));
+    TRY(connection_->write_all(encode_rtmp_command(link_->stream, {"deleteStream", 7, AmfNull(), link_->stream.load()}),
+                               goodbye_limit));
     connection_->finish();
     return {};
   }
@@ -272,8 +284,7 @@ class Publisher {
 
 class RtmpConnection final : public StreamConnection {
  public:
-  explicit RtmpConnection(RtmpDestination destination)
-      : packets_(destination.encoding.sound, destination.zero) {
+  explicit RtmpConnection(RtmpDestination destination) : packets_(destination.encoding.sound, destination.zero) {
     auto [sender, receiver] = make_channel<Bytes>(queued_messages);
     messages_ = std::move(sender);
     link_->shared = shared_;
@@ -307,8 +318,9 @@ class RtmpConnection final : public StreamConnection {
       const SendResult sent = messages_.send(std::move(bytes));
       if (sent == SendResult::Sent) continue;
       shared_->queued -= size;
-      return fail(sent == SendResult::Full ? tr("network too slow (send queue full)", "mạng quá chậm (hàng đợi gửi đã đầy)")
-                                           : tr("connection closed", "kết nối đã đóng"));
+      return fail(sent == SendResult::Full
+                      ? tr("network too slow (send queue full)", "mạng quá chậm (hàng đợi gửi đã đầy)")
+                      : tr("connection closed", "kết nối đã đóng"));
     }
     return {};
   }

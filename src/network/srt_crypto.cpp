@@ -13,8 +13,8 @@ namespace zuno {
 
 namespace {
 
-// The key message: 12 20 29 and which keys it holds, four zero bytes, cipher, authentication, transport stream over SRT,
-// the lengths of salt and key in words, the salt, the locked keys with 8 bytes that prove the passphrase.
+// The key message: 12 20 29 and which keys it holds, four zero bytes, cipher, authentication, transport stream over
+// SRT, the lengths of salt and key in words, the salt, the locked keys with 8 bytes that prove the passphrase.
 constexpr size_t lengths_at = 14, salt_at = 16, keys_at = 32, proof_size = 8;
 constexpr uint8_t cipher_ctr = 2, cipher_gcm = 4;
 constexpr size_t tag_size = 16;
@@ -38,12 +38,11 @@ Result<Bytes> wrap(bool locking, std::string_view passphrase, ByteView salt, int
   int size = 0;
   const bool done =
       cipher &&
-      PKCS5_PBKDF2_HMAC_SHA1(passphrase.data(), static_cast<int>(passphrase.size()), salt.data() + 8, 8, 2048, key_length,
-                             lock.data()) == 1 &&
+      PKCS5_PBKDF2_HMAC_SHA1(passphrase.data(), static_cast<int>(passphrase.size()), salt.data() + 8, 8, 2048,
+                             key_length, lock.data()) == 1 &&
       (EVP_CIPHER_CTX_set_flags(cipher.get(), EVP_CIPHER_CTX_FLAG_WRAP_ALLOW), true) &&
-      EVP_CipherInit_ex(cipher.get(),
-                        by_length(key_length, EVP_aes_128_wrap(), EVP_aes_192_wrap(), EVP_aes_256_wrap()), nullptr,
-                        lock.data(), nullptr, locking) == 1 &&
+      EVP_CipherInit_ex(cipher.get(), by_length(key_length, EVP_aes_128_wrap(), EVP_aes_192_wrap(), EVP_aes_256_wrap()),
+                        nullptr, lock.data(), nullptr, locking) == 1 &&
       EVP_CipherUpdate(cipher.get(), out.data(), &size, keys.data(), static_cast<int>(keys.size())) == 1;
   if (!done) return fail(tr("wrong SRT passphrase", "sai mật khẩu SRT"));
   out.resize(static_cast<size_t>(size));
@@ -69,8 +68,8 @@ Result<SrtCrypto> SrtCrypto::create(std::string_view passphrase, int key_length,
   TRY(random_bytes(std::span(even.key).first(static_cast<size_t>(key_length))));
   TRY(random_bytes(even.salt));
 
-  crypto.message_ = {0x12, 0x20, 0x29, 0x01, 0, 0, 0, 0, gcm ? cipher_gcm : cipher_ctr, gcm, 2, 0, 0, 0, 4,
-                     static_cast<uint8_t>(key_length / 4)};
+  crypto.message_ = {0x12, 0x20, 0x29, 0x01, 0, 0, 0, 0, gcm ? cipher_gcm : cipher_ctr, gcm, 2, 0, 0, 0, 4};
+  crypto.message_.push_back(static_cast<uint8_t>(key_length / 4));
   append(crypto.message_, even.salt);
   append(crypto.message_,
          TRY(wrap(true, passphrase, even.salt, key_length, ByteView(even.key).first(static_cast<size_t>(key_length)))));
@@ -133,13 +132,16 @@ Result<Bytes> SrtCrypto::apply(bool encrypting, ByteView packet) const {
   const bool newer_gcm = gcm_ && !older_gcm_;
   std::array<uint8_t, 16> start = stream.salt;
   start[14] = start[15] = 0;
-  for (size_t i = 0; i < 4; ++i) start[(newer_gcm ? 8 : 10) + i] ^= static_cast<uint8_t>(header->number >> (24 - 8 * i));
+  for (size_t i = 0; i < 4; ++i) {
+    start[(newer_gcm ? 8 : 10) + i] ^= static_cast<uint8_t>(header->number >> (24 - 8 * i));
+  }
 
   const EVP_CIPHER* kind = gcm_ ? by_length(key_length_, EVP_aes_128_gcm(), EVP_aes_192_gcm(), EVP_aes_256_gcm())
                                 : by_length(key_length_, EVP_aes_128_ctr(), EVP_aes_192_ctr(), EVP_aes_256_ctr());
   const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
   int size = 0;
-  bool good = cipher && EVP_CipherInit_ex(cipher.get(), kind, nullptr, stream.key.data(), start.data(), encrypting) == 1;
+  bool good =
+      cipher && EVP_CipherInit_ex(cipher.get(), kind, nullptr, stream.key.data(), start.data(), encrypting) == 1;
   if (gcm_) {
     // The header as it was first sent is authenticated along.
     std::array<uint8_t, srt_header_size> sent;
@@ -153,7 +155,8 @@ Result<Bytes> SrtCrypto::apply(bool encrypting, ByteView packet) const {
   Bytes out(in.size() + (gcm_ && encrypting ? tag_size : 0));
   good = good && EVP_CipherUpdate(cipher.get(), out.data(), &size, in.data(), static_cast<int>(in.size())) == 1;
   if (!tag.empty()) {
-    good = good && EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, const_cast<uint8_t*>(tag.data())) == 1;
+    good = good &&
+           EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, const_cast<uint8_t*>(tag.data())) == 1;
   }
   std::array<uint8_t, 16> nothing;  // both ciphers leave nothing for the end
   good = good && EVP_CipherFinal_ex(cipher.get(), nothing.data(), &size) == 1;

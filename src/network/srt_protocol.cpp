@@ -155,8 +155,8 @@ Bytes build_srt_control(SrtControl type, uint32_t info, uint32_t time, uint32_t 
 
 std::optional<SrtControlPacket> read_srt_control(ByteView datagram) {
   if (datagram.size() < srt_header_size || !(datagram[0] & 0x80)) return {};
-  return SrtControlPacket{static_cast<SrtControl>(u16_at(datagram, 0) & 0x7FFF), u16_at(datagram, 2), u32_at(datagram, 4),
-                          datagram.subspan(srt_header_size)};
+  return SrtControlPacket{static_cast<SrtControl>(u16_at(datagram, 0) & 0x7FFF), u16_at(datagram, 2),
+                          u32_at(datagram, 4), datagram.subspan(srt_header_size)};
 }
 
 Bytes build_srt_ack(const SrtAck& ack) {

@@ -34,10 +34,10 @@ constexpr size_t queued_payloads = 8192;
 constexpr milliseconds resolve_limit = 5s, try_again = 250ms, conclusion_again = 1s, conclusion_limit = 6s;
 constexpr int induction_tries = 12;
 constexpr milliseconds silence_limit = 5s, keep_alive_after = 1s;
-constexpr milliseconds too_late = 1s;       // after the latency nobody waits for a packet any more
+constexpr milliseconds too_late = 1s;  // after the latency nobody waits for a packet any more
 constexpr milliseconds goodbye_limit = 500ms;
-constexpr milliseconds play_out = 250ms;    // for a receiver on a busy machine to hand on the last packets
-constexpr milliseconds burst = 10ms;        // sent at once, so that the thread need not wake for every packet
+constexpr milliseconds play_out = 250ms;  // for a receiver on a busy machine to hand on the last packets
+constexpr milliseconds burst = 10ms;      // sent at once, so that the thread need not wake for every packet
 
 struct Payload {
   Bytes bytes;
@@ -143,9 +143,10 @@ class Sending {
   SrtHandshake conclusion(uint32_t cookie) const {
     SrtHandshake request{.extension = SrtHasHandshake, .first_number = next_, .socket = own_, .cookie = cookie};
     const uint32_t version = crypto_ && to_.gcm ? srt_version_with_gcm : srt_version;
-    append_srt_extension(SrtExtensionType::Request,
-                         build_srt_abilities({.version = version, .receiver_delay = to_.latency, .sender_delay = to_.latency}),
-                         request.extensions);
+    append_srt_extension(
+        SrtExtensionType::Request,
+        build_srt_abilities({.version = version, .receiver_delay = to_.latency, .sender_delay = to_.latency}),
+        request.extensions);
     if (!to_.stream_id.empty()) {
       request.extension |= SrtHasConfig;
       append_srt_extension(SrtExtensionType::StreamId, encode_srt_words(to_.stream_id), request.extensions);
@@ -160,11 +161,10 @@ class Sending {
 
   Result<> accept(const SrtHandshake& answer) {
     if (answer.type != srt_conclusion) {
-      const std::string_view advice =
-          crypto_ ? tr(" - check that the SRT passphrase is the same on the receiver",
-                       " - hãy kiểm tra mật khẩu SRT có giống bên nhận không")
-                  : tr(" - if the receiver uses a passphrase, set the same one here",
-                       " - nếu bên nhận dùng mật khẩu, hãy nhập đúng mật khẩu đó ở đây");
+      const std::string_view advice = crypto_ ? tr(" - check that the SRT passphrase is the same on the receiver",
+                                                   " - hãy kiểm tra mật khẩu SRT có giống bên nhận không")
+                                              : tr(" - if the receiver uses a passphrase, set the same one here",
+                                                   " - nếu bên nhận dùng mật khẩu, hãy nhập đúng mật khẩu đó ở đây");
       return fail(trf("the SRT listener refused the connection ({}){}", "bên nghe SRT từ chối kết nối ({}){}",
                       describe_srt_rejection(answer.type), advice));
     }
@@ -192,8 +192,8 @@ class Sending {
         return fail(tr("wrong SRT passphrase (the receiver uses a different one)",
                        "sai mật khẩu SRT (bên nhận dùng mật khẩu khác)"));
       default:
-        return fail(trf("the SRT receiver refused the encryption (state {})", "bên nhận SRT từ chối mã hóa (trạng thái {})",
-                        static_cast<uint32_t>(state)));
+        return fail(trf("the SRT receiver refused the encryption (state {})",
+                        "bên nhận SRT từ chối mã hóa (trạng thái {})", static_cast<uint32_t>(state)));
     }
   }
 
@@ -242,8 +242,9 @@ class Sending {
   Result<bool> send_queued() {
     const auto now = Clock::now();
     const double allowed_per_second = std::max(kbps_, 500u) * 125.0 * 2.5;
-    allowance_ = std::min(allowance_ + std::chrono::duration<double>(now - refilled_).count() * allowed_per_second,
-                          std::max(allowed_per_second * std::chrono::duration<double>(burst).count(), 4.0 * srt_payload_size));
+    allowance_ =
+        std::min(allowance_ + std::chrono::duration<double>(now - refilled_).count() * allowed_per_second,
+                 std::max(allowed_per_second * std::chrono::duration<double>(burst).count(), 4.0 * srt_payload_size));
     refilled_ = now;
     while (allowance_ > 0) {
       if (!waiting_) {
@@ -298,7 +299,8 @@ class Sending {
         while (!kept_.empty() && srt_distance(kept_.front().number, ack->next_number) > 0) kept_.pop_front();
         if (packet.content.size() <= 4) return {};
         round_trip_ = std::clamp(microseconds(ack->round_trip), microseconds(5ms), microseconds(2s));
-        patience_ = round_trip_ + 4 * std::clamp(microseconds(ack->round_trip_variance), microseconds(5ms), microseconds(500ms));
+        patience_ = round_trip_ +
+                    4 * std::clamp(microseconds(ack->round_trip_variance), microseconds(5ms), microseconds(500ms));
         TRY(send(SrtControl::AckAck, packet.info, {}));
         return repeat_first_missing();
       }
@@ -341,7 +343,9 @@ class Sending {
     while (!kept_.empty() && now - kept_.front().queued > latency_ + too_late) kept_.pop_front();
     if (now - heard_ > silence_limit) return fail(tr("the receiver stopped answering", "bên nhận không còn trả lời"));
     // Nobody reports the loss of the last packet, since none follows that would show it.
-    if (!kept_.empty() && now - sent_at_ > patience_ && now - kept_.back().repeated > patience_) TRY(repeat(kept_.back()));
+    if (!kept_.empty() && now - sent_at_ > patience_ && now - kept_.back().repeated > patience_) {
+      TRY(repeat(kept_.back()));
+    }
     if (now - sent_at_ < keep_alive_after) return {};
     sent_at_ = now;
     return send(SrtControl::KeepAlive, 0, {});
@@ -371,7 +375,7 @@ class Sending {
   uint32_t next_ = 0, message_ = 1;
   std::optional<Payload> waiting_;  // for the rate to allow it
   double allowance_ = 0;
-  std::deque<Sent> kept_;  // not yet acknowledged, by number without gaps
+  std::deque<Sent> kept_;                               // not yet acknowledged, by number without gaps
   microseconds round_trip_ = 100ms, patience_ = 300ms;  // until the receiver has measured them
   Clock::time_point heard_{}, sent_at_{}, refilled_{};
 };
@@ -433,8 +437,9 @@ class SrtConnection final : public StreamConnection {
     const SendResult sent = payloads_.send({std::move(payload), Clock::now()});
     if (sent == SendResult::Sent) return {};
     shared_->queued -= size;
-    return fail(sent == SendResult::Full ? tr("network too slow (send queue full)", "mạng quá chậm (hàng đợi gửi đã đầy)")
-                                         : tr("connection closed", "kết nối đã đóng"));
+    return fail(sent == SendResult::Full
+                    ? tr("network too slow (send queue full)", "mạng quá chậm (hàng đợi gửi đã đầy)")
+                    : tr("connection closed", "kết nối đã đóng"));
   }
 
   TsMuxer muxer_;
@@ -455,7 +460,9 @@ Result<SrtDestination> parse_srt_destination(std::string_view url) {
 
   SrtDestination to;
   const size_t colon = server.rfind(':');
-  if (colon == std::string_view::npos) return fail(tr("missing port (srt://host:port)", "thiếu cổng (srt://máy-chủ:cổng)"));
+  if (colon == std::string_view::npos) {
+    return fail(tr("missing port (srt://host:port)", "thiếu cổng (srt://máy-chủ:cổng)"));
+  }
   to.port = TRY(parse_port(server.substr(colon + 1)));
   std::string_view host = server.substr(0, colon);
   while (host.starts_with('[')) host.remove_prefix(1);

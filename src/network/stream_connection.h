@@ -15,8 +15,8 @@ namespace zuno {
 struct StreamEncoding {
   uint32_t width = 0, height = 0, fps = 30;
   uint32_t video_kbps = 0, audio_kbps = 0;
-  bool hevc = false;   // only over SRT
-  bool sound = true;   // AAC comes along
+  bool hevc = false;  // only over SRT
+  bool sound = true;  // AAC comes along
 };
 
 enum class ConnectionState { Connecting, Live, Ended };

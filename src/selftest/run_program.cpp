@@ -36,7 +36,9 @@ Result<std::string> run_process_capture(const std::string& program, const std::v
   input = FileDescriptor();
   std::string text;
   std::array<char, 4096> room;
-  for (ssize_t size; (size = read(output.get(), room.data(), room.size())) > 0;) text.append(room.data(), static_cast<size_t>(size));
+  for (ssize_t size; (size = read(output.get(), room.data(), room.size())) > 0;) {
+    text.append(room.data(), static_cast<size_t>(size));
+  }
   waitpid(process, nullptr, 0);
   return text;
 }

@@ -24,7 +24,9 @@ namespace {
 double processor_seconds(int who) {
   rusage usage{};
   getrusage(who, &usage);
-  auto seconds = [](const timeval& time) { return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6; };
+  auto seconds = [](const timeval& time) {
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+  };
   return seconds(usage.ru_utime) + seconds(usage.ru_stime);
 }
 
@@ -41,7 +43,8 @@ struct Server {
   const std::string url = "rtmp://127.0.0.1:" + std::to_string((*listen_tcp("127.0.0.1", 0))->port()) + "/live/key";
   pid_t process = 0;
   Server() {
-    const char* words[] = {"ffmpeg", "-v", "quiet", "-listen", "1", "-i", url.c_str(), "-c", "copy", "-f", "null", "-", nullptr};
+    const char* words[] = {"ffmpeg", "-v",   "quiet", "-listen", "1", "-i",   url.c_str(),
+                           "-c",     "copy", "-f",    "null",    "-", nullptr};
     posix_spawnp(&process, "ffmpeg", nullptr, nullptr, const_cast<char**>(words), environ);
     std::this_thread::sleep_for(1s);
   }
@@ -77,16 +80,18 @@ int main(int count, char** arguments) {
   const double ours = processor_seconds(RUSAGE_SELF) - before;
   const CastStatus status = engine.status();
   const PipelineStatus& stream = status.outputs.front().status;
-  std::printf("ours    %6.2f s of processor time (%.0f %% of a core), %.1f pictures a second, %u kbps, %llu dropped, "
-              "memory %ld -> %ld KB, %s\n",
-              ours, ours * 100 / seconds, static_cast<double>(status.engine.fps), stream.kbps,
-              static_cast<unsigned long long>(stream.dropped), memory, memory_kb(),
-              std::string(pipeline_state_name(stream.state)).c_str());
+  std::printf(
+      "ours    %6.2f s of processor time (%.0f %% of a core), %.1f pictures a second, %u kbps, %llu dropped, "
+      "memory %ld -> %ld KB, %s\n",
+      ours, ours * 100 / seconds, static_cast<double>(status.engine.fps), stream.kbps,
+      static_cast<unsigned long long>(stream.dropped), memory, memory_kb(),
+      std::string(pipeline_state_name(stream.state)).c_str());
   engine.stop_all();
 
   const std::string command =
       "ffmpeg -v error -f x11grab -framerate 30 -video_size 1920x1080 -draw_mouse 0 -i $DISPLAY -f lavfi -i "
-      "anullsrc=r=48000:cl=stereo -c:v libx264 -preset veryfast -tune zerolatency -profile:v high -pix_fmt yuv420p -threads 3 "
+      "anullsrc=r=48000:cl=stereo -c:v libx264 -preset veryfast -tune zerolatency -profile:v high -pix_fmt yuv420p "
+      "-threads 3 "
       "-b:v 6000k -maxrate 6000k -bufsize 6000k -g 60 -c:a aac -b:a 160k -t " +
       std::to_string(seconds) + " -f flv " + their_server.url;
   const double earlier = processor_seconds(RUSAGE_CHILDREN);

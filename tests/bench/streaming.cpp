@@ -51,13 +51,14 @@ void run_bad_line(const UdpSocketPtr& sender_side, const UdpSocketPtr& receiver_
         if (!datagram || !*datagram) break;
         if (to_receiver) sender = (*datagram)->sender;
         if (dice() % 20 == 0) continue;
-        waiting.push_back({Clock::now() + 40ms, Bytes(room.begin(), room.begin() + static_cast<ptrdiff_t>((*datagram)->size)),
-                           to_receiver});
+        waiting.push_back({Clock::now() + 40ms,
+                           Bytes(room.begin(), room.begin() + static_cast<ptrdiff_t>((*datagram)->size)), to_receiver});
       }
     }
     for (; !waiting.empty() && waiting.front().due <= Clock::now(); waiting.pop_front()) {
       const Waiting& next = waiting.front();
-      next.to_receiver ? void(receiver_side->send(next.bytes)) : void(sender && sender_side->send_to(next.bytes, *sender));
+      next.to_receiver ? void(receiver_side->send(next.bytes))
+                       : void(sender && sender_side->send_to(next.bytes, *sender));
     }
     std::this_thread::sleep_for(500us);
   }
@@ -74,7 +75,8 @@ void stream_over_bad_line(int seconds) {
   const TemporaryFolder folder;
   const std::string file = folder / "received.ts";
   const uint16_t port = (*bind_udp("127.0.0.1", 0))->local().port();
-  const std::string command = fmt::format("exec srt-live-transmit -q 'srt://127.0.0.1:{}?mode=listener&latency=400' file://con > {}", port, file);
+  const std::string command = fmt::format(
+      "exec srt-live-transmit -q 'srt://127.0.0.1:{}?mode=listener&latency=400' file://con > {}", port, file);
   const char* words[] = {"sh", "-c", command.c_str(), nullptr};
   pid_t receiver = 0;
   posix_spawnp(&receiver, "sh", nullptr, nullptr, const_cast<char**>(words), environ);
@@ -86,7 +88,8 @@ void stream_over_bad_line(int seconds) {
   std::thread line([&] { run_bad_line(sender_side, receiver_side, stop); });
 
   constexpr uint32_t kbps = 6000, fps = 30;
-  auto stream = connect_srt_caller(fmt::format("srt://127.0.0.1:{}?latency=400", sender_side->local().port()), {.video_kbps = kbps});
+  auto stream = connect_srt_caller(fmt::format("srt://127.0.0.1:{}?latency=400", sender_side->local().port()),
+                                   {.video_kbps = kbps});
   while (stream->state() == ConnectionState::Connecting) std::this_thread::sleep_for(1ms);
   TsMuxer muxer(false, true);
   Bytes expected;
@@ -94,19 +97,22 @@ void stream_over_bad_line(int seconds) {
   for (int n = 0; n < seconds * static_cast<int>(fps); ++n) {
     std::this_thread::sleep_until(start + n * 1'000'000us / fps);
     const bool key = n % 60 == 0;  // as large as eight others
-    const EncodedVideoPacket picture{picture_of(kbps * 125 / fps * (key ? 8 : 1) * 60 / 67, key, static_cast<uint32_t>(n)),
-                                     int64_t{n} * 10'000'000 / fps, key};
+    const EncodedVideoPacket picture{
+        picture_of(kbps * 125 / fps * (key ? 8 : 1) * 60 / 67, key, static_cast<uint32_t>(n)),
+        int64_t{n} * 10'000'000 / fps, key};
     muxer.write_video(picture, expected);
     if (auto sent = stream->send_video(picture); !sent) fmt::print("  {}\n", sent.error().full());
   }
   stream->close();
   expected.resize(expected.size() / 4096 * 4096);  // the receiver writes whole blocks
   std::error_code ignored;
-  for (int i = 0; i < 500 && std::filesystem::file_size(file, ignored) < expected.size(); ++i) std::this_thread::sleep_for(10ms);
+  for (int i = 0; i < 500 && std::filesystem::file_size(file, ignored) < expected.size(); ++i) {
+    std::this_thread::sleep_for(10ms);
+  }
   std::ifstream in(file, std::ios::binary);
   const Bytes received(std::istreambuf_iterator<char>(in), {});
-  fmt::print("SRT, 400 ms latency, 80 ms round trip, 5 % lost: {} of {} bytes in {} s, {}\n", received.size(), expected.size(),
-             seconds, received == expected ? "all as sent" : "NOT AS SENT");
+  fmt::print("SRT, 400 ms latency, 80 ms round trip, 5 % lost: {} of {} bytes in {} s, {}\n", received.size(),
+             expected.size(), seconds, received == expected ? "all as sent" : "NOT AS SENT");
   stop = true;
   if (!stream->problem().empty()) fmt::print("  the stream ended: {}\n", stream->problem());
   line.join();

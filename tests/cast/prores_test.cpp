@@ -115,7 +115,8 @@ class EditingFormats : public testing::TestWithParam<EditingFormat> {
     target.name = "take";
     auto writer = RecordingWriter::open(target, 1).value();
     auto encoder = (format.profile == ProResProfile::None ? open_mjpeg_encoder(width, height, 50'000)
-                                                          : open_prores_encoder(width, height, format.profile)).value();
+                                                          : open_prores_encoder(width, height, format.profile))
+                       .value();
     const auto write = [&](const std::vector<EncodedVideoPacket>& packets) {
       for (const auto& packet : packets) EXPECT_TRUE(writer->write(packet));
     };
@@ -158,7 +159,9 @@ TEST_P(EditingFormats, FileHoldsThePicturesAsTheyWere) {
   const std::string raw = folder_ / "raw";
   const std::string range = GetParam().profile == ProResProfile::None ? "-vf scale=in_range=full:out_range=full " : "";
   ASSERT_EQ(std::system(fmt::format("ffmpeg -v error -ss 2 -i '{}' -frames:v 1 {} -pix_fmt nv12 -f rawvideo '{}'",
-                                    file.string(), range, raw).c_str()), 0);
+                                    file.string(), range, raw)
+                            .c_str()),
+            0);
   std::ifstream in(raw, std::ios::binary);
   const std::vector<uint8_t> decoded(std::istreambuf_iterator<char>(in), {}), original = picture(60);
   ASSERT_EQ(decoded.size(), original.size());
@@ -179,12 +182,11 @@ TEST_P(EditingFormats, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
   EXPECT_GE(pictures, 90);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, EditingFormats,
-                         testing::Values(EditingFormat{Container::Avi, ProResProfile::None, "mjpeg", "MJPG", "yuv420p"},
-                                         EditingFormat{Container::MovProRes, ProResProfile::Proxy, "prores", "apco",
-                                                       "yuv422p10le"},
-                                         EditingFormat{Container::MovProRes, ProResProfile::Hq, "prores", "apch",
-                                                       "yuv422p10le"}));
+INSTANTIATE_TEST_SUITE_P(
+    All, EditingFormats,
+    testing::Values(EditingFormat{Container::Avi, ProResProfile::None, "mjpeg", "MJPG", "yuv420p"},
+                    EditingFormat{Container::MovProRes, ProResProfile::Proxy, "prores", "apco", "yuv422p10le"},
+                    EditingFormat{Container::MovProRes, ProResProfile::Hq, "prores", "apch", "yuv422p10le"}));
 
 }  // namespace
 }  // namespace zuno

@@ -124,7 +124,8 @@ test('they do so in streams, too', async () => {
   await call('cast_set', {config, clearKeys: null});
   try {
     await call('cast_stream', {on: true});
-    const sent = async () => (await call('cast_get')).status.outputs.filter(({id, bytes}) => id.startsWith('stream:') && bytes > 1e6);
+    const outputs = async () => (await call('cast_get')).status.outputs;
+    const sent = async () => (await outputs()).filter(({id, bytes}) => id.startsWith('stream:') && bytes > 1e6);
     await until(async () => (await sent()).length === 2, 'both streams run for 8 s', 60000);
     await call('cast_stream', {on: false});
     await until(() => receivers.every(({exitCode}) => exitCode !== null), 'the receivers have everything', 20000);

@@ -11,7 +11,8 @@ const statusBar = () => script("$('castInfo').textContent");
 
 async function choose(service, url, secret) {
   await script("openCast('stream')");
-  await script(`$('dstService').value = '${service}'; $('dstService').onchange(); $('dstUrl').value = '${url}'; $('dstUrl').oninput();
+  await script(`$('dstService').value = '${service}'; $('dstService').onchange();
+                $('dstUrl').value = '${url}'; $('dstUrl').oninput();
                 $('${service === 'srt' ? 'dstPass' : 'dstKey'}').value = '${secret}'`);
 }
 const pressStart = () => script("$('dstStart').click()");
@@ -43,8 +44,10 @@ test('nobody listens: dialog and status bar say so, and the stream begins once s
   await error(`nothing is listening on 127.0.0.1:${port}`);
   assert.match(await statusBar(), /LIVE 0\/1 .* nothing is listening/);
 
-  const listen = (passphrase) =>
-    spawn('srt-live-transmit', ['-q', `srt://127.0.0.1:${port}?mode=listener&passphrase=${passphrase}`, 'file://con'], {stdio: 'ignore'});
+  const listen = (passphrase) => {
+    const url = `srt://127.0.0.1:${port}?mode=listener&passphrase=${passphrase}`;
+    return spawn('srt-live-transmit', ['-q', url, 'file://con'], {stdio: 'ignore'});
+  };
   const stranger = listen('another secret');
   try {
     await error('wrong passphrase');
@@ -53,7 +56,8 @@ test('nobody listens: dialog and status bar say so, and the stream begins once s
   }
   const receiver = listen('correct horse');
   try {
-    await zuno.waitFor('main', "$('dstLive').textContent.startsWith('live') && $('btnStream').classList.contains('on')", 30000);
+    const live = "$('dstLive').textContent.startsWith('live') && $('btnStream').classList.contains('on')";
+    await zuno.waitFor('main', live, 30000);
     assert.equal(await script("$('dstError').textContent"), '');
   } finally {
     receiver.kill('SIGKILL');

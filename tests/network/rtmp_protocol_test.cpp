@@ -83,8 +83,14 @@ TEST(RtmpChunks, LongTimesStandInEveryChunk) {
   const Bytes payload(rtmp_chunk_size + 2, 7);
   const Bytes bytes = encode_rtmp_chunks(RtmpChunkStream::Video, 0x01000000, RtmpType::Video, 1, payload);
   ASSERT_EQ(bytes.size(), 12 + 4 + rtmp_chunk_size + 1 + 4 + 2);
-  EXPECT_EQ(to_hex(ByteView(bytes).first(16)), "06ffffff00100209" "01000000" "01000000");
-  EXPECT_EQ(to_hex(ByteView(bytes).subspan(16 + rtmp_chunk_size)), "c6" "01000000" "0707");
+  EXPECT_EQ(to_hex(ByteView(bytes).first(16)),
+            "06ffffff00100209"
+            "01000000"
+            "01000000");
+  EXPECT_EQ(to_hex(ByteView(bytes).subspan(16 + rtmp_chunk_size)),
+            "c6"
+            "01000000"
+            "0707");
 
   Bytes stream = rtmp_chunk_size_message();
   append(stream, bytes);
@@ -96,12 +102,13 @@ TEST(RtmpChunks, LongTimesStandInEveryChunk) {
 }
 
 TEST(RtmpChunks, ShortHeadersRepeatWhatCameBefore) {
-  const auto messages = read_slowly(from_hex("04 0003e8 000001 08 01000000 aa"  // at 1000 ms
-                                             "44 000015 000002 08 bbbb"         // 21 ms later, two bytes
-                                             "84 000014 cccc"                   // 20 ms later
-                                             "c4 dddd"                          // and 20 ms more
-                                             "00 06 000001 000000 14 00000000"  // chunk stream 70, nothing in it
-                                             "01 0601 000001 000000 14 00000000"));
+  const auto messages =
+      read_slowly(from_hex("04 0003e8 000001 08 01000000 aa"  // at 1000 ms
+                           "44 000015 000002 08 bbbb"         // 21 ms later, two bytes
+                           "84 000014 cccc"                   // 20 ms later
+                           "c4 dddd"                          // and 20 ms more
+                           "00 06 000001 000000 14 00000000"  // chunk stream 70, nothing in it
+                           "01 0601 000001 000000 14 00000000"));
   ASSERT_EQ(messages.size(), 6u);
   const uint32_t times[] = {1000, 1021, 1041, 1061, 1, 1};
   for (size_t i = 0; i < messages.size(); ++i) EXPECT_EQ(messages[i].time, times[i]) << i;

@@ -15,9 +15,9 @@ const Bytes conclusion = from_hex(
     "007f0000000000000000000000000001000300010501000000bf012c012c000500026576696c6d61632f0003000e12202901"
     "0000000002000200000004047e2f94bd31400278625382c10dfaf974a703e57557fe2f62b711b9f0cc7ed5e9f9055e9fa9f8"
     "ff9d");
-const Bytes first_data = from_hex(
-    "6d7844e2e8000001000091792c41c68ebca7514c104689de260188a1e5065f386b1bfac2a6685f2b");
-const Bytes full_ack = from_hex("800200000000000100008f8b346eb0496d7844e4000186a00000c35000001ffd00000001000003e8000005dc");
+const Bytes first_data = from_hex("6d7844e2e8000001000091792c41c68ebca7514c104689de260188a1e5065f386b1bfac2a6685f2b");
+const Bytes full_ack =
+    from_hex("800200000000000100008f8b346eb0496d7844e4000186a00000c35000001ffd00000001000003e8000005dc");
 constexpr const char* passphrase = "correct-horse";
 
 TEST(SrtHandshake, IsReadAndBuiltAsOthersDo) {
@@ -54,7 +54,9 @@ TEST(SrtHandshake, TextsFillWholeWords) {
     EXPECT_EQ(words.size() % 4, 0u);
     EXPECT_EQ(decode_srt_words(words), text);
   }
-  EXPECT_EQ(to_hex(encode_srt_words("abcde")), "64636261" "00000065");
+  EXPECT_EQ(to_hex(encode_srt_words("abcde")),
+            "64636261"
+            "00000065");
 }
 
 TEST(SrtHandshake, KeyStatesComeInEitherOrder) {
@@ -74,7 +76,12 @@ TEST(SrtControl, AcknowledgementsAndLosses) {
 
   const SrtLosses losses = {{5, 5}, {0x7FFFFFFE, 3}, {9, 10}};
   const Bytes report = build_srt_loss_report(losses);
-  EXPECT_EQ(to_hex(report), "00000005" "fffffffe" "00000003" "80000009" "0000000a");
+  EXPECT_EQ(to_hex(report),
+            "00000005"
+            "fffffffe"
+            "00000003"
+            "80000009"
+            "0000000a");
   EXPECT_EQ(read_srt_loss_report(report), losses);
   EXPECT_TRUE(read_srt_loss_report(from_hex("80000000 7fffffff 80000001")).empty());  // no range is that long
 
@@ -89,7 +96,11 @@ TEST(SrtData, HeadIsReadAndBuilt) {
   EXPECT_EQ(data.key, SrtKey::Even);
   EXPECT_FALSE(data.again);
   Bytes packet = build_srt_data_header({.number = 7, .message = 8, .key = SrtKey::Odd, .time = 9, .destination = 10});
-  EXPECT_EQ(to_hex(packet), "00000007" "d0000008" "00000009" "0000000a");
+  EXPECT_EQ(to_hex(packet),
+            "00000007"
+            "d0000008"
+            "00000009"
+            "0000000a");
   mark_srt_repeat(packet);
   EXPECT_TRUE(read_srt_data_header(packet)->again);
 }

@@ -34,8 +34,8 @@ const Bytes next_picture = from_hex("00000001 09f0 00000001 419a2211");
 std::string kinds(const std::vector<RtmpMessage>& messages) {
   std::string text;
   for (const RtmpMessage& message : messages) {
-    text += fmt::format("{}{}@{} ", message.type == RtmpType::Video ? "v" : "a", to_hex(ByteView(message.payload).first(2)),
-                        message.time);
+    text += fmt::format("{}{}@{} ", message.type == RtmpType::Video ? "v" : "a",
+                        to_hex(ByteView(message.payload).first(2)), message.time);
   }
   return text;
 }
@@ -46,14 +46,25 @@ TEST(FlvPackets, BeginWithTheHeadersAndAKeyFrame) {
   EXPECT_EQ(kinds(packets.video({shared(next_picture), 0, false})), "");
   const auto first = packets.video({shared(key_picture), 50'000'000, true});
   EXPECT_EQ(kinds(first), "v1700@0 aaf00@0 v1701@0 ");
-  EXPECT_TRUE(to_hex(first[0].payload).starts_with("1700000000" "01640028ffe1" "0005" "67640028ac" "01" "0004" "68ee3cb0"));
+  EXPECT_TRUE(to_hex(first[0].payload)
+                  .starts_with("1700000000"
+                               "01640028ffe1"
+                               "0005"
+                               "67640028ac"
+                               "01"
+                               "0004"
+                               "68ee3cb0"));
   EXPECT_EQ(to_hex(first[1].payload), "af001190");
-  EXPECT_EQ(to_hex(first[2].payload), "1701000000" "00000005" "6588840010");
+  EXPECT_EQ(to_hex(first[2].payload),
+            "1701000000"
+            "00000005"
+            "6588840010");
 
   EXPECT_EQ(kinds(packets.sound({shared({1, 2}), 40'000'000})), "");  // from before the first picture
   EXPECT_EQ(kinds(packets.sound({shared({1, 2}), 50'210'000})), "aaf01@21 ");
   EXPECT_EQ(kinds(packets.video({shared(next_picture), 70'000'000, false})), "v2701@2000 ");
-  EXPECT_EQ(kinds(packets.video({shared(key_picture), 80'000'000, true})), "v1701@3000 ");  // the same headers: not again
+  EXPECT_EQ(kinds(packets.video({shared(key_picture), 80'000'000, true})),
+            "v1701@3000 ");  // the same headers: not again
 
   Bytes changed = key_picture;
   changed[7] = 0x1F;  // an encoder made anew, with another level
@@ -67,8 +78,10 @@ TEST(FlvPackets, GoOnInTheTimeOfAnEarlierConnection) {
 }
 
 TEST(SrtDestination, ReadsItsOptions) {
-  const SrtDestination to = parse_srt_destination(" srt://[::1]:9000/?latency=120&streamid=live%2Fcam&&pbkeylen=32"
-                                                  "&cryptomode=2&passphrase=a%26b%20c&other=1").value();
+  const SrtDestination to = parse_srt_destination(
+                                " srt://[::1]:9000/?latency=120&streamid=live%2Fcam&&pbkeylen=32"
+                                "&cryptomode=2&passphrase=a%26b%20c&other=1")
+                                .value();
   EXPECT_EQ(to.host, "::1");
   EXPECT_EQ(to.port, 9000);
   EXPECT_EQ(to.latency, 120);
@@ -105,7 +118,9 @@ class RtmpServer {
     if (ConnectionPtr client = client_.copy()) client->stop();
     thread_.join();
   }
-  std::string url(std::string_view path) const { return fmt::format("rtmp://localhost:{}/{}", listener_->port(), path); }
+  std::string url(std::string_view path) const {
+    return fmt::format("rtmp://localhost:{}/{}", listener_->port(), path);
+  }
 
   std::string commands() { return commands_.copy(); }
   Guarded<std::vector<RtmpMessage>> media;
@@ -132,8 +147,11 @@ class RtmpServer {
       reader.add(ByteView(received).subspan(greeted));
       received.resize(greeted);
       while (auto message = reader.next().value()) {
-        if (message->type == RtmpType::Command) take(*client, decode_amf0(message->payload));
-        else media.lock()->push_back(std::move(*message));
+        if (message->type == RtmpType::Command) {
+          take(*client, decode_amf0(message->payload));
+        }
+        else
+          media.lock()->push_back(std::move(*message));
       }
     }
   }
@@ -287,7 +305,7 @@ TEST(SrtSender, EverythingArrivesAlsoTheEnd) {
   const auto closing = Clock::now();
   stream->close();
   stream.reset();
-  EXPECT_LT(Clock::now() - closing, 1s);  // nobody waits for what the receiver holds back
+  EXPECT_LT(Clock::now() - closing, 1s);           // nobody waits for what the receiver holds back
   expected.resize(expected.size() / 4096 * 4096);  // the receiver writes whole blocks
   const auto deadline = Clock::now() + 20s;
   while (receiver.received().size() < expected.size() && Clock::now() < deadline) std::this_thread::sleep_for(10ms);
@@ -301,7 +319,8 @@ TEST(SrtSender, SaysWhyItIsRefused) {
     const char* problem;
   };
   for (const Case& c : {
-           Case{"&passphrase=another secret", "?passphrase=correct%20horse", "(wrong passphrase, code 1010) - check that"},
+           Case{"&passphrase=another secret", "?passphrase=correct%20horse",
+                "(wrong passphrase, code 1010) - check that"},
            Case{"&passphrase=another secret", "", "if the receiver uses a passphrase, set the same one here"},
            Case{"&passphrase=another secret&enforcedencryption=0", "?passphrase=correct%20horse",
                 "wrong SRT passphrase (the receiver uses a different one)"},

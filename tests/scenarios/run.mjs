@@ -47,7 +47,8 @@ function makeSamples(ids) {
 }
 
 async function run(id, desktop) {
-  const {option = `--eval-${id}`, args = [], limit = 150, env, beside, folder: evidence = `eval_${id}`, report = 'REPORT.md'} = scenarios[id];
+  const {option = `--eval-${id}`, args = [], limit = 150, env, beside, folder: evidence = `eval_${id}`,
+         report = 'REPORT.md'} = scenarios[id];
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
   fs.mkdirSync(path.join(folder, 'poc'));
   fs.symlinkSync(samples, path.join(folder, 'poc/samples'));

@@ -5,7 +5,9 @@ import { $, clampInt, el, fillSelect, setClass, setDisabled, setHidden, setText,
 import { fillQuality, fillSources, presetChoices, presetOf, readQuality, takePreset } from './cast-quality.js';
 import { addDialog, confirmBox, openDialog } from './dialogs.js';
 import { call } from './commands.js';
-import { castDialogs, castInfo, castStatus, longClock, openCast, saveCast, streams, takeCastInfo } from './recording.js';
+import {
+  castDialogs, castInfo, castStatus, longClock, openCast, saveCast, streams, takeCastInfo,
+} from './recording.js';
 
 let SERVICES = ['youtube', 'youtube_backup', 'youtube_rtmps', 'facebook', 'twitch', 'tiktok', 'custom', 'srt'];
 let SAME = 'same';  // the preset that stands for recording 1's quality
@@ -230,7 +232,8 @@ addDialog('dlgCastStream', { title: 'cast.cfg.stream', ok: 'settings.apply' }, `
         type="number" min="20" max="8000" step="10">ms</span></label>
     <label class="field srt"><span data-i18n="cast.crypto"></span><select id="dstCrypto"><option
         value="ctr">AES-CTR</option><option value="gcm">AES-GCM</option></select></label>
-    <div class="field" id="dstForgetRow"><span></span><button type="button" id="dstForget" data-i18n="cast.forget"></button></div>
+    <div class="field" id="dstForgetRow"><span></span><button type="button" id="dstForget"
+        data-i18n="cast.forget"></button></div>
     <label class="field"><span data-i18n="cast.source"></span><select id="dstSource"></select></label>
     <label class="field"><span data-i18n="cast.preset"></span><select id="dstPreset"></select></label>
     <details id="dstMore"><summary data-i18n="cast.more"></summary>

@@ -46,7 +46,9 @@ class TlsConnection final : public Connection {
       const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
       const ReadState state = TRY(take_more(std::max(left, 0ms)));
       if (state == ReadState::TimedOut) return fail(tr("no answer to TLS", "không trả lời TLS"));
-      if (state == ReadState::Ended) return fail(tr("the connection was closed during TLS", "kết nối bị đóng khi bắt đầu TLS"));
+      if (state == ReadState::Ended) {
+        return fail(tr("the connection was closed during TLS", "kết nối bị đóng khi bắt đầu TLS"));
+      }
     }
   }
 
@@ -58,7 +60,9 @@ class TlsConnection final : public Connection {
       {
         std::lock_guard held(lock_);
         ERR_clear_error();
-        if (SSL_read_ex(session_.get(), room.data(), room.size(), &size) == 1) return ReadOutcome{ReadState::Data, size};
+        if (SSL_read_ex(session_.get(), room.data(), room.size(), &size) == 1) {
+          return ReadOutcome{ReadState::Data, size};
+        }
         const int problem = SSL_get_error(session_.get(), 0);
         if (problem == SSL_ERROR_ZERO_RETURN) return ReadOutcome{ReadState::Ended};
         if (problem != SSL_ERROR_WANT_READ) return fail(library_error());

@@ -167,24 +167,28 @@ static Result<> bad_network(Step& step) {
   std::vector<Seen> seen;
   {
     std::lock_guard held(lock);
-    for (const auto& [when, time] : received) seen.push_back({std::chrono::duration<double>(when - start).count(), time});
+    for (const auto& [when, time] : received) {
+      seen.push_back({std::chrono::duration<double>(when - start).count(), time});
+    }
   }
   int backwards = 0;
   for (size_t i = 1; i < seen.size(); ++i) backwards += seen[i].time < seen[i - 1].time - 1'000'000;
-  step.check(backwards == 0, "tong khung nhan: {}, so phien RTMP: {}, timestamp lui: {} lan", seen.size(), publishers.load(),
-             backwards);
-  for (const Incident& incident : {Incident{"mang kem 6 s", 20, 26}, {"rot mang 8 s", 50, 58},
-                                   {"rot 3 lan (85 / 88 / 91 s)", 85, 91}, {"mang kem 20 s", 120, 140}}) {
+  step.check(backwards == 0, "tong khung nhan: {}, so phien RTMP: {}, timestamp lui: {} lan", seen.size(),
+             publishers.load(), backwards);
+  for (const Incident& incident : {Incident{"mang kem 6 s", 20, 26},
+                                   {"rot mang 8 s", 50, 58},
+                                   {"rot 3 lan (85 / 88 / 91 s)", 85, 91},
+                                   {"mang kem 20 s", 120, 140}}) {
     const auto back = std::ranges::find_if(seen, [&](const Seen& one) { return one.at > incident.end; });
     const auto during = std::ranges::count_if(
         seen, [&](const Seen& one) { return one.at > incident.begin + 0.5 && one.at < incident.end; });
     const double after = back == seen.end() ? 1e9 : back->at - incident.end;
-    step.check(after < 8, "{}: hinh toi lai sau {:.1f} s ke tu khi mang tot, khung nhan trong luc su co {}", incident.name,
-               after, during);
+    step.check(after < 8, "{}: hinh toi lai sau {:.1f} s ke tu khi mang tot, khung nhan trong luc su co {}",
+               incident.name, after, during);
   }
   const auto final_pictures = std::ranges::count_if(seen, [](const Seen& one) { return one.at > 160; });
-  step.check(final_pictures > 150 && last_state == "live", "10 s cuoi van nhan ~30 khung/s: {} khung; trang thai cuoi: {}",
-             final_pictures, last_state);
+  step.check(final_pictures > 150 && last_state == "live",
+             "10 s cuoi van nhan ~30 khung/s: {} khung; trang thai cuoi: {}", final_pictures, last_state);
   return {};
 }
 
@@ -241,7 +245,8 @@ static Result<> record_and_stream(Step& step) {
       files.push_back(fmt::format("{} ({} KB)", entry.path().filename().string(), entry.file_size(ignored) / 1024));
     }
     std::ranges::sort(files);
-    step.check(files.size() >= (folder == backup ? 1u : 2u), "{}: {}", folder.filename().string(), fmt::join(files, ", "));
+    step.check(files.size() >= (folder == backup ? 1u : 2u), "{}: {}", folder.filename().string(),
+               fmt::join(files, ", "));
   }
   return {};
 }
@@ -252,9 +257,12 @@ namespace {
 std::optional<int64_t> ping_console(const std::string& tag) {
   const auto begun = Clock::now();
   run_script("main", fmt::format("invoke('ui_log', {{msg: 'CASTPING {}'}})", tag));
-  const bool answered = wait_until([&] {
-    return std::ranges::any_of(recent_logs(), [&](const LogEntry& entry) { return entry.msg.ends_with("CASTPING " + tag); });
-  }, 5s);
+  const bool answered = wait_until(
+      [&] {
+        return std::ranges::any_of(recent_logs(),
+                                   [&](const LogEntry& entry) { return entry.msg.ends_with("CASTPING " + tag); });
+      },
+      5s);
   if (!answered) return {};
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begun).count();
 }
@@ -277,22 +285,24 @@ static Result<> settings_dialogs(Step& step) {
   const bool sampled = lower_ascii(hang).find("sleep") != std::string::npos || hang.find("Wait") != std::string::npos;
   step.check(sampled, "phat hien treo giao dien: {}", sampled);
 
-  run_script("main", "(async()=>{const T0=performance.now();await invoke('cast_get');const T1=performance.now();"
-                     "await loadCastInfo();const T2=performance.now();openStreamDlg();const T3=performance.now();"
-                     "invoke('ui_log',{msg:'CASTTIME get='+Math.round(T1-T0)+' load='+Math.round(T2-T1)+"
-                     "' dlg='+Math.round(T3-T2)});})()");
+  run_script("main",
+             "(async()=>{const T0=performance.now();await invoke('cast_get');const T1=performance.now();"
+             "await loadCastInfo();const T2=performance.now();openStreamDlg();const T3=performance.now();"
+             "invoke('ui_log',{msg:'CASTTIME get='+Math.round(T1-T0)+' load='+Math.round(T2-T1)+"
+             "' dlg='+Math.round(T3-T2)});})()");
   wait_until([] { return !first_log_with("CASTTIME").empty(); }, 6s);
   step.note("{}", first_log_with("CASTTIME"));
 
   for (const std::string kind : {"stream", "rec", "ndi"}) {
     const auto begun = Clock::now();
     run_script("main", fmt::format("openCast('{0}').then(()=>invoke('ui_log',{{msg:'CASTOPEN {0} '+"
-                                   "(document.querySelector('dialog[open]')?.id||'-')}}))", kind));
+                                   "(document.querySelector('dialog[open]')?.id||'-')}}))",
+                                   kind));
     const bool open = wait_until([&] { return !first_log_with("CASTOPEN " + kind).empty(); }, 10s);
     const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begun).count();
     const auto ping = ping_console("after-" + kind);
-    step.check(open && ping && *ping < 1500, "{}: mo {} ({} ms), ping sau {} ms", kind, first_log_with("CASTOPEN " + kind),
-               took, shown(ping));
+    step.check(open && ping && *ping < 1500, "{}: mo {} ({} ms), ping sau {} ms", kind,
+               first_log_with("CASTOPEN " + kind), took, shown(ping));
     photograph_console(step, "dlg_" + kind + ".jpg");
     run_script("main", "document.querySelectorAll('dialog[open]').forEach((d)=>d.close())");
     std::this_thread::sleep_for(500ms);
