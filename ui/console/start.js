@@ -21,6 +21,7 @@ import { applyOutputs, drawAll } from './state.js';
 import './add-input.js';
 import './banners.js';
 import './buses.js';
+import './data-sources.js';
 import './file-list.js';
 import './functions.js';
 import './input-actions.js';

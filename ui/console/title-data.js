@@ -5,6 +5,7 @@ import { addTexts, t } from '../shared/i18n.js';
 import { el, fillSelect, menuEntries, S, when } from './core.js';
 import { openDialogs, toast } from './dialogs.js';
 import { errorText } from './commands.js';
+import { openDataSources } from './data-sources.js';
 import { editing } from './title-dialog.js';
 import { isTitle, newestTitle, saveTitle } from './titles.js';
 
@@ -109,11 +110,10 @@ menuEntries.push(
   },
 );
 
-// --- The part of the title's dialog: there as soon as tables can be managed ---
+// --- The part of the title's dialog ---
 
 let drawnBinding = '';
 export async function drawBinding(root, title, change) {
-  if (!window.openDataSources) return root.replaceChildren();
   const sources = S.show.dataSources ?? [], data = title.data ?? {}, fields = ZunoTitle.fields(title);
   const key = JSON.stringify([sources, data, fields]);
   if (root.hasChildNodes() && key === drawnBinding) return;
@@ -131,8 +131,10 @@ export async function drawBinding(root, title, change) {
   fillSelect(source, [['', t('ds.none')], ...sources.map(({ id, name }) => [id, name])], data.source ?? '');
   const rows = [el('div', { class: 'field' }, el('span', {}, t('ds.title')), el('div', { class: 'row' }, source,
     el('button', { onclick: async () => {
-      const chosen = await window.openDataSources(data.source);
-      if (!data.source && chosen) guard(bind({ source: chosen, row: 1 }, true));
+      const chosen = await openDataSources(data.source);
+      if (!editing) return;
+      if (!editing.title.data?.source && chosen) guard(bind({ source: chosen, row: 1 }, true));
+      else drawBinding(root, editing.title, change);
     } }, t('ds.manage'))))];
   const table = data.source ? await dataTable(data.source).catch(() => null) : null;
   if (key !== drawnBinding) return;
