@@ -207,10 +207,47 @@ Result<> gt_effects(Step& step) {
   return {};
 }
 
+Result<> depth_and_feed(Step& step) {
+  place_output(step);
+  const std::string feed = step.evidence / "news.xml";
+  TRY(write_file_atomic(feed, R"(<?xml version="1.0"?><rss><channel><title>Tin</title><item><title>Tin thu nhat</title></item>)"
+                              R"(<item><title>Tin thu hai</title></item><item><title>Tin thu ba</title></item></channel></rss>)", false));
+  in_console(fmt::format("window.__t3='';invoke('data_read',{{source:{{id:'rss',name:'rss',kind:'file',location:{},sheet:'',refreshS:0}}}})"
+                         ".then(t=>{{window.__t3=bindTitle({{template:'ticker',data:{{map:{{text:'*title'}}}}}},t,1).text}})"
+                         ".catch(e=>{{window.__t3='ERR '+e}})", Json(feed).dump()));
+  wait_for_console("__t3 !== ''", 10s);
+  const std::string text = in_console("__t3").text_or("");
+  step.check(text == "Tin thu nhat   •   Tin thu hai   •   Tin thu ba", "ticker tu RSS (moi dong): {}", text);
+
+  in_console("(async()=>{const c={template:'custom',title:'T3D',bg:'transparent',outAnim:'none',H:'ZUNO 3D',items:[{type:'text',key:'H',"
+             "text:'ZUNO 3D',x:10,y:35,w:80,h:30,size:9,bold:true,color:'#ffffff',fill:false,pad:0,anim:'none',depth:0.8,"
+             "depthColor:'#c81e1e',rotX:0,rotY:-18,align:'center'}]};"
+             "await invoke('title_save',{id:null,name:'T3D',cfg:c,html:ZunoTitle.html(c)});})()");
+  if (!wait_until([&] { return !step.app.shared->cues().empty(); }, 10s)) return fail("T3D cue");
+  TRY(show_on_program(step, step.app.shared->cues().back()));
+  const auto count = [](const Picture& seen) {
+    std::pair<int, int> found;
+    for (uint32_t y = 0; y < seen.height(); ++y) {
+      for (uint32_t x = 0; x < seen.width(); ++x) {
+        const auto [r, g, b] = seen.at(x, y);
+        found.first += r >= 221 && g >= 221 && b >= 221;
+        found.second += r >= 151 && g <= 69 && b <= 69;
+      }
+    }
+    return found;
+  };
+  const auto has_depth = [&](const Picture& seen) { return count(seen).first > 3000 && count(seen).second > 3000; };
+  const Picture seen = TRY(see_program(step, "program_3d.jpg", has_depth, 10s));
+  const auto [white, red] = count(seen);
+  step.check(has_depth(seen), "chu 3D: diem chu trang {}, diem khoi do {}", white, red);
+  return {};
+}
+
 Scenarios title_import_scenarios() {
   static constexpr Scenario all[] = {
       {"gt", "GT Title", gt_title},
       {"gt2", "GT Designer: vien, chuyen sac, bong, storyboard", gt_effects},
+      {"gt3", "GT: chu 3D, ticker RSS", depth_and_feed},
   };
   return all;
 }
