@@ -12,7 +12,7 @@ namespace zuno {
 // What the engine thread and those who watch over it tell each other.
 struct EngineWatch {
   Guarded<std::string> activity;            // the last work the engine began
-  std::atomic<uint64_t> busy_since_ms{0};   // wall clock, ms since 1970; 0 = idle
+  std::atomic<uint64_t> busy_since_ms{0};   // monotonic clock, ms; 0 = idle
   std::atomic<bool> recover_requested{false};  // recover a failed slide show even when that is switched off
   std::atomic<uint32_t> hang_secs{0};          // after so long a stuck slide show is started again; 0 = not known yet
   std::atomic<bool> user_file_open{false};     // the office holds a file of the operator's, which must not be lost

@@ -129,10 +129,13 @@ Result<> set_curtain(OutputChannel& channel, CurtainMode mode) {
 
 Result<> hold_automatically(OutputChannel& channel) {
   if (get_curtain_mode(channel) != CurtainMode::None) return {};
-  std::string image = TRY(capture_hold_frame(channel));
+  hold_picture(channel, TRY(capture_hold_frame(channel)));
+  return {};
+}
+
+void hold_picture(OutputChannel& channel, std::string image) {
   // The operator may have chosen a curtain meanwhile, and that choice stands.
   if (get_curtain_mode(channel) == CurtainMode::None) change_curtain(channel, CurtainMode::Hold, std::move(image));
-  return {};
 }
 
 Result<std::string> capture_hold_frame(OutputChannel& channel) {

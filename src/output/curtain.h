@@ -11,6 +11,8 @@ namespace zuno {
 Result<> set_curtain(OutputChannel& channel, CurtainMode mode);
 // Freezes the picture by itself, unless a curtain is up already.
 Result<> hold_automatically(OutputChannel& channel);
+// The same with a picture of the output taken before; returns when it stands.
+void hold_picture(OutputChannel& channel, std::string image);
 // Writes what the output shows to its Hold picture and answers the file.
 Result<std::string> capture_hold_frame(OutputChannel& channel);
 

@@ -76,6 +76,8 @@ void freeze_host_window(WindowId host);
 // Makes `window` the host's only child, filling it; an earlier child is parked off screen.
 Result<> embed_in_host_window(WindowId host, WindowId window);
 
+// The process that the window names as its own; 0 when there is none.
+int process_of_window(WindowId window);
 // Whether the window's program answers within 300 ms.
 bool is_window_responsive(WindowId window);
 // Ends a process and waits up to 5 s for it.

@@ -36,6 +36,7 @@
 #include "shell/language.h"
 #include "shell/lifecycle.h"
 #include "shell/shell_commands.h"
+#include "shell/watchdog.h"
 #include "shell/window_events.h"
 #include "slides/slides.h"
 #include "state/cache_cleaner.h"
@@ -56,6 +57,7 @@ void add_commands(App& app) {
   add_cast_commands(app);
   add_mixer_commands(app);
   add_operator_commands(app);
+  add_watchdog_commands(app);
   add_remote_functions(app);
   add_remote_commands(app);
   add_shortcut_commands(app);
@@ -146,6 +148,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   }
 
   TRY(start_engine(app, engine_services(app), list_channels(app)));
+  TRY(start_watchdog(app));
   start_threads(app);
   TRY(open_console());
   using std::chrono::milliseconds;

@@ -27,6 +27,11 @@ function drawBanners() {
   }
   if (S.recovery?.items?.length) list.push(['bad', recoveryText(S.recovery.items), { recovery: true }]);
 
+  if (S.health && S.health.state !== 'ok' && S.health.message) {
+    const bad = ['unresponsive', 'needsConfirm', 'failed', 'recovering'].includes(S.health.state);
+    list.push([bad ? 'bad' : '', S.health.message, { restart: S.health.canForce }]);
+  }
+
   const box = $('banners'), key = JSON.stringify([list, I18N.lang]);
   if (box.drawnFor === key) return;
   box.drawnFor = key;
@@ -39,14 +44,25 @@ function drawBanners() {
     selectChannel(ch);
     toggleFullscreenMenu(true);
   };
-  const buttons = ({ monitorOf, recovery } = {}) => [
+  const buttons = ({ monitorOf, recovery, restart } = {}) => [
     monitorOf !== undefined && el('button', { onclick: chooseFor(monitorOf) }, t('banner.monitor')),
     recovery && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
     recovery && el('button', { onclick: answer(false) }, t('recovery.dismiss')),
+    restart && el('button', { class: 'accent', onclick: () => call('ppt_force_restart') }, t('ppt.forceRestart')),
   ];
   box.replaceChildren(...list.map(([kind, text, offers]) => banner(kind, text, buttons(offers))));
 }
 when('outputs', drawBanners);
+
+// How the slide show on air is doing. Good news goes by itself.
+let healthTimer = 0;
+function onHealth(health) {
+  S.health = health;
+  drawBanners();
+  clearTimeout(healthTimer);
+  if (['recovered', 'busy', 'ok'].includes(health?.state)) healthTimer = setTimeout(() => onHealth(null), 6000);
+}
+when('start', () => listen('ppt-health', onHealth));
 
 function recoveryText(items) {
   const lines = items.map(
@@ -85,6 +101,7 @@ addTexts({
   'recovery.item': ['{name} — slide/page {i}', '{name} — slide/trang {i}'],
   'recovery.unknown': ['(unknown)', '(không rõ)'],
   'recovery.accept': ['Send to Preview', 'Đưa vào Preview'],
+  'ppt.forceRestart': ['Force restart PowerPoint', 'Buộc khởi động lại PowerPoint'],
   'recovery.dismiss': ['Dismiss', 'Bỏ qua'],
   'exit.title': ['Quit Zuno', 'Thoát Zuno'],
   'exit.live': ['Program on air: {list}. ', 'Program đang phát: {list}. '],

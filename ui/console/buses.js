@@ -93,6 +93,7 @@ export function drawBuses() {
 
   setHidden($('pgmEmpty'), program && !away);
   setText($('pgmEmpty'), t(!program ? 'pgm.empty' : output?.lost ? 'pgm.lost' : 'pgm.released'));
+  setHidden($('chipPrep'), !S.preparing);
   setDisabled($('btnPlay'), !program?.info.supportsPlay);
   setHidden(
     $('btnFallback'),
@@ -239,6 +240,7 @@ export async function endProgram() {
 }
 
 addTexts({
+  'chip.prep': ['Analyzing PowerPoint…', 'Đang phân tích PowerPoint…'],
   'pvw.placeholder': ['Select a cue to preview', 'Chọn một cue để xem trước'],
   'pvw.placeholder.more': ['The audience does not see Preview', 'Khán giả không thấy Preview'],
   'pvw.loadFailed': ['Failed to load', 'Không nạp được'],

@@ -19,7 +19,7 @@ export let S = {
   show: { cues: [], outputs: [], overlayFx: [] },
   showPath: null,
   settings: { hotkeys: {}, language: 'en', swapOnTake: true },
-  chans: [], pending: 0, preparing: false,
+  chans: [], pending: 0, preparing: false, standby: new Set(),
   engine: null,              // the selected channel's snapshot with `pending` and `preparing`
   outputs: [], output: null, // every channel's status, and the selected one's
   active: 0,

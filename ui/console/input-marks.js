@@ -29,6 +29,7 @@ export function markCues(built = []) {
     showCurrentPage(tile, bus);
   }
   markedCues = marked;
+  for (const cue of S.show.cues) if (cue.kind === 'PowerPoint') markReady(tiles.get(cue.id), cue);
 
   const slots = [S.output?.overlays ?? [], S.output?.overlaysPvw ?? []].map(side =>
     Array.from({ length: 8 }, (_, i) => side[i]?.cueId ?? ''),
@@ -54,6 +55,15 @@ function isPlaying(id, bus) {
   const overlay = overlayOf(id);
   if (overlay) return !overlay.paused;
   return Boolean(bus && previewPlayer() && !previewPlayer().paused);
+}
+
+// A presentation that is open already starts at once.
+function markReady(tile, cue) {
+  const name = tile?.querySelector('.name'), ready = S.standby.has(cue.source);
+  if (!name || Boolean(name.dataset.ready) === ready) return;
+  if (ready) name.dataset.ready = t('cue.ready');
+  else delete name.dataset.ready;
+  name.title = cue.displayName + (ready ? '\n' + t('cue.ready.title') : '');
 }
 
 function markOnAir(tile, channels) {
@@ -126,6 +136,8 @@ when('start', () => listen('prerender', onPrerender));
 when('ready', pollThumbs);
 
 addTexts({
+  'cue.ready': ['READY', 'SẴN SÀNG'],
+  'cue.ready.title': ['Open in the background: it starts at once', 'Đã mở sẵn: chiếu được ngay'],
   'cue.onAirTag': ['S{n}', 'M{n}'],
   'cue.onAir.title': ['On air on {list}', 'Đang phát trên {list}'],
   'cue.prReady': ['ready, {n} pages', 'sẵn sàng, {n} trang'],

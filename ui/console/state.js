@@ -14,6 +14,7 @@ function applyEngine(payload) {
   S.chans = payload.channels ?? [];
   S.pending = payload.pending ?? 0;
   S.preparing = Boolean(payload.preparing);
+  S.standby = new Set(payload.standby);
   selectSnapshot();
 }
 

@@ -26,6 +26,13 @@ Result<> kill_process(int process) {
   return result;
 }
 
+int process_of_window(WindowId window) {
+  const auto display = window ? x11::shared_display() : nullptr;
+  if (!display) return 0;
+  const auto process = x11::property_numbers(*display, static_cast<xcb_window_t>(window), display->atoms().net_wm_pid);
+  return process.empty() ? 0 : static_cast<int>(process.front());
+}
+
 bool is_window_responsive(WindowId window) {
   using Clock = std::chrono::steady_clock;
   if (!window) return false;

@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "slides/com_value.h"
+#include "slides/deck_file.h"
+#include "slides/installed_fonts.h"
+#include "slides/ppt_meta.h"
+#include "support/zip_maker.h"
+#include "temporary_folder.h"
+
+namespace zuno {
+namespace {
+
+TEST(Presenter, values_become_what_the_caller_needs) {
+  struct Case {
+    ComValue value;
+    std::optional<int32_t> number;
+    std::string text;  // or the reason why it is none
+  };
+  const std::vector<Case> cases{
+      {{}, {}, ""},
+      {7, 7, "7"},
+      {-3, -3, "-3"},
+      {true, -1, "not a string: Bool(true)"},
+      {3.9, 3, "not a string: F64(3.9)"},
+      {-3.9, -3, "not a string: F64(-3.9)"},
+      {1e12, 2147483647, "not a string: F64(1000000000000.0)"},
+      {std::string("a\"b"), {}, "a\"b"},
+      {Dispatch{"presentation/1"}, {}, "not a string: Disp(Dispatch)"},
+  };
+  for (const Case& each : cases) {
+    const auto number = com_value_to_int(each.value);
+    EXPECT_EQ(number ? std::optional(*number) : std::nullopt, each.number) << describe(each.value);
+    const auto text = com_value_to_string(each.value);
+    EXPECT_EQ(text ? *text : text.error().text, each.text);
+  }
+  EXPECT_EQ((ComError{5, "Next: no"}).text(), "Next: no (0x00000005)");
+  EXPECT_EQ((ComError{ComError::rejected, "Next: "}).text(), "Next:  (0x80010001)");
+}
+
+TEST(Presenter, calls_and_answers_survive_the_way) {
+  const PresenterCall call{9, "presentation/1/view", "Run", CallKind::Method,
+                           {1, -2, 1.0, true, std::string("ä\n\"x"), Dispatch{"a/1"}, ComValue()}};
+  const auto back = read_call(call_line(call));
+  ASSERT_TRUE(back);
+  EXPECT_EQ(back->object, call.object);
+  EXPECT_EQ(back->args, call.args);
+  EXPECT_EQ(call_line(call).find('\n'), std::string::npos);
+  const auto refused = read_answer(answer_line({3, std::unexpected(ComError{ComError::disconnected, "gone"})}));
+  ASSERT_TRUE(refused);
+  EXPECT_EQ(refused->result.error().hr, ComError::disconnected);
+}
+
+TEST(Fonts, a_style_is_found_by_its_family) {
+  const auto names = font_names_of({"Arial Bold Italic", "Segoe UI Semibold", "Cambria"});
+  for (const char* name : {"arial", "arial bold", "arial bold italic", "segoe ui", "segoe ui semibold", "cambria"}) {
+    EXPECT_TRUE(names.contains(name)) << name;
+  }
+  EXPECT_FALSE(names.contains("segoe"));
+}
+
+TEST(SlidePictures, are_as_large_as_the_screen_needs) {
+  EXPECT_EQ(slide_picture_size(16. / 9), (Size{1920, 1080}));
+  EXPECT_EQ(slide_picture_size(4. / 3), (Size{1440, 1080}));
+  EXPECT_EQ(slide_picture_size(2.4), (Size{1920, 800}));
+}
+
+TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
+  const TemporaryFolder folder;
+  PptMeta meta{2, {3, 0}, {{"Calibri", false}, {"Own \"font\"", true}}, {"/films/a b.mp4"}, 2, 4. / 3, 1440};
+  ASSERT_TRUE(write_ppt_meta(folder.path(), meta));
+  EXPECT_EQ(read_ppt_meta(folder.path()), meta);
+  EXPECT_TRUE(is_complete(meta));
+  meta.width = 640;
+  ASSERT_TRUE(write_ppt_meta(folder.path(), meta));
+  EXPECT_EQ(read_ppt_meta(folder.path())->thumbs_done, 0u);
+  std::ofstream(folder / "meta.json") << R"({"slides":2,"clicks":[]})";
+  EXPECT_EQ(read_ppt_meta(folder.path()), std::nullopt);
+}
+
+std::string slide(std::string_view timing) {
+  return fmt::format(R"(<p:sld xmlns:p="p" xmlns:a="a"><a:latin typeface="Carlito"/><a:latin typeface="+mn-lt"/>{}</p:sld>)", timing);
+}
+constexpr std::string_view relations = R"(<Relationships>{}</Relationships>)";
+
+TEST(DeckFile, tells_steps_fonts_and_missing_films) {
+  // One click starts two effects; an effect outside of the main sequence belongs to a click on its shape.
+  const std::string steps = R"(<p:cTn nodeType="tmRoot"><p:seq><p:cTn nodeType="mainSeq"><p:par>
+      <p:cTn nodeType="clickEffect"/><p:cTn nodeType="withEffect"/></p:par><p:par><p:cTn nodeType="clickEffect"><p:x/></p:cTn></p:par>
+      <p:par><p:cTn nodeType="afterEffect"/></p:par></p:cTn></p:seq>
+      <p:seq><p:cTn nodeType="interactiveSeq"><p:cTn nodeType="clickEffect"/></p:cTn></p:seq></p:cTn>)";
+  const std::string bytes = make_zip({
+      {"ppt/presentation.xml", R"(<p:presentation xmlns:r="r"><p:sldIdLst><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/>
+        </p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/><p:embeddedFontLst><p:embeddedFont><p:font typeface="Own"/>
+        </p:embeddedFont></p:embeddedFontLst></p:presentation>)"},
+      {"ppt/_rels/presentation.xml.rels",
+       fmt::format(relations, R"(<Relationship Id="r1" Type="x/slide" Target="slides/slide1.xml"/>
+                                 <Relationship Id="r2" Type="x/slide" Target="slides/slide2.xml"/>)")},
+      {"ppt/slides/slide1.xml", slide("")},
+      {"ppt/slides/slide2.xml", slide(steps)},
+      {"ppt/slides/_rels/slide2.xml.rels",
+       fmt::format(relations, R"(<Relationship Id="a" Type="x/video" Target="films/my%20film.mp4" TargetMode="External"/>
+          <Relationship Id="b" Type="x/media" Target="films/my%20film.mp4" TargetMode="External"/>
+          <Relationship Id="c" Type="x/hyperlink" Target="https://example.org" TargetMode="External"/>
+          <Relationship Id="d" Type="x/image" Target="file:///C:\Talks\a.png" TargetMode="External"/>
+          <Relationship Id="e" Type="x/image" Target="../media/image1.png"/>)")},
+  });
+  const TemporaryFolder folder;
+  std::ofstream(folder / "talk.pptx", std::ios::binary) << bytes;
+  const auto deck = read_deck_file(folder / "talk.pptx", "/talks");
+  ASSERT_TRUE(deck) << deck.error().full();
+  EXPECT_EQ(deck->clicks, (std::vector<uint32_t>{2, 0}));
+  EXPECT_EQ(deck->fonts, (std::vector<std::pair<std::string, bool>>{{"Own", true}, {"Carlito", false}}));
+  EXPECT_EQ(deck->links, (std::vector<std::string>{"/talks/films/my film.mp4", "C:\\Talks\\a.png"}));
+  EXPECT_DOUBLE_EQ(deck->aspect, 4. / 3);
+  std::ofstream(folder / "broken.pptx") << "no archive";
+  EXPECT_FALSE(read_deck_file(folder / "broken.pptx", "/"));
+}
+
+}  // namespace
+}  // namespace zuno
