@@ -84,10 +84,17 @@ class PaneNudge {
  public:
   explicit PaneNudge(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context)
       : thread_([this, frame, context] {
-          try {
-            nudge(frame, context);
-          } catch (const Exception&) {
-            // The office has gone, and the start fails by itself.
+          // Each change takes a busy office a while, and too many of them would hold up what they are to speed up.
+          auto rest = 20ms;
+          for (bool tabs = false; !done_ || tabs; tabs = !tabs) {
+            std::this_thread::sleep_for(rest);
+            rest = std::min(rest * 2, 640ms);
+            try {
+              show_tabs(frame, context, tabs);
+            } catch (const Exception&) {
+              // It arranges them itself at this moment; or it has gone, and the start fails by itself.
+              if (done_) return;
+            }
           }
         }) {}
   ~PaneNudge() {
@@ -96,18 +103,15 @@ class PaneNudge {
   }
 
  private:
-  void nudge(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context) const {
+  static void show_tabs(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context, bool show) {
     const Reference<drawing::framework::XControllerManager> manager(frame->getController(), UNO_QUERY_THROW);
     const auto panes = manager->getConfigurationController();
     const auto center = drawing::framework::ResourceId::create(context, "private:resource/pane/CenterPane");
     const auto tabs = drawing::framework::ResourceId::createWithAnchor(context, "private:resource/toolbar/ViewTabBar", center);
-    for (bool there = true; !done_ || !there; there = !there) {
-      std::this_thread::sleep_for(20ms);
-      if (there) {
-        panes->requestResourceDeactivation(tabs);
-      } else {
-        panes->requestResourceActivation(tabs, drawing::framework::ResourceActivationMode_ADD);
-      }
+    if (show) {
+      panes->requestResourceActivation(tabs, drawing::framework::ResourceActivationMode_ADD);
+    } else {
+      panes->requestResourceDeactivation(tabs);
     }
   }
 

@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 
 constexpr int margin = 64;     // of what the office writes along the edges
 constexpr int edge_lines = 4;  // and of the lines that it draws around a slide
-constexpr auto size_settles = 30ms;
+constexpr auto size_settles = 100ms;
 constexpr auto white_moment = 400ms;  // after a change of size the office shows white
 
 struct Free {
@@ -145,9 +145,11 @@ void Stage::set_aspect(double aspect) {
 
 void Stage::resize(Size size) {
   std::lock_guard held(lock_);
-  if (on_output_ || size == size_ || size.w < 1 || size.h < 1) return;
-  size_ = size;
+  if (on_output_ || size.w < 1 || size.h < 1) return;
+  // Whoever parked it may have changed its size, and on the output each change would be seen.
   box(outer_, {-32000, -32000, size.w, size.h});
+  if (size == size_) return finish();
+  size_ = size;
   fit();
 }
 

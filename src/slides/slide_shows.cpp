@@ -134,13 +134,14 @@ Result<SlideShows::OpenDeck> SlideShows::take_or_open(const std::string& path, u
   const auto waits = std::ranges::find_if(standby_, [&](const OpenDeck& each) { return each.deck->folder == deck->folder; });
   if (waits != standby_.end()) {
     OpenDeck open = std::move(*waits);
+    open.waited = true;
     standby_.erase(waits);
     publish_waiting();
     // Taken at its own slide, or just taken, it goes on at the step where it stood.
     if (slide > 1 && slide != open.slide) std::tie(open.slide, open.click) = std::pair(slide, 0u);
     return open;
   }
-  OpenDeck open{deck, link, {}, {}, 0, slide, 0, Clock::now()};
+  OpenDeck open{deck, link, {}, {}, 0, slide, 0, false, Clock::now()};
   const std::string title = valid_utf8(path_stem(path_file_name(path)));
   auto opened = link->invoke_long({"presentations"}, "Open", {file_address(deck->shown), title});
   if (!opened) return fail(trf("open {}", "mở {}", path), opened.error());
@@ -161,14 +162,12 @@ Result<> SlideShows::run_deck(OpenDeck& deck, Size size) {
 
 Result<> SlideShows::bring_up(Show& show) {
   const auto begun = Clock::now();
-  const size_t waited = standby_.size();
   OpenDeck deck = TRY(take_or_open(show.order.path, show.order.slide));
-  const bool resumed = standby_.size() < waited;
   if (auto running = run_deck(deck, show.order.size); !running) {
     close(deck);
     return running;
   }
-  if (resumed) {
+  if (deck.waited) {
     log_info(target, "{}", trf("Slide show '{}' resumed from standby at slide {} in {} ms",
                                "Slide show '{}' chiếu tiếp từ trạng thái chờ ở slide {} ({} ms)", show.order.name, deck.slide,
                                ms_since(begun)));

@@ -43,6 +43,7 @@ class SlideShows {
     Dispatch presentation, view;
     int64_t window = 0;
     uint32_t slide = 1, click = 0;  // where it stood
+    bool waited = false;            // it was on standby
     Clock::time_point since;
   };
   struct Show {

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -82,7 +83,7 @@ TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
 std::string slide(std::string_view timing) {
   return fmt::format(R"(<p:sld xmlns:p="p" xmlns:a="a"><a:latin typeface="Carlito"/><a:latin typeface="+mn-lt"/>{}</p:sld>)", timing);
 }
-constexpr std::string_view relations = R"(<Relationships>{}</Relationships>)";
+std::string relations(std::string_view entries) { return fmt::format("<Relationships>{}</Relationships>", entries); }
 
 TEST(DeckFile, tells_steps_fonts_and_missing_films) {
   // One click starts two effects; an effect outside of the main sequence belongs to a click on its shape.
@@ -95,12 +96,12 @@ TEST(DeckFile, tells_steps_fonts_and_missing_films) {
         </p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/><p:embeddedFontLst><p:embeddedFont><p:font typeface="Own"/>
         </p:embeddedFont></p:embeddedFontLst></p:presentation>)"},
       {"ppt/_rels/presentation.xml.rels",
-       fmt::format(relations, R"(<Relationship Id="r1" Type="x/slide" Target="slides/slide1.xml"/>
+       relations(R"(<Relationship Id="r1" Type="x/slide" Target="slides/slide1.xml"/>
                                  <Relationship Id="r2" Type="x/slide" Target="slides/slide2.xml"/>)")},
       {"ppt/slides/slide1.xml", slide("")},
       {"ppt/slides/slide2.xml", slide(steps)},
       {"ppt/slides/_rels/slide2.xml.rels",
-       fmt::format(relations, R"(<Relationship Id="a" Type="x/video" Target="films/my%20film.mp4" TargetMode="External"/>
+       relations(R"(<Relationship Id="a" Type="x/video" Target="films/my%20film.mp4" TargetMode="External"/>
           <Relationship Id="b" Type="x/media" Target="films/my%20film.mp4" TargetMode="External"/>
           <Relationship Id="c" Type="x/hyperlink" Target="https://example.org" TargetMode="External"/>
           <Relationship Id="d" Type="x/image" Target="file:///C:\Talks\a.png" TargetMode="External"/>

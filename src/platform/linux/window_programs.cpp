@@ -30,7 +30,9 @@ int process_of_window(WindowId window) {
   const auto display = window ? x11::shared_display() : nullptr;
   if (!display) return 0;
   const auto process = x11::property_numbers(*display, static_cast<xcb_window_t>(window), display->atoms().net_wm_pid);
-  return process.empty() ? 0 : static_cast<int>(process.front());
+  // The window may outlive the process that drew in it.
+  const bool runs = !process.empty() && (kill(static_cast<pid_t>(process.front()), 0) == 0 || errno == EPERM);
+  return runs ? static_cast<int>(process.front()) : 0;
 }
 
 bool is_window_responsive(WindowId window) {
