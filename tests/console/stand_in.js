@@ -298,6 +298,7 @@ function castView() {
 }
 
 let commands = {
+  ink_get: () => ({ on: false, tool: 'pen', color: '#ef4444', width: 4, autoClear: true }),
   get_state: () => (
     setTimeout(sendEngine, 20),
     {
