@@ -1,5 +1,6 @@
 // Feeds changed show and settings files to the readers, under the sanitizers. Whatever reads must be written in
-// a form that reads back the same. An input that reaches new code is kept and changed further.
+// a form that reads back the same. An input that reaches new code is kept and changed further. The readers of RTMP and
+// SRT get the same: anybody in the network may send to them.
 //
 //   make fuzz            five minutes on every core
 //   fuzz_readers SECONDS SEED FILE...
@@ -21,6 +22,8 @@
 #include "model/render.h"
 #include "model/settings_file.h"
 #include "model/show_file.h"
+#include "network/rtmp_protocol.h"
+#include "network/srt_protocol.h"
 
 namespace {
 
@@ -72,7 +75,50 @@ void read_as(const std::string& text, const Json* value) {
   if (auto record = record_from_json<Record>(*value)) reads_back(*record);
 }
 
+void read_from_network(ByteView bytes) {
+  RtmpReader reader;
+  while (!bytes.empty()) {  // as it may arrive
+    const size_t size = std::min<size_t>(bytes.size(), 1000);
+    reader.add(bytes.first(size));
+    bytes = bytes.subspan(size);
+    while (auto message = reader.next().value_or(std::nullopt)) {
+      (void)answer_user_control(*message);
+      Bytes again;
+      for (const AmfValue& value : decode_amf0(message->payload)) encode_amf0(value, again);
+    }
+  }
+}
+
+void read_datagram(ByteView bytes) {
+  if (const auto handshake = read_srt_handshake(bytes)) {
+    for (const SrtExtension& extension : read_srt_extensions(handshake->extensions)) {
+      (void)read_srt_abilities(extension.content);
+      (void)read_srt_key_state(extension.content);
+      (void)decode_srt_words(extension.content);
+    }
+  }
+  if (const auto packet = read_srt_control(bytes)) {
+    (void)read_srt_ack(packet->content);
+    (void)read_srt_loss_report(packet->content);
+  }
+  (void)read_srt_data_header(bytes);
+}
+
+std::string text_of(const Bytes& bytes) { return {bytes.begin(), bytes.end()}; }
+std::vector<std::string> network_examples() {
+  SrtHandshake handshake{.extension = SrtHasHandshake | SrtHasConfig};
+  append_srt_extension(SrtExtensionType::Request, build_srt_abilities({}), handshake.extensions);
+  append_srt_extension(SrtExtensionType::StreamId, encode_srt_words("live/cam"), handshake.extensions);
+  return {text_of(encode_rtmp_command(0, {"connect", 1, AmfObject{{"app", "live"}, {"x", AmfObject{{"y", true}}}}})),
+          text_of(encode_rtmp_chunks(RtmpChunkStream::Video, 0x1000000, RtmpType::Video, 1, Bytes(300, 7))),
+          text_of(build_srt_control(SrtControl::Handshake, 0, 0, 0, build_srt_handshake(handshake))),
+          text_of(build_srt_control(SrtControl::LossReport, 0, 0, 0, build_srt_loss_report({{1, 5}, {9, 9}})))};
+}
+
 void try_one(const std::string& input) {
+  const ByteView bytes(reinterpret_cast<const uint8_t*>(input.data()), input.size());
+  read_from_network(bytes);
+  read_datagram(bytes);
   if (auto show = parse_show_file(input)) reads_back(*show);
   auto value = parse_json(input);
   if (value && *parse_json(value->dump()) != *value) give_up("a value reads back as something else");
@@ -132,6 +178,7 @@ int main(int count, char** arguments) {
   __sanitizer_set_death_callback(keep_finding);
   Changes changes(static_cast<unsigned>(std::atoi(arguments[2])));
   std::vector<std::string> corpus{"{}", "[]", R"({"version":2,"name":"","cues":[]})", R"({"op":"seek","t":1})"};
+  for (std::string& example : network_examples()) corpus.push_back(std::move(example));
   for (int i = 3; i < count; ++i) corpus.push_back(*read_file(arguments[i]));
   size_t runs = 0;
   for (; std::chrono::steady_clock::now() < end; ++runs) {
