@@ -94,6 +94,10 @@ class DesktopCapture {
     Size size;
     std::optional<FrameReader> reader;
     std::unique_ptr<VideoEncoder> encoder;
+    SourceHold full_size;  // of a screen that is drawn small at the moment
+    if (wanted_.kind == DesktopTarget::Kind::Output) {
+      full_size = TRY(prepare_capture_source(app_, fmt::format("pgm:{}", wanted_.number - 1), largest.w, largest.h));
+    }
     auto looked = Clock::time_point();
     for (auto due = Clock::now(); !stop_.is_set(); due = std::max(due + std::chrono::nanoseconds(1s) / rate, Clock::now() - 100ms)) {
       std::this_thread::sleep_until(due);

@@ -49,6 +49,7 @@ Result<> start_live_output(CastEngine& engine, const LiveOutput& output, LiveCha
   PipelineEntry entry;
   entry.engine = TRY(engine.start(output.fps, AudioCaptureMode::Off));
   entry.encode = clamp_video_settings(output.video, entry.engine->fps);
+  entry.source = output.source;
   entry.status->lock()->name = output.label;
   auto [sender, receiver] = make_channel<PipelineMessage>(live_queue);
   entry.packets = std::move(sender);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "base/result.h"
@@ -16,6 +17,7 @@ struct LiveOutput {
   std::string label;     // stands in the channel's status, before the size
   uint32_t fps = 30;
   VideoEncodeSettings video;
+  std::shared_ptr<void> source = {};  // what must stay as long as it runs (cast/capture_sources.h)
 };
 
 // Runs until the engine's pipeline of that name is stopped. The channel gets no sound.

@@ -58,6 +58,7 @@ Result<MixInput> open_mix_input(App& app, const std::string& source, LiveChannel
   output.video.video_kbps = 8000;
   output.video.audio_kbps = 128;
   output.video.keyframe_secs = 1;
+  output.source = TRY(prepare_capture_source(app, output.video.source, output.video.width, output.video.height));
   TRY(start_live_output(mix_engine(app), output, std::move(channel)));
   log_message(LogLevel::Info, "zuno::live_inputs",
               trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen + 1));
