@@ -1,6 +1,7 @@
 #include "live/desktop_capture.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <thread>
@@ -13,6 +14,7 @@
 #include "network/live_muxer.h"
 #include "output/channels.h"
 #include "platform/monitors.h"
+#include "platform/sound.h"
 #include "platform/video_encoder.h"
 
 namespace zuno {
@@ -71,10 +73,15 @@ class DesktopCapture {
     }
     if (window_ != 0 && !window_exists(window_)) {
       window_ = 0;
+      sound_.reset();
       return fail(fmt::format("window \"{}\" was closed", wanted_.title));
     }
-    if (window_ == 0) window_ = find_titled_window(wanted_.title);
-    if (window_ == 0) return fail(fmt::format("window \"{}\" is not open", wanted_.title));
+    if (window_ == 0) {
+      window_ = find_titled_window(wanted_.title);
+      if (window_ == 0) return fail(fmt::format("window \"{}\" is not open", wanted_.title));
+      const auto process = get_window_process(window_);
+      if (process && *process != getpid()) sound_ = host_program_sound(*process);
+    }
     return WindowPicture{window_};
   }
 
@@ -148,6 +155,7 @@ class DesktopCapture {
   const LiveChannelPtr channel_;
   const Clock::time_point started_ = Clock::now();
   WindowId window_ = 0;
+  SoundGuest sound_;  // of the window's program
   LiveMuxer muxer_;
   uint32_t formats_ = 0;
 };

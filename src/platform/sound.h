@@ -62,6 +62,9 @@ SoundDeviceUse play_on_output(const std::string& what, const std::string& id, ui
 
 // Of everything the pages play, before it is captured: a linear factor from 0 to 1. Streams that start later obey too.
 void set_page_volume(float volume, bool muted);
+// As long as the handle lives, what another program plays goes to the pages' output: a window that is shown is heard, too.
+using SoundGuest = std::shared_ptr<const int>;
+SoundGuest host_program_sound(int process);
 // Whether a page has a stream of sound open.
 bool are_pages_playing();
 

@@ -37,6 +37,8 @@ bool window_exists(WindowId window);
 bool is_window_shown(WindowId window);  // mapped, and on the screen: output windows at rest lie far outside it
 std::optional<Rect> get_window_rect(WindowId window);
 WindowId get_child_window(WindowId window);
+// The process that the window says it belongs to.
+std::optional<int> get_window_process(WindowId window);
 
 // For each window, in the order given: its place in the stack (0 = topmost), or none when it is not found.
 std::vector<std::optional<uint32_t>> list_top_windows(const std::vector<WindowId>& windows);

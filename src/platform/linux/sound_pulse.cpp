@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <optional>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -16,6 +18,7 @@
 #include "base/thread.h"
 #include "platform/linux/sound_stream.h"
 #include "platform/linux/web_sound_process.h"
+#include "platform/process.h"
 #include "platform/sound.h"
 
 namespace zuno {
@@ -35,6 +38,7 @@ struct Wishes {
   bool muted = false;
   bool stop = false;
   std::vector<std::weak_ptr<SoundUse>> uses;
+  std::vector<std::weak_ptr<const int>> guests;  // processes that are to be heard with the pages
 };
 
 // What the machine has to offer.
@@ -92,6 +96,7 @@ class Connection {
     if (!wishes.output.empty()) {
       arrange_output(wishes.output);
       arrange_speakers(wishes.output);
+      arrange_guests(wishes);
       arrange_volume(wishes);
     }
     tell_devices(wishes.output);
@@ -233,6 +238,45 @@ class Connection {
     if (!stands && !speakers_.empty() && find_output(output)) load("module-loopback", wanted);
   }
 
+  // The streams of guests, and of what they started, come to the pages' output, and go back when they are none any more.
+  void arrange_guests(const Wishes& wishes) {
+    std::set<int> guests;
+    for (const auto& guest : wishes.guests) {
+      if (const auto process = guest.lock()) guests.insert(*process);
+    }
+    if (guests.empty() && hosted_.empty()) return;
+    struct Stream {
+      uint32_t index, output;
+      int process;
+    };
+    std::vector<Stream> streams;
+    finish(pa_context_get_sink_input_info_list(
+        context_,
+        [](auto*, const pa_sink_input_info* info, int, void* data) {
+          const char* process = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
+          if (process) static_cast<std::vector<Stream>*>(data)->push_back({info->index, info->sink, std::atoi(process)});
+        },
+        &streams));
+    const auto is_guest = [&](int process) {
+      for (int generation = 0; process > 1 && generation < 8; ++generation, process = parent_process(process)) {
+        if (guests.contains(process)) return true;
+      }
+      return false;
+    };
+    const Output* pages = find_output(wishes.output);
+    std::set<uint32_t> hosted;
+    for (const Stream& stream : streams) {
+      const bool guest = pages && is_guest(stream.process);
+      if (guest) hosted.insert(stream.index);
+      if (guest && stream.output != pages->level.index) {
+        finish(pa_context_move_sink_input_by_index(context_, stream.index, pages->level.index, nullptr, nullptr));
+      } else if (!guest && hosted_.contains(stream.index) && !speakers_.empty()) {
+        finish(pa_context_move_sink_input_by_name(context_, stream.index, speakers_.c_str(), nullptr, nullptr));
+      }
+    }
+    hosted_ = std::move(hosted);
+  }
+
   // The pages' output has the wanted volume, so that a new stream obeys from its first sample; the streams themselves
   // play in full, whatever the desktop remembers of earlier ones.
   void arrange_volume(const Wishes& wishes) {
@@ -250,7 +294,9 @@ class Connection {
         },
         &streams));
     const Output* output = find_output(wishes.output);
-    std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->level.index; });
+    std::erase_if(streams, [&](const Stream& stream) {
+      return !output || stream.output != output->level.index || hosted_.contains(stream.level.index);
+    });
     shared_.playing = !streams.empty();
     if (!output) return;
     set_level(output->level, wishes.volume, wishes.muted, pa_context_set_sink_volume_by_index,
@@ -346,6 +392,7 @@ class Connection {
   std::vector<Output> outputs_;
   std::vector<SoundEndpoint> inputs_;
   std::vector<std::unique_ptr<SoundStream>> streams_;
+  std::set<uint32_t> hosted_;  // streams of guests
 };
 
 // Lets `first` go when the server has been arranged for the first time, or is not there.
@@ -484,6 +531,20 @@ void set_page_volume(float volume, bool muted) {
     wishes->muted = muted;
   }
   shared().wake_up();
+}
+
+SoundGuest host_program_sound(int process) {
+  SoundGuest guest(new int(process), [](const int* gone) {
+    delete gone;
+    shared().wake_up();
+  });
+  {
+    auto wishes = shared().wishes.lock();
+    std::erase_if(wishes->guests, [](const std::weak_ptr<const int>& one) { return one.expired(); });
+    wishes->guests.push_back(guest);
+  }
+  shared().wake_up();
+  return guest;
 }
 
 bool are_pages_playing() { return shared().playing; }

@@ -300,6 +300,11 @@ bool wait_for_window_change(std::chrono::milliseconds limit) {
   return poll(&wait, 1, static_cast<int>(limit.count())) > 0 && take_events();
 }
 
+std::optional<int> get_window_process(WindowId window) {
+  auto display = x11::shared_display();
+  return display ? x11::process_of(*display, static_cast<xcb_window_t>(window)) : std::nullopt;
+}
+
 std::vector<CapturableWindow> list_capturable_windows() {
   std::vector<CapturableWindow> found;
   auto display = x11::shared_display();

@@ -1,0 +1,70 @@
+// A live input on air, while its sender breaks off and comes back, and while the show around it changes.
+import assert from 'node:assert/strict';
+import {spawn} from 'node:child_process';
+import net from 'node:net';
+import {after, before, test} from 'node:test';
+import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, zuno, port, cue, sender;
+
+before(async () => {
+  desktop = await startDesktop();
+  zuno = await startZuno(desktop);
+  port = await freePort();
+});
+after(async () => {
+  sender?.kill('SIGKILL');
+  await zuno?.stop();
+  await desktop?.stop();
+});
+
+function send(size, ...sound) {
+  sender?.kill('SIGKILL');
+  sender = spawn('ffmpeg', ['-v', 'error', '-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=25`, ...sound,
+                            '-c:v', 'libx264', '-preset', 'ultrafast', '-g', '25', '-f', 'flv', `rtmp://127.0.0.1:${port}/live/any`],
+                 {stdio: 'ignore'});
+}
+const sine = ['-f', 'lavfi', '-i', 'sine', '-c:a', 'aac'];
+const status = async () => (await zuno.evaluate('main', `invoke('cue_source_info', {id: '${cue}'})`)).status;
+const arrives = (text) => until(async () => (await status()) === text, text, 30000);
+// Program shows a moving picture of that width.
+const moves = (width) => zuno.waitFor('program-0', `(async () => {
+  const video = document.querySelector('.layer video[data-live]');
+  if (video?.videoWidth !== ${width}) return false;
+  const before = video.currentTime;
+  await new Promise((done) => setTimeout(done, 200));
+  return video.readyState >= 2 && video.currentTime > before;
+})()`, 30000);
+const isFree = () => new Promise((resolve) => {
+  const server = net.createServer().once('error', () => resolve(false));
+  server.listen(port, '0.0.0.0', () => server.close(() => resolve(true)));
+});
+
+test('a sender that returns with another size and without its sound is on air again by itself', async () => {
+  await zuno.evaluate('main', `invoke('add_stream', {url: 'rtmp://:${port}/live', name: 'Camera'})`);
+  cue = await zuno.evaluate('main', "invoke('get_state').then((state) => state.show.show.cues[0].id)");
+  await zuno.evaluate('main', `invoke('select_preview', {ch: 0, id: '${cue}', index: null})`);
+  await until(async () => (await status()).startsWith('RTMP: waiting'), 'the listener');
+  send('640x360', ...sine);
+  await arrives('RTMP 640x360 H.264 + AAC');
+  await zuno.evaluate('main', "invoke('command', {ch: 0, cmd: 'TakeNow'})");
+  await moves(640);
+  send('320x180');
+  await arrives('RTMP 320x180 H.264');
+  await moves(320);
+  send('640x360', ...sine);
+  await arrives('RTMP 640x360 H.264 + AAC');
+  await moves(640);
+});
+
+test('it stays on air when another show is opened, and lets its port go when it leaves', async () => {
+  await zuno.evaluate('main', "invoke('new_show')");
+  await new Promise((done) => setTimeout(done, 5000));  // unused receivers are looked for every 2 s
+  await moves(640);
+  assert.equal(await isFree(), false);
+  await zuno.evaluate('main', "invoke('end_program', {ch: 0})");
+  await zuno.evaluate('main', "invoke('add_generated', {kind: 'bars', color: '', color2: '', name: 'Bars'})");
+  const bars = await until(() => zuno.evaluate('main', "invoke('get_state').then((state) => state.show.show.cues[0]?.id)"), 'bars');
+  await zuno.evaluate('main', `invoke('select_preview', {ch: 0, id: '${bars}', index: null})`);
+  await until(isFree, 'the port is free', 10000);
+});
