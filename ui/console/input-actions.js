@@ -177,7 +177,7 @@ when('start', () => {
   }
   let drawnSize = automaticSize();
   new ResizeObserver(debounce(200, () => {
-    if (LS.get('tileSize', 'auto') !== 'auto' || drawnSize === automaticSize()) return;
+    if (LS.get('tileSize', 'auto') !== 'auto' || drawnSize === automaticSize(true)) return;
     drawnSize = automaticSize();
     renderCues();
     applyView();

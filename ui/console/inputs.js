@@ -9,8 +9,14 @@ import { markCues } from './input-marks.js';
 import { CATEGORY_COLOURS, fillPicture, kindTag } from './input-pictures.js';
 import { showActions } from './show-file.js';
 
-export function automaticSize() {
-  return innerHeight < 900 || innerWidth < 1500 || (!fits(TILE_SIZES.m) && fits(TILE_SIZES.s)) ? 's' : 'm';
+// Found anew when the tiles or their room change: many ask while the tiles are drawn, and each would lay out the page.
+let automatic = '';
+export function automaticSize(anew = false) {
+  if (anew || !automatic) {
+    const small = innerHeight < 900 || innerWidth < 1500 || (!fits(TILE_SIZES.m) && fits(TILE_SIZES.s));
+    automatic = small ? 's' : 'm';
+  }
+  return automatic;
 }
 
 // As in inputs.css, in rem: the least width of a tile, the height of a row of its buttons, and the gap between tiles.
@@ -149,6 +155,7 @@ function buildTile(cue, index, list) {
 export let tiles = new Map();  // cue id -> its element, which keeps the key it was drawn for
 
 export function renderCues() {
+  automaticSize(true);
   const root = $('cueList'), size = tileSize(), list = size === 'list', cues = S.show.cues;
   const name = 'cuelist ' + (list ? 'list' : 'tiles size-' + size);
   if (root.className !== name) root.className = name;
