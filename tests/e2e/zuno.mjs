@@ -12,7 +12,7 @@
 // By hand:  node tests/e2e/zuno.mjs start [program arguments]       runs until Ctrl+C and says its port
 //           node tests/e2e/zuno.mjs eval PORT main 'script'
 //           node tests/e2e/zuno.mjs picture PORT main file.png
-import {spawn, execFileSync} from 'node:child_process';
+import {spawn, spawnSync, execFileSync} from 'node:child_process';
 import fs from 'node:fs';
 import net from 'node:net';
 import os from 'node:os';
@@ -58,7 +58,7 @@ async function end(child, signal = 'SIGTERM') {
 // size: the whole screen; monitors: [{name, x, y, w, h}] for xrandr, one for the whole screen when left out.
 // display: a number to begin with; the first free one from there is taken.
 export async function startDesktop({size = '1920x1080', monitors = [], display = 200 + process.pid % 700,
-                                    compositor = true, sound = false, microphone = false} = {}) {
+                                    compositor = true, sound = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
   let screen;
@@ -83,15 +83,19 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
         'load-module module-null-sink sink_name=speakers', 'load-module module-null-sink sink_name=room',
         'load-module module-remap-source master=room.monitor source_name=mic source_properties=device.description=Microphone',
         'set-default-sink speakers', 'set-default-source mic', 'load-module module-native-protocol-unix', ''].join('\n'));
+      if (process.env.ZUNO_TEST_SOUND === 'pipewire') return desktop.startPipeWire();
       desktop.soundServer = start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '-F', `${folder}/sound.pa`]);
       await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
     },
-    // The microphone "mic" hears what is played on the output "room"; the answer takes it away again.
-    plugInMicrophone() {
-      const pactl = (...args) => execFileSync('pactl', args, {env, encoding: 'utf8'}).trim();
-      if (!pactl('list', 'short', 'sinks').includes('\troom\t')) pactl('load-module', 'module-null-sink', 'sink_name=room');
-      const plug = pactl('load-module', 'module-remap-source', 'master=room.monitor', 'source_name=mic');
-      return () => pactl('unload-module', plug);
+    // The same with what newer desktops bring: packages pipewire-pulse and wireplumber.
+    async startPipeWire() {
+      const script = 'pipewire & sleep 1; wireplumber & pipewire-pulse & wait';
+      desktop.soundServer = start('dbus-run-session', ['sh', '-c', script]);
+      const pactl = (...args) => spawnSync('pactl', args, {env, encoding: 'utf8'});
+      await until(() => pactl('info').status === 0, 'the sound server starts');
+      for (const line of fs.readFileSync(`${folder}/sound.pa`, 'utf8').split('\n')) {
+        if (!line.includes('protocol')) pactl(...line.split(' '));
+      }
     },
     stopSound: () => end(desktop.soundServer, 'SIGKILL'),
     async stop() {
@@ -120,7 +124,6 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     if (compositor) start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
     env.PULSE_SERVER = `unix:${folder}/pulse/native`;  // never the one of whoever runs the test
     if (sound) await desktop.startSound();
-    if (microphone) desktop.plugInMicrophone();
     return desktop;
   } catch (problem) {
     await desktop.stop();

@@ -1,7 +1,9 @@
-export const scenarios = {
+export const steady = {
   duck: {},
-  lufs: {},
   audio: {samples: ['heavy_photo.jpg']},
+  audio2: {samples: ['video/v1080p30_h264.mp4']},
   bus: {},
 };
-export const steady = ['duck', 'audio', 'bus'];
+export const measuring = {
+  lufs: {},
+};

@@ -80,7 +80,7 @@ async function runAll(ids, keep) {
   let desktop, failed = 0, skips = 0;
   for (const id of ids) {
     const start = Date.now();
-    desktop ??= await startDesktop({sound: true, microphone: true});
+    desktop ??= await startDesktop({sound: true});
     const {passed, text, skipped, folder} = await run(id, desktop);
     const seconds = ((Date.now() - start) / 1000).toFixed(1);
     if (keep || !passed) console.log(`\n${text}\n`);

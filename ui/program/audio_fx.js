@@ -115,6 +115,15 @@ function setChain(chain, fx) {
   chain.gate.parameters.get('thr').value = within(fx.gateDb ?? -45, -80, 0);
 }
 
+// On a busy machine the gate comes later than the sound.
+function addGate(video) {
+  const fx = video._fx;
+  fx.gate = new AudioWorkletNode(actx, 'zuno-gate', { outputChannelCount: [2] });
+  fx.gain.disconnect();
+  fx.gain.connect(fx.gate).connect(fx.low);
+  setChain(fx, video._fxWanted || {});
+}
+
 async function applyAudioFx(video, fx) {
   try {
     video._fxWanted = fx;
@@ -130,6 +139,7 @@ async function applyAudioFx(video, fx) {
       if (!video._fx) {
         video._fx = buildChain(video, withGate);
         chained.add(video);
+        if (!withGate) gateModule.then(came => { if (came && video._fx) addGate(video); });
       }
     }
     setChain(video._fx, video._fxWanted || {}); // the newest, should it have changed during the wait

@@ -1,5 +1,7 @@
 // The mixer: microphones, buses, ducking, loudness and the Master's effects.
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <numbers>
@@ -15,7 +17,6 @@
 #include "selftest/hands.h"
 #include "selftest/notation.h"
 #include "selftest/scenarios.h"
-#include "state/log_ring.h"
 
 namespace zuno::scenario {
 
@@ -208,6 +209,61 @@ static Result<> advanced_sound(Step& step) {
   return {};
 }
 
+// The Master's effects and fader, and a video's effects on the page that plays it.
+static Result<> finished_sound(Step& step) {
+  const auto set_gain = [&](float db) {
+    return command(step, "mixer_master_fx", {{"fx", record_to_json(AudioFx{.gain_db = db})}, {"phones", ""}, {"save", false}});
+  };
+  TRY(set_gain(-12));
+  std::vector<int16_t> block = tone(9'600, 440, 16'000);
+  MasterOutput().process(block, {.effects = effect_settings(step.app.shared->settings.lock()->audio_master_fx)});
+  const int peak = std::ranges::max(block);
+  const double db = 20 * std::log10(peak / 16'000.0);
+  step.check(std::abs(db + 12) < 0.5, "Master gain -12 dB tren PCM: dinh {} ({:.1f} dB)", peak, db);
+  TRY(set_gain(0));
+
+  const auto master_after = [&](std::string_view input, std::string_view value) -> Result<int> {
+    TRY(step.app.functions.run("SetVolume", input, value));
+    return step.app.shared->settings.lock()->audio_master;
+  };
+  const int low = TRY(master_after("master", "40")), full = TRY(master_after("", "100"));
+  step.check(low == 40 && full == 100, "SetVolume Master 40 -> {}, 100 -> {}; gia tri sai bi tu choi: {}", low, full,
+             !master_after("master", "abc"));
+  step.note("thiet bi phat (chon tai nghe): {}", sound_outputs().size());
+
+  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0], [](Cue& cue) {
+    cue.muted = true;
+    cue.audio_fx = AudioFx{.eq_low = 6, .eq_high = -4, .gate = true, .gate_db = -50, .comp = true, .comp_db = -20,
+                           .pan = 0.3f, .channels = "mono"};
+  }));
+  step.check(film->audio_fx && film->audio_fx->eq_low == 6 && film->audio_fx->comp, "da luu hieu ung cua video");
+  TRY(show_on_program(step, film));
+  const ChannelSnapshot now = TRY(read_channel(step));
+  const auto* view = now.program ? std::get_if<RenderVideo>(&now.program->render) : nullptr;
+  const bool in_view = view && view->fx;
+  constexpr std::string_view chain =
+      "(()=>{const v=document.querySelector('video'),f=v&&v._fx;"
+      "return 'ctx='+(typeof actx==='object'&&actx?actx.state:'none')+' chain='+!!f+"
+      "(f?' low='+f.low.gain.value+' ratio='+f.comp.ratio.value+' gate='+!!f.gate+"
+      "' pan='+f.pan.pan.value.toFixed(2)+' mono='+f.l2.gain.value:'')+"
+      "(v?' t='+v.currentTime.toFixed(1)+' paused='+v.paused:'')})()";
+  std::string seen;
+  const bool plays_so = wait_until(
+      [&] {
+        seen = evaluate_script(window_label("program", *get_channel(step.app, 0)), chain, 5s).value_or(Json()).text_or("");
+        return std::ranges::all_of(
+            std::array{"chain=true", "ctx=running", "paused=false", "gate=true", "pan=0.30", "mono=0.5"},
+            [&](const char* word) { return seen.find(word) != std::string::npos; });
+      },
+      15s);
+  step.check(in_view && plays_so, "video co fx trong render: {}; trinh phat: {}", in_view, seen);
+  show_mixer_with("openMasterFx();");
+  wait_for_console("dlgFx.open");
+  step.note("hop thoai Master: {}", photograph_console(step, "master.jpg"));
+  in_console("dlgFx.close('cancel')");
+  return {};
+}
+
 // Where the inputs go, and what the outputs are.
 static Result<> buses(Step& step) {
   step.note("thiet bi thu: {}, thiet bi phat: {}", sound_inputs().size(), sound_outputs().size());
@@ -247,6 +303,7 @@ Scenarios mixer_scenarios() {
       {"duck", "Auto ducking", ducking},
       {"lufs", "Dong ho LUFS Master", loudness},
       {"audio", "Am thanh nang cao", advanced_sound},
+      {"audio2", "Hoan thien am thanh", finished_sound},
       {"bus", "Bus am thanh", buses},
   };
   return all;
