@@ -14,7 +14,7 @@ constexpr int64_t correctable = 2 * per_ms;          // in a shorter piece one f
 constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
 constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
 constexpr int64_t noticeable_loss = 10 * per_ms;     // readers come close behind
-constexpr int64_t longest_backlog = 150 * per_ms;    // what was only held up has arrived by then
+constexpr int64_t longest_backlog = 50 * per_ms;     // what was only held up has arrived by then
 constexpr int64_t settling = 200 * per_ms;           // after a start, before anyone listens, the sound may still jump
 }  // namespace
 

@@ -8,9 +8,8 @@ namespace {
 
 constexpr pa_sample_spec sample_spec{PA_SAMPLE_S16NE, 48'000, 2};
 constexpr uint32_t frame_bytes = 4, bytes_per_ms = 48 * frame_bytes;
-// What is delivered at a time: pages are recorded beside their picture, and a microphone in smaller pieces would cost
-// twice as much.
-constexpr uint32_t page_piece = 5 * bytes_per_ms, input_piece = 10 * bytes_per_ms;
+// What is delivered at a time. Smaller pieces cost twice as much, and make a busy server lose sound.
+constexpr uint32_t piece = 10 * bytes_per_ms;
 // What waits to be played. Less was not enough on a busy machine.
 constexpr uint32_t output_buffer = 40 * bytes_per_ms;
 
@@ -58,7 +57,7 @@ void SoundStream::connect(pa_context* context, const SoundUse& use, const SoundE
     pa_stream_connect_playback(stream_, endpoint.id.c_str(), &buffer, pa_stream_flags_t(flags), nullptr, nullptr);
     return;
   }
-  buffer.fragsize = use.is_device() ? input_piece : page_piece;
+  buffer.fragsize = piece;
   pa_stream_set_read_callback(
       stream_, [](auto*, auto, void* self) { static_cast<SoundStream*>(self)->deliver(); }, this);
   pa_stream_connect_record(stream_, endpoint.id.c_str(), &buffer, pa_stream_flags_t(flags));
