@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "engine/media_file.h"
 #include "media/image_file.h"
+#include "media/image_sequence.h"
 #include "media/pdf_document.h"
 #include "media/pdf_renderer.h"
 #include "media/video_copies.h"
@@ -52,7 +53,14 @@ InputFinding check_layers(const Cue& cue, const std::vector<CuePtr>& show) {
   return finding;
 }
 
+InputFinding check_sequence(const std::string& folder) {
+  const size_t images = list_sequence_images(folder).size();
+  if (images > 0) return remark(CueHealth::Ok, trf("{} pictures", "{} ảnh", images));
+  return remark(CueHealth::Error, trf("No pictures in the folder: {}", "Không có ảnh trong thư mục: {}", folder));
+}
+
 InputFinding check_web_page(const Cue& cue) {
+  if (cue.title && (*cue.title)["template"] == Json("sequence")) return check_sequence((*cue.title)["folder"].text_or(""));
   if (is_file(cue.source)) return {};
   const std::string address = lower_case(cue.source);
   if (!address.starts_with("https://") && !address.starts_with("http://")) {

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "engine/media_file.h"
 #include "media/image_file.h"
+#include "media/image_sequence.h"
 #include "media/media_cache.h"
 #include "media/pdf_queue.h"
 
@@ -32,6 +33,14 @@ std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t 
   return {};
 }
 
+std::optional<std::string> first_of_sequence(const Json& title) {
+  if (title["template"] != Json("sequence")) return {};
+  const std::filesystem::path folder = title["folder"].text_or("");
+  const std::vector<std::string> images = list_sequence_images(folder.native());
+  if (images.empty()) return {};
+  return (folder / images.front()).native();
+}
+
 std::optional<std::string> find_picture(const Cue& cue) {
   const uint32_t page = std::max(1u, cue.start_index);
   switch (cue.kind) {
@@ -45,6 +54,7 @@ std::optional<std::string> find_picture(const Cue& cue) {
         if (is_file(slide)) return slide.string();
       }
       return {};
+    case SourceKind::Canva: return cue.title ? first_of_sequence(*cue.title) : std::nullopt;
     default: return {};
   }
 }

@@ -1,17 +1,17 @@
 #include "titles/title_commands.h"
 
+#include "base/strings.h"
 #include "base/text.h"
+#include "media/image_sequence.h"
 #include "model/title_pictures.h"
 #include "titles/gt_import.h"
+#include "titles/image_sequences.h"
 #include "titles/ink.h"
 #include "titles/title_save.h"
 
 namespace zuno {
 
 namespace {
-
-// Pages are written one after the other: an older one never replaces a newer one.
-constexpr std::string_view page_queue = "titles";
 
 Result<CommandAnswer> title_save(App& app, const CommandArgs& args) {
   auto draft = std::make_shared<TitleDraft>();
@@ -21,7 +21,7 @@ Result<CommandAnswer> title_save(App& app, const CommandArgs& args) {
   draft->page = TRY(args.get<std::string>("html"));
   draft->live = args.raw("live");
   return Rest{[&app, draft]() -> Result<CommandAnswer> { return Json(TRY(save_title(app, std::move(*draft))).text()); },
-              std::string(page_queue)};
+              std::string(title_queue)};
 }
 
 // `pages`: a list of {id, html}.
@@ -34,7 +34,32 @@ Result<CommandAnswer> title_pages(App& app, const CommandArgs& args) {
                 TRY(write_title_pages(app, std::move(*pages)));
                 return Json();
               },
-              std::string(page_queue)};
+              std::string(title_queue)};
+}
+
+Result<CommandAnswer> sequence_save(App& app, const CommandArgs& args) {
+  auto draft = std::make_shared<SequenceDraft>();
+  draft->id = TRY(args.get<std::optional<Uuid>>("id"));
+  draft->folder = TRY(args.get<std::string>("folder"));
+  draft->fps = TRY(args.get<float>("fps"));
+  draft->loop = TRY(args.get<bool>("looped"));
+  draft->name = TRY(args.get<std::string>("name"));
+  return Rest{[&app, draft]() -> Result<CommandAnswer> { return Json(TRY(save_sequence(app, *draft)).text()); },
+              std::string(title_queue)};
+}
+
+// Their pages are made here, from what the show says of them.
+Result<CommandAnswer> sequence_pages(App& app, const CommandArgs&) {
+  return Rest{[&app]() -> Result<CommandAnswer> {
+                TRY(write_sequence_pages(app));
+                return Json();
+              },
+              std::string(title_queue)};
+}
+
+Result<CommandAnswer> sequence_count(App&, const CommandArgs& args) {
+  const auto folder = TRY(args.get<std::string>("folder"));
+  return Json(list_sequence_images(std::string(trimmed(folder))).size());
 }
 
 // The picture itself, or with `keep` the short address that a title may carry in its place.
@@ -66,6 +91,9 @@ void add_title_commands(App& app) {
   const auto add = command_adder(app);
   add("title_save", title_save);
   add("title_pages", title_pages);
+  add("sequence_save", sequence_save);
+  add("sequence_pages", sequence_pages);
+  add("sequence_count", sequence_count, Route::Blocking);
   add("title_image", title_image, Route::Blocking);
   add("title_picture", title_picture_of);
   add("title_import_gt", title_import_gt, Route::Blocking);

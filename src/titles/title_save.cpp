@@ -80,8 +80,6 @@ Cue new_title_cue(const Uuid& id) {
   return cue;
 }
 
-bool is_title_page(const Cue& cue) { return cue.title && (*cue.title)["template"] != Json("sequence"); }
-
 }  // namespace
 
 Result<Uuid> save_title(App& app, TitleDraft draft) {
@@ -126,7 +124,7 @@ Result<> write_title_pages(App& app, std::vector<TitlePage> pages) {
   std::vector<CuePtr> written;
   for (TitlePage& each : pages) {
     const CuePtr known = app.shared->find_cue(each.id);
-    if (!known || !is_title_page(*known)) continue;  // the show has changed meanwhile
+    if (!known || !known->title) continue;  // the show has changed meanwhile
     const auto path = page_file(each.id);
     const auto replaced =
         path ? replace_page(*path, with_title_pictures(std::move(each.page))) : std::unexpected(path.error());
@@ -146,6 +144,11 @@ Result<> write_title_pages(App& app, std::vector<TitlePage> pages) {
   app.shared->autosave_and_emit_show();
   spawn_input_check(app, written);
   return done;
+}
+
+void remove_title_page(const Uuid& id) {
+  std::error_code was_missing;
+  if (const auto path = page_file(id)) fs::remove(*path, was_missing);
 }
 
 void send_to_shown_title(App& app, const Cue& cue, const Json& values) {

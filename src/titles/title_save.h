@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json.h"
@@ -9,6 +10,10 @@
 #include "state/app.h"
 
 namespace zuno {
+
+// Pages are written one after the other: an older one never replaces a newer one. Commands that save titles do it in
+// this queue.
+inline constexpr std::string_view title_queue = "titles";
 
 // A title as the console designed it: its configuration, and the page made from it.
 struct TitleDraft {
@@ -29,6 +34,8 @@ struct TitlePage {
   std::string page;
 };
 Result<> write_title_pages(App& app, std::vector<TitlePage> pages);
+// What has no page can't be taken.
+void remove_title_page(const Uuid& id);
 
 // Sends texts, a clock, or a storyboard's name as `__anim` to every page that shows the title. Nothing is saved.
 void send_to_shown_title(App& app, const Cue& cue, const Json& values);

@@ -7,15 +7,17 @@ import {
 } from './core.js';
 import { confirmBox } from './dialogs.js';
 import { call, cmd } from './commands.js';
+import { cuePicture } from './input-pictures.js';
 import { animateMediaBars, drawMediaBars } from './media-bars.js';
 import { reportTiles } from './program-picture.js';
-import { isTitle, titleFrame } from './titles.js';
+import { isTitle } from './titles.js';
 
 export function positionText(bus) {
   const { info, cue, render } = bus;
   if (info.state === 'Error') return t('pos.error');
   if (info.state !== 'Ready') return t('pos.loading');
   if (isTitle(cue)) return t('pos.title');
+  if (cue.title) return t('ai2.seq');
   if (cue.kind === 'Canva') return t('pos.canva');
   if (cue.kind === 'Camera') return t('pos.camera');
   if (cue.kind === 'Stream') return info.warning || t('pos.stream');
@@ -160,7 +162,7 @@ function buildPreview(root, bus, render) {
   if (!bus) return root.append(emptyNote(t('pvw.placeholder'), t('pvw.placeholder.more')));
   if (failed) return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
   // Its own window lies over this, but for when a dialog is open.
-  if (isTitle(findCue(bus.cue.id))) return root.append(titleFrame(findCue(bus.cue.id)));
+  if (findCue(bus.cue.id)?.title) return root.append(cuePicture(findCue(bus.cue.id)));
   if (render.type === 'browser') {
     return root.append(
       el(

@@ -17,6 +17,7 @@ export function kindTag(cue) {
   else if (cue.list) tag = (cue.kind === 'Image' ? 'PHOTOS ' : 'LIST ') + cue.list.files.length;
   else if (isAudioFile(cue)) tag = 'AUDIO';
   else if (isTitle(cue)) tag = t('kind.title');
+  else if (cue.title) tag = 'SEQ ' + cue.title.frames;
   return (cue.opts?.virtualOf ? 'VIRT ' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
 }
 
@@ -24,6 +25,7 @@ function kindIcon(cue) {
   if (cue.layers) return 'layers';
   if (cue.list) return cue.kind === 'Image' ? 'photos' : 'list';
   if (isAudioFile(cue)) return 'sound';
+  if (cue.title) return 'photos';
   return {
     Image: 'image',
     Pdf: 'file',
@@ -157,7 +159,7 @@ function tilePicture(cue, live) {
     return image;
   }
   const picture = cuePicture(cue, live);
-  if (cue.kind === 'Image' && picture.tagName === 'IMG') showSmall(picture);
+  if ((cue.kind === 'Image' || cue.title) && picture.tagName === 'IMG') showSmall(picture);
   return picture;
 }
 

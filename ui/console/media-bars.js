@@ -6,7 +6,6 @@ import { $, clockText, paintRange, S, setClass, setHidden, setText, shownSource,
 import { call } from './commands.js';
 import { previewPlayer } from './buses.js';
 import { drawStripTimes } from './screens.js';
-import { isTitle } from './titles.js';
 
 // Where a channel's Program video is now. Reports come a few times a second; in between the time runs on, and it
 // never steps back for the small difference of the next report.
@@ -185,7 +184,7 @@ export function togglePreviewPlayer() {
 
 let shownAddress = null;
 function drawWebBar(preview) {
-  const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready' && !isTitle(preview.cue);
+  const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready' && !preview.cue.title;
   setHidden($('pvwWeb'), !web);
   setClass($('pvwBus'), 'web', web);
   if (!web) {
