@@ -2,6 +2,7 @@
 
 #include "base/strings.h"
 #include "data/data_source.h"
+#include "data/social_commands.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -43,6 +44,7 @@ void add_data_commands(App& app) {
   const auto add = command_adder(app);
   add("data_read", data_read, Route::Blocking);
   add("data_sources_set", data_sources_set);
+  add_social_commands(app);
 }
 
 }  // namespace zuno

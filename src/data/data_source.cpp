@@ -3,13 +3,12 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <fstream>
 
 #include "base/strings.h"
 #include "base/text.h"
 #include "data/text_tables.h"
 #include "data/workbook.h"
+#include "model/atomic_file.h"
 #include "platform/http.h"
 
 namespace zuno {
@@ -39,18 +38,6 @@ Result<DataTable> load_address(std::string_view location) {
   return parse_text_table(text);
 }
 
-Result<std::string> read_file(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  if (!file) return std::unexpected(system_error(errno));
-  // One byte more than allowed: the file may have grown since its size was asked.
-  std::string bytes(max_source_size + 1, '\0');
-  file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-  if (file.bad()) return std::unexpected(system_error(errno));
-  bytes.resize(static_cast<size_t>(file.gcount()));
-  if (bytes.size() > max_source_size) return std::unexpected(source_too_large());
-  return bytes;
-}
-
 Result<DataTable> load_file(const std::string& path, std::string_view sheet) {
   struct stat status {};
   // A device or a pipe would never end.
@@ -64,7 +51,10 @@ Result<DataTable> load_file(const std::string& path, std::string_view sheet) {
                    "Không hỗ trợ tệp .xls cũ - hãy lưu thành .xlsx hoặc CSV"));
   }
   if (extension == "xlsx" || extension == "xlsm") return read_xlsx_table(path, trimmed(sheet));
-  return parse_text_table(decode_text_bytes(TRY(read_file(path))));
+  // One byte more than allowed: the file may have grown meanwhile.
+  std::string bytes = TRY(read_file(path, max_source_size + 1));
+  if (bytes.size() > max_source_size) return std::unexpected(source_too_large());
+  return parse_text_table(decode_text_bytes(std::move(bytes)));
 }
 
 }  // namespace

@@ -239,6 +239,10 @@ class SheetReader {
       const Piece piece = TRY(xml.next());
       if (piece == Piece::Finished || (piece == Piece::End && xml.name() == "row")) return row;
       if (piece == Piece::Start && xml.name() == "c") TRY(read_cell(xml, row));
+      // Cells that don't name their column count on; the empty ones, too.
+      if (piece == Piece::Empty && xml.name() == "c" && !attribute(xml, "r") && row.size() < TableRows::max_columns) {
+        row.emplace_back();
+      }
     }
   }
 

@@ -12,6 +12,7 @@
 #include "control/shortcuts.h"
 #include "control/triggers.h"
 #include "data/data_commands.h"
+#include "data/social_commands.h"
 #include "engine/start.h"
 #include "live/live_inputs.h"
 #include "media/input_check.h"
@@ -93,6 +94,7 @@ void start_threads(App& app) {
   start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
   start_detached("zuno-osc", [&app] { run_osc_server(app); });
   start_detached("zuno-tally-tsl", [&app] { run_tsl_tally(app); });
+  start_social_readers(app);
   start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });
 }
 

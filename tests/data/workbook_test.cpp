@@ -61,7 +61,7 @@ TEST(Workbook, ReadsWhatDifferentProgramsWrite) {
       {"xl/worksheets/one.xml",
        "<x:worksheet><x:sheetData><x:row r='1'><x:c r='A1' t='s'><x:v>0</x:v></x:c><x:c r='D1' t='inlineStr'><x:is><x:t>Time</x:t></x:is></x:c></x:row>"
        "<x:row r='2'><x:c r='A2' t='s'><x:v>1</x:v></x:c><x:c r='B2' t='b'><x:v>1</x:v></x:c><x:c r='D2' s='1'><x:v>1.1041666666666667</x:v></x:c>"
-       "<x:c r='ALN2'><x:v>9</x:v></x:c></x:row><x:row r='3'><x:c t='s'><x:v>3</x:v></x:c><x:c t='s'><x:v>99</x:v></x:c></x:row></x:sheetData></x:worksheet>"},
+       "<x:c r='ALN2'><x:v>9</x:v></x:c></x:row><x:row r='3'><x:c/><x:c t='s'><x:v>3</x:v></x:c><x:c t='s'><x:v>99</x:v></x:c></x:row></x:sheetData></x:worksheet>"},
       {"xl/two.xml", "<worksheet><sheetData><row><c><v>Only</v></c></row></sheetData></worksheet>"},
   });
   std::ofstream(path, std::ios::binary) << bytes;
@@ -69,7 +69,7 @@ TEST(Workbook, ReadsWhatDifferentProgramsWrite) {
   const auto table = load_data_source({"1", "", "file", path, "", 0});
   ASSERT_TRUE(table) << table.error().full();
   EXPECT_EQ(table->columns, (TableRow{"Name", "Column 2", "Column 3", "Time"}));
-  EXPECT_EQ(table->rows, (std::vector<TableRow>{{"東京", "TRUE", "", "26:30"}, {"two\nlines", "", "", ""}}));
+  EXPECT_EQ(table->rows, (std::vector<TableRow>{{"東京", "TRUE", "", "26:30"}, {"", "two\nlines", "", ""}}));
   EXPECT_EQ(read_xlsx_table(path, "s & t")->columns, TableRow{"Only"});
   EXPECT_EQ(read_xlsx_table(path, "Third").error().full(), "Sheet \"Third\" not found (sheets: First, S & T)");
 

@@ -14,8 +14,9 @@ export function toast(text, info = false) {
   toastTimer = setTimeout(() => box.classList.remove('show'), 3500);
 }
 
+// Those that wait for an answer; a panel beside the show's controls is none.
 export function openDialogs() {
-  return [...document.querySelectorAll('dialog[open]')].sort((a, b) => a.order - b.order);
+  return [...document.querySelectorAll('dialog[open]:not(.beside)')].sort((a, b) => a.order - b.order);
 }
 
 export function takesText(node) {
