@@ -76,6 +76,26 @@ test('Program is recorded with its overlays, the clean feed without; the file pl
   await until(async () => isRed(await colourOnStage()), 'the recording on stage', 20000);
 });
 
+test('a screen without a monitor is recorded as sharp as one with it', async () => {
+  const stripes = inFolder('stripes.png');  // 3 pixels wide: in the console's small tile they would be grey
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', "color=s=1280x720,geq=lum='255*mod(floor(X/3),2)':cb=128:cr=128", '-frames:v', '1', stripes]);
+  await call('add_sources', {paths: [stripes]});
+  const {settings} = (await call('get_state')).outputs[0];
+  await call('set_output', {ch: 0, settings: {...settings, monitor: ''}});
+  await takeToAir(await until(async () => (await cues()).find((cue) => cue.source === stripes), 'the stripes are there'));
+  await setRecorders({namePattern: 'sharp'});
+  const {config} = await call('cast_get');
+  Object.assign(config.recorders[0].quality, {width: 1280, height: 720, videoKbps: 6000});
+  await call('cast_set', {config, clearKeys: null});
+  await call('cast_record', {on: true});
+  await recorded('record:1', 2);
+  await call('cast_record', {on: false});
+  await call('set_output', {ch: 0, settings});
+  const row = execFileSync('ffmpeg', ['-v', 'error', '-sseof', '-0.5', '-i', inFolder('main/sharp.mp4'), '-vf', 'crop=60:2:600:300', '-frames:v', '1',
+                                      '-f', 'rawvideo', '-pix_fmt', 'gray', '-']);
+  assert.ok(Math.min(...row) < 60 && Math.max(...row) > 195, [...row.subarray(0, 12)].join());
+});
+
 test('a lost backup folder is reported at once and the main file goes on', async () => {
   await setRecorders({folder2: inFolder('backup'), namePattern: 'safe'});
   await call('cast_record', {on: true});
