@@ -79,18 +79,19 @@ T property(const Reference<beans::XPropertySet>& object, const char* name, T oth
 }
 
 // A show starts only once the office has arranged its panes anew, and for a second show of the same document it has
-// nothing to arrange: it would wait for a minute. So, as long as this lives, it is given something, unseen.
+// nothing to arrange: it would wait for a minute. So, as long as this lives, it is asked for a tool bar that does not
+// exist, and no longer asked for it. One that does exist would take its room from the slide.
 class PaneNudge {
  public:
   explicit PaneNudge(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context)
       : thread_([this, frame, context] {
           // Each change takes a busy office a while, and too many of them would hold up what they are to speed up.
           auto rest = 20ms;
-          for (bool tabs = false; !done_ || tabs; tabs = !tabs) {
+          for (bool wanted = true; !done_ || !wanted; wanted = !wanted) {
             std::this_thread::sleep_for(rest);
             rest = std::min(rest * 2, 640ms);
             try {
-              show_tabs(frame, context, tabs);
+              ask_for_nothing(frame, context, wanted);
             } catch (const Exception&) {
               // It arranges them itself at this moment; or it has gone, and the start fails by itself.
               if (done_) return;
@@ -103,15 +104,16 @@ class PaneNudge {
   }
 
  private:
-  static void show_tabs(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context, bool show) {
+  static void ask_for_nothing(const Reference<frame::XFrame>& frame, const Reference<XComponentContext>& context,
+                              bool wanted) {
     const Reference<drawing::framework::XControllerManager> manager(frame->getController(), UNO_QUERY_THROW);
     const auto panes = manager->getConfigurationController();
     const auto center = drawing::framework::ResourceId::create(context, "private:resource/pane/CenterPane");
-    const auto tabs = drawing::framework::ResourceId::createWithAnchor(context, "private:resource/toolbar/ViewTabBar", center);
-    if (show) {
-      panes->requestResourceActivation(tabs, drawing::framework::ResourceActivationMode_ADD);
+    const auto nothing = drawing::framework::ResourceId::createWithAnchor(context, "private:resource/toolbar/Nothing", center);
+    if (wanted) {
+      panes->requestResourceActivation(nothing, drawing::framework::ResourceActivationMode_ADD);
     } else {
-      panes->requestResourceDeactivation(tabs);
+      panes->requestResourceDeactivation(nothing);
     }
   }
 
@@ -326,6 +328,7 @@ void Deck::replay(int clicks) {
   clicks = std::min(clicks, all);
   if (clicks <= 0) return;
   const int there = std::min(clicks + 1, all);
+  std::this_thread::sleep_for(100ms);  // a step right after the start would be lost
   for (int click = 0; click < there; ++click) next();
   if (there > clicks) return previous();
   if (!events_->state().still) control()->gotoNextEffect();  // only finishes the last effect

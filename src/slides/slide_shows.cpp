@@ -142,6 +142,8 @@ Result<SlideShows::OpenDeck> SlideShows::take_or_open(const std::string& path, u
     return open;
   }
   OpenDeck open{deck, link, {}, {}, 0, slide, 0, false, Clock::now()};
+  if (lost_ && lost_->folder == deck->folder && lost_->slide == slide) open.click = lost_->click;
+  lost_.reset();
   const std::string title = valid_utf8(path_stem(path_file_name(path)));
   auto opened = link->invoke_long({"presentations"}, "Open", {file_address(deck->shown), title});
   if (!opened) return fail(trf("open {}", "mở {}", path), opened.error());
@@ -304,6 +306,8 @@ void SlideShows::refresh(Show& show) {
 }
 
 void SlideShows::failed_to_read(Show& show, const ComError& error) {
+  const SlideShowStatus stood = show.status.copy();
+  if (error.hr != ComError::rejected) lost_ = Lost{show.open->deck->folder, stood.slide, stood.step};
   if (error.hr == ComError::show_ended) {
     return set_failed(show, std::string(tr("Slide show was closed (Esc on the screen or PowerPoint was closed)",
                                            "Slide show đã bị đóng (Esc trên màn chiếu hoặc PowerPoint bị tắt)")));

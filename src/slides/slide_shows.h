@@ -92,6 +92,11 @@ class SlideShows {
   std::vector<ShowPtr> shows_;
   std::deque<OpenDeck> standby_;
   std::map<std::string, Clock::time_point> refused_ahead_;
+  struct Lost {
+    std::filesystem::path folder;
+    uint32_t slide = 1, click = 0;
+  };
+  std::optional<Lost> lost_;  // where the last show stood that failed: taken again there, it goes on at its step
 };
 
 }  // namespace zuno
