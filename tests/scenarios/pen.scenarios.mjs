@@ -1,3 +1,3 @@
 export const steady = {
-  pen: {samples: ['anim_test.pdf']},
+  pen: {samples: ['anim_test.pdf', 'anim_test.pptx']},
 };

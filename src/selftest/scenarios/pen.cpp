@@ -100,6 +100,18 @@ Result<> pen(Step& step) {
   const bool goes = wait_until([] { return !is_ink_active(); }, 5s);
   step.check(one && stays && goes, "tat but con net: van hien {}; xoa het: con hien {}", stays, !goes);
 
+  const CuePtr show = TRY(add_inputs(step, {"anim_test.pptx"}))[0];
+  if (const auto on_air = show_on_program(step, show); !on_air) {
+    step.skip(on_air.error().full());
+  } else {
+    apply_ink_state(step.app, {true, "pen", "#ef4444", 10, true});
+    draw_line(step, {0.1f, 0.9f}, {0.9f, 0.1f}, 30);
+    const auto crossed = [](const Picture& seen) { return is_pen_red(seen.at(639, 359)); };
+    const Picture slide = TRY(see_program(step, "powerpoint.jpg", crossed, 10s));
+    step.check(crossed(slide), "ve tren slide PowerPoint: diem giua net {}", shown(Rgb(slide.at(639, 359))));
+    TRY(run_ink_command(step.app, "clear"));
+  }
+
   apply_ink_state(step.app, {true, "pen", "#ef4444", 4, true});
   const bool bar = wait_for_console("!document.getElementById('penBar').hidden", 5s);
   step.check(photograph_console(step, "ui.jpg") && bar, "giao dien (thanh but): {}", bar);
