@@ -1,0 +1,73 @@
+// What the mixer's page commands keep.
+#include "audio/mixer_commands.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "audio/audio_mixer.h"
+#include "temporary_folder.h"
+
+using namespace zuno;
+
+namespace {
+
+class MixerCommands : public testing::Test {
+ protected:
+  MixerCommands() {
+    setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
+    app_.audio = std::make_shared<AudioMixer>(app_.shared);
+    add_mixer_commands(app_);
+  }
+  // The new state, or the error's text.
+  Json run(std::string_view name, std::string_view arguments) {
+    const auto answer = app_.commands.run(name, *parse_json(arguments));
+    return answer ? std::get<Json>(*answer) : Json(answer.error().text);
+  }
+  std::string set_input(std::string_view change) {
+    const std::string id = app_.shared->settings.lock()->audio_inputs.at(0).id;
+    return run("audio_input_set", fmt::format(R"({{"id":"{}",{}}})", id, change))["inputs"].as_array()->at(0).dump();
+  }
+  AppSettings settings() { return app_.shared->settings.copy(); }
+
+ private:
+  TemporaryFolder folder_;
+  App& app_ = *new App;  // saving goes on in the background
+};
+
+}  // namespace
+
+TEST_F(MixerCommands, keep_every_value_within_its_range) {
+  run("mixer_set", R"({"target":"master","volume":120,"mute":null})");
+  run("mixer_set", R"({"target":"ppt","volume":null,"mute":true})");
+  EXPECT_EQ(settings().audio_master, 100);
+  EXPECT_TRUE(settings().audio_ppt_mute);
+  EXPECT_FALSE(settings().audio_master_mute);
+  EXPECT_EQ(run("mixer_set", R"({"target":"Master","volume":1,"mute":null})").text_or(""), "unknown mixer target");
+
+  run("mixer_duck", R"({"duck":{"enabled":true,"amountDb":-80,"thresholdDb":5,"releaseMs":20}})");
+  EXPECT_EQ(settings().audio_duck, (DuckSettings{.enabled = true, .amount_db = -60, .threshold_db = 0, .release_ms = 50}));
+
+  run("mixer_buses", R"({"busA":" hall|1 ","busB":"","masterPhones":"","masterDelayMs":3000,"more":["c "," ","","","g","x","y"]})");
+  EXPECT_EQ(settings().audio_bus_a, "hall|1");
+  EXPECT_EQ(settings().audio_master_delay_ms, 2'000u);
+  EXPECT_EQ(settings().audio_bus_more, (std::vector<std::string>{"c", "", "", "", "g"}));
+}
+
+TEST_F(MixerCommands, change_an_input_as_asked) {
+  EXPECT_EQ(run("audio_input_add", R"({"deviceId":"  ","name":"x"})").text_or(""), "Choose an audio device");
+  EXPECT_TRUE(settings().audio_inputs.empty());
+  run("audio_input_add", R"({"deviceId":" mic","name":" Host "})");
+  EXPECT_EQ(settings().audio_inputs.at(0).device_id, " mic");
+  EXPECT_EQ(settings().audio_inputs.at(0).name, "Host");
+
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("volume":200)", R"("volume":100)"},        {R"("delayMs":4000)", R"("delayMs":2000)"},
+      {R"("deviceId":" ")", R"("deviceId":" mic")"}, {R"("bus":" c ")", R"("busesMore":"C")"},
+      {R"("bus":"E")", R"("busesMore":"CE")"},       {R"("bus":"C")", R"("busesMore":"E")"},
+      {R"("bus":"B")", R"("busesMore":"E")"},        {R"("solo":true)", R"("solo":true)"},
+  };
+  for (const auto& [change, expected] : cases) EXPECT_NE(set_input(change).find(expected), std::string::npos) << change;
+  EXPECT_EQ(run("audio_input_set", R"({"id":"none","volume":1})").text_or(""), "no such input");
+  run("audio_input_remove", fmt::format(R"({{"id":"{}"}})", settings().audio_inputs.at(0).id));
+  EXPECT_TRUE(settings().audio_inputs.empty());
+}
