@@ -1,14 +1,17 @@
-// Tables that fill titles: chosen in the console's dialogs, read again while the title is on air.
+// What feeds a show from outside: tables that fill titles, comments of viewers, folders of pictures.
 import assert from 'node:assert/strict';
+import {execFileSync, spawnSync} from 'node:child_process';
 import fs from 'node:fs';
 import http from 'node:http';
+import net from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno} from './zuno.mjs';
+import {startDesktop, startZuno, until} from './zuno.mjs';
 
-let desktop, zuno, data, server;
+let desktop, zuno, data, server, chat;
 let answer = (response) => response.end();
+let chatters = [];  // connections to the chat, the newest last
 const console_ = (script) => zuno.evaluate('main', script);
 const reached = (script) => zuno.waitFor('main', script);
 const type = (id, value) => console_(`{
@@ -22,15 +25,26 @@ const titleText = (text) => `S.show.cues[0]?.title?.title === ${JSON.stringify(t
 
 before(async () => {
   data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-tables-'));
-  server = http.createServer((request, response) => answer(response)).listen(0, '127.0.0.1');
+  server = http.createServer((request, response) => answer(response, request)).listen(0, '127.0.0.1');
+  chat = net.createServer((socket) => {
+    socket.on('error', () => {});
+    socket.on('data', (text) => { if (String(text).includes('JOIN #zunotv\r\n')) chatters.push(socket); });
+  }).listen(0, '127.0.0.1');
   desktop = await startDesktop();
-  zuno = await startZuno(desktop, {data, args: ['--eval-nothing']});
+  await start();
 });
+async function start() {
+  zuno = await startZuno(desktop, {data, args: ['--eval-nothing'], env: {
+    ZUNO_YOUTUBE_API: `http://127.0.0.1:${server.address().port}`, ZUNO_TWITCH_CHAT: `127.0.0.1:${chat.address().port}`,
+  }});
+}
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
   server?.closeAllConnections();
   server?.close();
+  for (const socket of chatters) socket.destroy();
+  chat?.close();
   fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
 });
 
@@ -100,4 +114,66 @@ test('a server that fails costs one notice, and its last texts stay', async () =
   assert.ok(await console_(titleText('one')));
   answer = headlines('back again');
   await reached(titleText('back again'));
+});
+
+test('a click puts a comment on air, whatever it holds; a lost line is taken up again', async () => {
+  const comment = (author, text) => ({authorDetails: {displayName: author}, snippet: {displayMessage: text}});
+  const hostile = '<b>bold</b> </script><script>document.body.remove()</script>';
+  let items = [comment('<i>Eve</i>', hostile)];
+  answer = (response, {url}) => {
+    if (url.includes('/videos?')) return response.end('{"items":[{"liveStreamingDetails":{"activeLiveChatId":"chat"}}]}');
+    response.end(JSON.stringify({items, pollingIntervalMillis: 2000}));
+    items = [];
+  };
+  await click('btnSocial');
+  await reached("document.getElementById('dlgSocial').open");
+  await type('soTwitch', '#ZunoTV');
+  await type('soYoutube', 'https://youtu.be/abc-DEF_123');
+  await type('soKey', 'OnlyForTheService');
+  await click('soConnect');
+  const status = (text) => reached(`document.getElementById('soStatus').textContent.includes('${text}')`);
+  await status('YouTube abc-DEF_123: connected');
+  await status('Twitch #zunotv: connected');
+  const shown = "[...document.querySelectorAll('#soList .so-item')]";
+  await reached(`${shown}.length === 1`);
+  await until(() => chatters.length, 'the channel is joined');
+  const long = 'Chào 🔥 ' + 'a '.repeat(300);
+  chatters.at(-1).write(`@display-name=An :an!an@x PRIVMSG #zunotv :${long}\r\n`);
+  await reached(`${shown}.length === 2`);
+
+  const onAir = async (text) => {
+    await reached(`S.show.cues.some(({title}) => title?.social && title.subtitle.startsWith(${JSON.stringify(text)}))`);
+    await zuno.waitFor('overlay-0', "document.querySelector('iframe') !== null");
+  };
+  await console_(`${shown}[0].click()`);
+  await onAir('Chào 🔥 a a');
+  await reached(`${shown}[0].matches('.on')`);
+  await console_(`${shown}[1].click()`);
+  await onAir(hostile);
+  assert.equal(await console_('S.show.cues.filter(({title}) => title?.social).length'), 1);
+
+  chatters.at(-1).destroy();
+  await status('Twitch: disconnected - retrying');
+  await until(() => chatters.length === 2, 'the channel is joined again', 60000);
+  await status('Twitch #zunotv: connected');
+  assert.equal(spawnSync('grep', ['-rq', 'OnlyForTheService', data]).status, 1, 'the key lies in no file');
+});
+
+test('an image sequence plays on Program, also when its show comes to another computer', async () => {
+  const folder = path.join(data, 'a folder');
+  fs.mkdirSync(folder);
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=30:d=2', path.join(folder, 'f%d.png')]);
+  const id = await console_(`invoke('sequence_save', {id: null, folder: ${JSON.stringify(folder)}, fps: 30, looped: true, name: ''})`);
+  const sequence = `S.show.cues.find(({id}) => id === '${id}')`;
+  const plays = async () => {
+    await reached(`${sequence}?.pageVersion`);
+    await console_(`invoke('select_preview', {ch: 0, id: '${id}', index: null})`);
+    const address = await console_(`'file://' + ${sequence}.source + '?v=' + ${sequence}.pageVersion`);
+    await zuno.waitFor(address, 'window.__seqFrame > 0');
+  };
+  await plays();
+  await zuno.stop();
+  fs.rmSync(path.join(data, 'cache/titles'), {recursive: true});
+  await start();
+  await plays();
 });
