@@ -107,6 +107,7 @@ class DesktopCapture {
     }
     auto looked = Clock::time_point();
     for (auto due = Clock::now(); !stop_.is_set(); due = std::max(due + std::chrono::nanoseconds(1s) / rate, Clock::now() - 100ms)) {
+      if (encoder) rest_unseen(*encoder);
       std::this_thread::sleep_until(due);
       // A screen of the show may move at any moment, and something else stand in its place.
       if (wanted_.kind == DesktopTarget::Kind::Output || Clock::now() - looked >= look_again) {
@@ -125,6 +126,14 @@ class DesktopCapture {
       for (const EncodedVideoPacket& packet : TRY(encoder->encode(reader->picture(), time()))) push(packet);
     }
     return {};
+  }
+
+  // While nobody looks, two pictures a second are enough for whoever comes.
+  void rest_unseen(VideoEncoder& encoder) {
+    const auto until = Clock::now() + 500ms;
+    if (formats_ == 0 || channel_->has_readers()) return;
+    while (!channel_->has_readers() && Clock::now() < until && !stop_.is_set()) std::this_thread::sleep_for(20ms);
+    if (channel_->has_readers()) encoder.request_key();
   }
 
   static Result<std::unique_ptr<VideoEncoder>> open_encoder(Size size) {

@@ -82,6 +82,11 @@ std::optional<LiveSubscription> LiveChannel::subscribe_live_channel(NewFormat on
   return LiveSubscription{codecs_, init_, backlog_, std::move(receiver)};
 }
 
+bool LiveChannel::has_readers() {
+  std::lock_guard held(lock_);
+  return !readers_.empty();
+}
+
 bool LiveChannel::wait_for_format(std::chrono::milliseconds limit) {
   std::unique_lock held(lock_);
   format_came_.wait_for(held, limit, [&] { return closed_ || init_; });

@@ -55,6 +55,7 @@ class LiveChannel {
 
   // None while there is no format yet.
   std::optional<LiveSubscription> subscribe_live_channel(NewFormat on_new_format, size_t most_pieces = 240);
+  bool has_readers();
   // Until there is a format, or until the limit. False once the input has ended.
   bool wait_for_format(std::chrono::milliseconds limit);
   // The input has ended: so do all readers.
