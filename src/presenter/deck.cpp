@@ -281,7 +281,17 @@ void Deck::run(Start start) {
   jump_without_transition(std::clamp(start.slide, 1, std::max(slide_count_, 1)));
   replay(start.click);
   stage_->show_office();
+  for (auto limit = std::chrono::steady_clock::now() + 400ms; !stage_->has_picture();) {
+    if (std::chrono::steady_clock::now() > limit) break;
+    std::this_thread::sleep_for(10ms);
+  }
   stage_->keep_picture();
+}
+
+void Deck::restart() {
+  const Position at = position();
+  run({stage_->size(), at.slide, at.click, clicks_});
+  stage_->uncover();
 }
 
 void Deck::end_show() {

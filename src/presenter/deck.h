@@ -44,6 +44,8 @@ class Deck {
   };
   void run(Start start);
   void end_show();
+  // Begins again where it stands: a running show does not find its place in another size.
+  void restart();
   bool running() const { return control_.is(); }
 
   struct Position {

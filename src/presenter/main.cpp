@@ -247,6 +247,7 @@ void try_to(Act act) {
   try {
     act();
   } catch (const com::sun::star::uno::Exception&) {
+  } catch (const ComError&) {
   }
 }
 
@@ -265,7 +266,11 @@ void Presenter::serve_calls(const Receiver<PresenterCall>& calls) {
       for (const DeckPtr& deck : decks) {
         if (!deck->stage() || !deck->running()) continue;
         deck->stage()->keep_picture();
-        if (deck->closed) try_to([&] { deck->end_show(); });
+        if (deck->closed) {
+          try_to([&] { deck->end_show(); });
+        } else if (deck->stage()->take_resized()) {
+          try_to([&] { deck->restart(); });
+        }
       }
       kept = Clock::now();
     }

@@ -19,6 +19,7 @@ constexpr int margin = 64;     // of what the office writes along the edges
 constexpr int edge_lines = 4;  // and of the lines that it draws around a slide
 constexpr auto size_settles = 100ms;
 constexpr auto white_moment = 400ms;  // after a change of size the office shows white
+constexpr auto longest_cover = 5s;
 
 struct Free {
   void operator()(void* memory) const { std::free(memory); }
@@ -131,6 +132,11 @@ void Stage::fit() {
   finish();
 }
 
+Size Stage::size() {
+  std::lock_guard held(lock_);
+  return size_;
+}
+
 Size Stage::office_size() {
   std::lock_guard held(lock_);
   return {office_.w, office_.h};
@@ -210,7 +216,9 @@ void Stage::moved_into(xcb_window_t parent) {
 
 void Stage::sized(Size size) {
   std::lock_guard held(lock_);
-  if (!on_output_) return;
+  // Whoever embeds a window makes it a pixel larger for a moment, so that it draws.
+  const bool same = std::abs(size.w - size_.w) <= 1 && std::abs(size.h - size_.h) <= 1;
+  if (!on_output_ || (same && !wanted_)) return;
   wanted_ = size;
   wanted_since_ = Clock::now();
 }
@@ -221,7 +229,41 @@ void Stage::cover() {
   copy_to_background(cover_, outer_, *wanted_);
   box(cover_, {0, 0, wanted_->w, wanted_->h});
   xcb_map_window(connection_, cover_);
+  covered_until_ = Clock::now() + longest_cover;
+}
+
+bool Stage::take_resized() {
+  std::lock_guard held(lock_);
+  return std::exchange(resized_, false);
+}
+
+void Stage::uncover() {
+  std::lock_guard held(lock_);
   covered_until_ = Clock::now() + white_moment;
+}
+
+// One row through the middle tells: before it has drawn, all of it is black or white.
+bool Stage::has_picture() {
+  std::lock_guard held(lock_);
+  const auto width = static_cast<uint16_t>(std::max(office_.w, 1));
+  const xcb_pixmap_t row = xcb_generate_id(connection_);
+  const xcb_gcontext_t context = xcb_generate_id(connection_);
+  const uint32_t values[] = {XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
+  xcb_create_pixmap(connection_, screen_.root_depth, row, canvas_, width, 1);
+  xcb_create_gc(connection_, context, canvas_, XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, values);
+  xcb_copy_area(connection_, canvas_, row, context, 0, static_cast<int16_t>(office_.h / 2), 0, 0, width, 1);
+  const std::unique_ptr<xcb_get_image_reply_t, Free> image(xcb_get_image_reply(
+      connection_, xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, row, 0, 0, width, 1, 0xffffff), nullptr));
+  xcb_free_gc(connection_, context);
+  xcb_free_pixmap(connection_, row);
+  if (!image) return true;
+  const uint8_t* bytes = xcb_get_image_data(image.get());
+  for (int i = 0; i + 3 < xcb_get_image_data_length(image.get()); i += 4) {
+    for (int colour = i; colour < i + 3; ++colour) {
+      if (bytes[colour] != bytes[0] || (bytes[0] != 0 && bytes[0] != 255)) return true;
+    }
+  }
+  return false;
 }
 
 std::optional<Stage::Clock::time_point> Stage::tend() {
@@ -232,6 +274,7 @@ std::optional<Stage::Clock::time_point> Stage::tend() {
       cover();
       size_ = *wanted_;
       fit();
+      resized_ = true;
     }
     wanted_.reset();
   }

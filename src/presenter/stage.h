@@ -28,6 +28,7 @@ class Stage {
   void adopt();
   void set_aspect(double aspect);
   Size office_size();
+  Size size();
   // While parked: what the output will need.
   void resize(Size size);
 
@@ -36,6 +37,12 @@ class Stage {
   // The kept picture stands in for the office's window, which would show the editor.
   void hide_office();
   void show_office();
+
+  // Whether the office has drawn anything yet. A slide that is all black or white counts as not drawn.
+  bool has_picture();
+  // The output has got another size: once, after each change. The last picture lies over the slide until uncover().
+  bool take_resized();
+  void uncover();
 
   // From the event loop. The output changes the size in steps, and only the last one counts.
   void moved_into(xcb_window_t parent);
@@ -60,7 +67,7 @@ class Stage {
   double aspect_ = 16. / 9;
   Rect slide_{}, office_{};
   xcb_window_t outer_, frame_, canvas_, curtain_ = 0, cover_ = 0;
-  bool on_output_ = false;
+  bool on_output_ = false, resized_ = false;
   std::optional<Size> wanted_;
   Clock::time_point wanted_since_, covered_until_;
 };
