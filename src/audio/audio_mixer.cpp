@@ -178,6 +178,7 @@ void AudioMixer::run_meter() {
     this->mix(mix, *program, block, nullptr);
     if (!is_recent(encoder_fed_) && !is_recent(measured_instead_)) loudness_.feed(block);
   }
+  if (!is_recent(encoder_fed_)) ducked_ = 1;  // nothing is mixed any more
   measuring_ = false;
 }
 

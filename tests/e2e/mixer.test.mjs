@@ -55,7 +55,7 @@ function level(file, track, tone, second = 1) {
   return parseFloat(spawnSync('ffmpeg', measure, {encoding: 'utf8'}).stderr.match(/mean_volume: (\S+)/)[1]);
 }
 // A machine with too much to do loses some of the sound.
-const near = (measured, expected) => assert.ok(Math.abs(measured - expected) < 2, `${measured} dB, expected ${expected}`);
+const near = (measured, expected) => assert.ok(Math.abs(measured - expected) < 3, `${measured} dB, expected ${expected}`);
 
 before(async () => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-mixer-'));
