@@ -182,6 +182,9 @@ Result<> title_keyframes(Step& step) {
   const bool animated = page.contains("@keyframes kf0") && page.contains("animation:kf0 3s 1 both");
   step.check(animated, "HTML co @keyframes: {}", animated);
 
+  // Its time runs from when it is shown: the overlays' page must be there.
+  const std::string overlays = window_label("overlay", *get_channel(step.app, 0));
+  wait_until([&] { return evaluate_script(overlays, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
   TRY(overlay_on(step, 1, title));
   // The left edge of the blue square on the middle row.
   const auto edge = [](const std::optional<Picture>& seen) -> std::optional<uint32_t> {
