@@ -35,7 +35,10 @@ xcb_atom_t atom(xcb_connection_t* connection, const char* name) {
 
 Stage::Stage(xcb_connection_t* connection, Size size)
     : connection_(connection), screen_(*xcb_setup_roots_iterator(xcb_get_setup(connection)).data), size_(size) {
-  outer_ = make(screen_.root, {-32000, -32000, size.w, size.h});
+  // The office watches the outermost window that it finds at its start, and lays the slide out anew, in the wrong place,
+  // when that one is put into another. So it finds one that stays.
+  parking_ = make(screen_.root, {-32000, -32000, size.w, size.h});
+  outer_ = make(parking_, {0, 0, size.w, size.h});
   frame_ = make(outer_, {0, 0, size.w, size.h});
   canvas_ = make(frame_, {0, 0, size.w, size.h});
   // What is drawn is kept apart from the screen: moved, shown or uncovered it is there at once, without a white flash.
@@ -51,13 +54,14 @@ Stage::Stage(xcb_connection_t* connection, Size size)
   constexpr uint8_t input = 2;
   xcb_xfixes_set_window_shape_region(connection_, outer_, input, 0, 0, nothing);
   xcb_xfixes_destroy_region(connection_, nothing);
-  for (xcb_window_t window : {canvas_, frame_, outer_}) xcb_map_window(connection_, window);
+  for (xcb_window_t window : {canvas_, frame_, outer_, parking_}) xcb_map_window(connection_, window);
   std::lock_guard held(lock_);
   fit();
 }
 
 Stage::~Stage() {
   xcb_destroy_window(connection_, outer_);
+  xcb_destroy_window(connection_, parking_);
   finish();
 }
 
@@ -153,7 +157,9 @@ void Stage::resize(Size size) {
   std::lock_guard held(lock_);
   if (on_output_ || size.w < 1 || size.h < 1) return;
   // Whoever parked it may have changed its size, and on the output each change would be seen.
-  box(outer_, {-32000, -32000, size.w, size.h});
+  xcb_reparent_window(connection_, outer_, parking_, 0, 0);
+  box(parking_, {-32000, -32000, size.w, size.h});
+  box(outer_, {0, 0, size.w, size.h});
   if (size == size_) return finish();
   size_ = size;
   fit();
@@ -211,7 +217,7 @@ void Stage::show_office() {
 
 void Stage::moved_into(xcb_window_t parent) {
   std::lock_guard held(lock_);
-  on_output_ = parent != screen_.root;
+  on_output_ = parent != screen_.root && parent != parking_;
 }
 
 void Stage::sized(Size size) {

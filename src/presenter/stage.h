@@ -66,7 +66,7 @@ class Stage {
   Size size_;
   double aspect_ = 16. / 9;
   Rect slide_{}, office_{};
-  xcb_window_t outer_, frame_, canvas_, curtain_ = 0, cover_ = 0;
+  xcb_window_t parking_, outer_, frame_, canvas_, curtain_ = 0, cover_ = 0;
   bool on_output_ = false, resized_ = false;
   std::optional<Size> wanted_;
   Clock::time_point wanted_since_, covered_until_;
