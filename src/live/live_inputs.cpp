@@ -170,10 +170,8 @@ Result<std::string> start_live_input(App& app, const Cue& cue) {
     TRY(wait_until_open(receiver));
     return live_address(key);
   }
-  if (replaced) {
-    (void)wait_until_open(replaced);
-    end(replaced);
-  }
+  // One that could not be opened has nothing to end, and its words stand until there are others.
+  if (replaced && wait_until_open(replaced)) end(replaced);
   receiver->channel = get_live_channel(key);
   const Result<> opened = open(app, *receiver);
   if (!opened) receiver->channel->set_live_status(opened.error().full());
