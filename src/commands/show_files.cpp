@@ -12,6 +12,7 @@
 #include "commands/inputs.h"
 #include "engine/requests.h"
 #include "media/pdf_planning.h"
+#include "media/playlist.h"
 #include "model/atomic_file.h"
 #include "model/cue_new.h"
 #include "model/show_file.h"
@@ -68,6 +69,7 @@ void leave_documents(const ShowFile& old) {
 }
 
 Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
+  stop_playlist(app);
   ShowFile old = new_empty_show();
   {
     auto show = app.shared->show.lock();
@@ -86,6 +88,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
   bool is_wanted = false;
+  stop_playlist(app);  // it would go on with the new show's entries
   {
     auto show = app.shared->show.lock();
     is_wanted = number > current_show;

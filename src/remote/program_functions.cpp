@@ -19,19 +19,7 @@ namespace zuno {
 namespace {
 
 void add_transitions(App& app) {
-  constexpr std::pair<std::string_view, Transition> transitions[] = {
-      {"Cut", Transition::Cut},           {"Fade", Transition::Fade},
-      {"Transition1", Transition::Fade},  {"Wipe", Transition::Wipe},
-      {"Transition2", Transition::Wipe},  {"Slide", Transition::Slide},
-      {"Transition3", Transition::Slide}, {"Zoom", Transition::Zoom},
-      {"Transition4", Transition::Zoom},  {"Stinger", Transition::Stinger},
-      {"Stinger1", Transition::Stinger},  {"Stinger2", Transition::Stinger2},
-      {"WipeDown", Transition::WipeDown}, {"VerticalWipe", Transition::WipeDown},
-      {"SlideUp", Transition::SlideUp},   {"VerticalSlide", Transition::SlideUp},
-      {"Fly", Transition::Fly},           {"CrossZoom", Transition::CrossZoom},
-      {"Cube", Transition::Cube},         {"Merge", Transition::Merge},
-  };
-  for (const auto& [name, transition] : transitions) {
+  for (const auto& [name, transition] : transition_functions()) {
     app.functions.add(name, [&app, transition](const FunctionCall&) -> Result<> {
       app.engine->send(request::ProgramCommand{app.active_channel, Action::Take, transition});
       return {};

@@ -18,6 +18,7 @@
 #include "media/input_check.h"
 #include "media/media.h"
 #include "media/pdf_planning.h"
+#include "media/playlist.h"
 #include "output/arrange.h"
 #include "output/monitor_watch.h"
 #include "output/output_windows.h"
@@ -64,6 +65,7 @@ void add_commands(App& app) {
   add_shortcut_commands(app);
   add_title_commands(app);
   add_data_commands(app);
+  add_playlist_commands(app);
 }
 
 // What the engine asks of the features, one line each.

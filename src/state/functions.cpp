@@ -95,4 +95,28 @@ std::optional<std::pair<std::string, std::string>> split_field_value(std::string
   return std::pair(std::string(trimmed(text.substr(0, sign))), std::string(trimmed(text.substr(sign + 1))));
 }
 
+std::span<const std::pair<std::string_view, Transition>> transition_functions() {
+  static constexpr std::pair<std::string_view, Transition> transitions[] = {
+      {"Cut", Transition::Cut},           {"Fade", Transition::Fade},
+      {"Transition1", Transition::Fade},  {"Wipe", Transition::Wipe},
+      {"Transition2", Transition::Wipe},  {"Slide", Transition::Slide},
+      {"Transition3", Transition::Slide}, {"Zoom", Transition::Zoom},
+      {"Transition4", Transition::Zoom},  {"Stinger", Transition::Stinger},
+      {"Stinger1", Transition::Stinger},  {"Stinger2", Transition::Stinger2},
+      {"WipeDown", Transition::WipeDown}, {"VerticalWipe", Transition::WipeDown},
+      {"SlideUp", Transition::SlideUp},   {"VerticalSlide", Transition::SlideUp},
+      {"Fly", Transition::Fly},           {"CrossZoom", Transition::CrossZoom},
+      {"Cube", Transition::Cube},         {"Merge", Transition::Merge},
+  };
+  return transitions;
+}
+
+std::optional<Transition> transition_named(std::string_view function) {
+  const std::string wanted = lower_ascii(function);
+  for (const auto& [name, transition] : transition_functions()) {
+    if (lower_ascii(name) == wanted) return transition;
+  }
+  return std::nullopt;
+}
+
 }  // namespace zuno

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -45,6 +46,11 @@ class FunctionTable {
   std::map<std::string, Body, std::less<>> entries_, families_;
   std::string entered_twice_;
 };
+
+// The functions that take Preview to Program with a transition of its own, and the transition.
+std::span<const std::pair<std::string_view, Transition>> transition_functions();
+// None when the function is another one. Letter case doesn't matter.
+std::optional<Transition> transition_named(std::string_view function);
 
 // What a function makes of its input: the console works on the channel `app.active_channel`, and so do they all.
 

@@ -37,6 +37,7 @@ import './mixer.js';
 import './mixer-dialogs.js';
 import './network-inputs.js';
 import './overlays.js';
+import './playlist.js';
 import './program-picture.js';
 import './recorder-settings.js';
 import './recording.js';

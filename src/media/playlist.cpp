@@ -1,0 +1,332 @@
+#include "media/playlist.h"
+
+#include <algorithm>
+#include <cmath>
+#include <condition_variable>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/record_table.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "media/entry_end.h"
+#include "output/channels.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+constexpr std::string_view target = "zuno::playlist";
+constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
+constexpr double picture_time = 10;
+constexpr auto longest_entry = 6h;
+
+// Each start and each stop begins a new turn; the thread of an older one ends by itself.
+struct Runner {
+  std::mutex lock;
+  std::condition_variable turned;
+  uint64_t turn = 0;
+  PlaylistStatus status;
+  size_t next = 0;    // the entry after the one on air
+  bool gone = false;  // the one on air has been taken out of the list
+};
+Runner& runner() {
+  static Runner& only = *new Runner;
+  return only;
+}
+
+PlaylistStatus current_status() {
+  std::lock_guard held(runner().lock);
+  return runner().status;
+}
+
+// Changes the status and tells the console. False, and nothing happens, when the turn is over.
+template <class Change>
+bool change_status(std::optional<uint64_t> turn, Change change) {
+  PlaylistStatus status;
+  uint64_t number = 0;
+  {
+    std::lock_guard held(runner().lock);
+    if (turn && *turn != runner().turn) return false;
+    change(runner());
+    status = runner().status;
+    number = next_state_number();
+  }
+  emit_state("main", "playlist", number, record_to_text(status));
+  return true;
+}
+
+// False when the turn has ended meanwhile.
+bool wait_in_turn(uint64_t turn, Clock::duration time) {
+  std::unique_lock held(runner().lock);
+  return !runner().turned.wait_for(held, time, [turn] { return runner().turn != turn; });
+}
+
+CuePtr cue_of(App& app, const PlaylistItem& item) {
+  const auto id = parse_uuid(trimmed(item.cue));
+  return id ? app.shared->find_cue(*id) : nullptr;
+}
+
+// A turn of the playlist, from one entry to the end or until the next turn begins.
+class Turn {
+ public:
+  Turn(App& app, uint64_t turn) : app_(app), turn_(turn) {}
+
+  // `step`: where to look when an entry cannot be shown.
+  void run(size_t at, int step) {
+    size_t misses = 0;
+    for (;;) {
+      const Playlist list = app_.shared->show.lock()->playlist;
+      const size_t count = list.items.size();
+      if (count == 0 || misses > count) return finish();
+      if (at >= count) {
+        if (!list.looped && step > 0) return finish();
+        at = step > 0 ? 0 : count - 1;
+      }
+      const PlaylistItem& item = list.items[at];
+      const CuePtr cue = cue_of(app_, item);
+      if (cue && !begin(at, count)) return;
+      if (!cue || !put_on_air(cue, item)) {
+        if (!wait_in_turn(turn_, 0s)) return;
+        ++misses;
+        at += static_cast<size_t>(step);  // below the first one: behind the last
+        continue;
+      }
+      misses = 0;
+      step = 1;
+      log_info(target, "Playlist {}/{}: {}", at + 1, count, cue->display_name);
+      if (!stay(cue, item.duration)) return;
+      std::lock_guard held(runner().lock);
+      at = runner().next;
+    }
+  }
+
+ private:
+  bool begin(size_t at, size_t count) {
+    return change_status(turn_, [at, count](Runner& all) {
+      all.status.index = at;
+      all.status.count = count;
+      all.next = at + 1;
+      all.gone = false;
+    });
+  }
+
+  void finish() {
+    const bool mine = change_status(turn_, [](Runner& all) {
+      all.status.running = false;
+      all.status.remaining = 0;
+    });
+    if (mine) log_info(target, "{}", tr("Playlist finished", "Playlist chạy xong"));
+  }
+
+  // The screen on which the entry plays: its number in the list may change meanwhile.
+  uint64_t channel_number() const {
+    const auto channels = list_channels(app_);
+    const auto found = std::ranges::find(channels, window_, [](const ChannelPtr& channel) { return channel->window_number; });
+    return found == channels.end() ? 0 : static_cast<uint64_t>(found - channels.begin());
+  }
+
+  bool put_on_air(const CuePtr& cue, const PlaylistItem& item) {
+    const auto channels = list_channels(app_);
+    if (channels.empty()) return false;
+    window_ = channels[std::min<size_t>(app_.active_channel, channels.size() - 1)]->window_number;
+    const std::string name(is_blank(item.transition) ? "Fade" : trimmed(item.transition));
+    taken_ = Clock::now();
+    if (const auto transition = transition_named(name)) {
+      // A film begins anew, also when it is on air already.
+      std::optional<double> start;
+      if (cue->kind == SourceKind::Video && !cue->list) start = cue->mark_in;
+      app_.engine->send(request::TakeCue{channel_number(), cue, transition, {}, start});
+      return wait_until_on_air(cue);
+    }
+    app_.engine->send(request::LoadPreview{cue, {}, channel_number()});
+    if (!wait_for(cue, &ChannelSnapshot::preview)) return false;
+    if (auto done = app_.functions.run(name, "", ""); !done) log_warn(target, "Playlist: {}", done.error().full());
+    return true;
+  }
+
+  bool wait_until_on_air(const CuePtr& cue) {
+    if (wait_for(cue, &ChannelSnapshot::program)) return true;
+    if (wait_in_turn(turn_, 0s)) {
+      log_warn(target, "{}", trf("Playlist: '{}' did not get on air", "Playlist: '{}' không lên hình được", cue->display_name));
+    }
+    return false;
+  }
+
+  bool wait_for(const CuePtr& cue, std::optional<BusState> ChannelSnapshot::* bus) {
+    for (const auto end = taken_ + longest_load; Clock::now() < end;) {
+      const auto state = app_.engine->query(channel_number());
+      const auto is_there = [&](const std::optional<BusState>& shown, SessionState as) {
+        return shown && shown->cue->id == cue->id && shown->info.state == as;
+      };
+      if (state && is_there((*state).*bus, SessionState::Ready)) return true;
+      if (state && is_there(state->preview, SessionState::Error)) return false;
+      if (!wait_in_turn(turn_, 50ms)) return false;
+    }
+    return false;
+  }
+
+  // False when the turn has ended.
+  bool stay(const CuePtr& cue, float duration) {
+    const auto arrived = Clock::now();
+    const bool until_end = !(duration > 0) && !std::isnan(duration) && (cue->kind == SourceKind::Video || cue->list);
+    const auto time = until_end ? Clock::duration(longest_entry)
+                                : std::chrono::duration_cast<Clock::duration>(
+                                      std::chrono::duration<double>(duration > 0 ? std::min<double>(duration, 1e6) : picture_time));
+    EntryEnd end(cue, taken_);
+    Clock::time_point told;
+    for (auto now = arrived; now - arrived < time && !(until_end && is_over(end, now)); now = Clock::now()) {
+      if (now - told > 500ms) {
+        told = now;
+        const float left = until_end ? -1.0f : std::chrono::duration<float>(time - (now - arrived)).count();
+        if (!change_status(turn_, [left](Runner& all) { all.status.remaining = left; })) return false;
+      }
+      if (!wait_in_turn(turn_, std::min<Clock::duration>(50ms, time - (now - arrived)))) return false;
+    }
+    return wait_in_turn(turn_, 0s);
+  }
+
+  bool is_over(EntryEnd& end, Clock::time_point now) const {
+    const auto state = app_.engine->latest();
+    const auto channel = std::ranges::find(state->channels, window_, &ChannelSnapshot::window);
+    return end.is_over(channel == state->channels.end() ? std::nullopt : channel->program,
+                       find_video_report(fmt::format("program-{}", window_)), now);
+  }
+
+  App& app_;
+  const uint64_t turn_;
+  uint64_t window_ = 0;
+  Clock::time_point taken_;
+};
+
+void begin_turn(App& app, size_t index, int step) {
+  uint64_t turn = 0;
+  {
+    std::lock_guard held(runner().lock);
+    turn = ++runner().turn;
+    runner().status.running = true;
+    runner().status.index = index;
+    runner().next = index + 1;
+    runner().gone = false;
+  }
+  runner().turned.notify_all();
+  start_detached("zuno-playlist", [&app, turn, index, step] { Turn(app, turn).run(index, step); });
+}
+
+Result<CommandAnswer> playlist_set(App& app, const CommandArgs& args) {
+  return JsonText{record_to_text(save_playlist(app, TRY(args.get<Playlist>("playlist"))))};
+}
+
+Result<CommandAnswer> playlist_cmd(App& app, const CommandArgs& args) {
+  const auto word = TRY(args.get<std::string>("cmd"));
+  const auto index = TRY(args.get<std::optional<uint64_t>>("index"));
+  if (word == "start") start_playlist(app, index.value_or(0));
+  else if (word == "stop") stop_playlist(app);
+  else if (word == "next") jump_playlist(app, 1);
+  else if (word == "prev") jump_playlist(app, -1);
+  else return fail("unknown playlist command");
+  return JsonText{record_to_text(current_status())};
+}
+
+}  // namespace
+
+const JsonShape& json_shape(const PlaylistStatus*) {
+  static const RecordTable<PlaylistStatus> table("PlaylistStatus", {
+      field<&PlaylistStatus::running>("running"),
+      field<&PlaylistStatus::index>("index"),
+      field<&PlaylistStatus::count>("count"),
+      field<&PlaylistStatus::remaining>("remaining"),
+  });
+  return table;
+}
+
+void start_playlist(App& app, uint64_t index) { begin_turn(app, index, 1); }
+
+void stop_playlist(App&) {
+  change_status(std::nullopt, [](Runner& all) {
+    ++all.turn;
+    all.status.running = false;
+    all.status.remaining = 0;
+  });
+  runner().turned.notify_all();
+}
+
+void jump_playlist(App& app, int offset) {
+  const size_t count = app.shared->show.lock()->playlist.items.size();
+  if (count == 0) return;
+  size_t index = offset > 0 ? 0 : count - 1;
+  {
+    std::lock_guard held(runner().lock);
+    const Runner& all = runner();
+    const size_t before = std::min(all.next, count) + 2 * count - (all.gone ? 1 : 2);
+    if (all.status.running) index = (offset > 0 ? all.next : before) % count;
+  }
+  begin_turn(app, index, offset > 0 ? 1 : -1);
+}
+
+bool is_playlist_running() { return current_status().running; }
+
+PlaceAfterEdit place_after_edit(const std::vector<PlaylistItem>& before, const std::vector<PlaylistItem>& after, size_t at) {
+  if (at >= before.size()) return {std::nullopt, std::min(at, after.size())};
+  const size_t shorter = std::min(before.size(), after.size());
+  size_t start = 0, end = 0;  // how many are the same at both ends
+  while (start < shorter && before[start] == after[start]) ++start;
+  while (end < shorter - start && before[before.size() - 1 - end] == after[after.size() - 1 - end]) ++end;
+  const auto found_at = [](size_t place) { return PlaceAfterEdit{place, place + 1}; };
+  if (at < start) return found_at(at);
+  if (at >= before.size() - end) return found_at(at + after.size() - before.size());
+  std::optional<size_t> nearest;
+  const auto distance = [at](size_t place) { return place > at ? place - at : at - place; };
+  for (size_t i = start; i < after.size() - end; ++i) {
+    if (after[i].cue == before[at].cue && (!nearest || distance(i) < distance(*nearest))) nearest = i;
+  }
+  return nearest ? found_at(*nearest) : PlaceAfterEdit{std::nullopt, std::min(at, after.size() - end)};
+}
+
+PlaylistStatus save_playlist(App& app, Playlist playlist) {
+  std::erase_if(playlist.items, [](const PlaylistItem& item) { return is_blank(item.cue); });
+  for (PlaylistItem& item : playlist.items) {
+    if (!std::isfinite(item.duration) || item.duration < 0) item.duration = 0;
+  }
+  const std::vector<PlaylistItem> after = playlist.items;
+  const std::vector<PlaylistItem> before = [&] {
+    auto show = app.shared->show.lock();
+    std::swap(show->playlist, playlist);
+    return std::move(playlist.items);
+  }();
+  app.shared->autosave_and_emit_show();
+  std::lock_guard held(runner().lock);
+  PlaylistStatus& status = runner().status;
+  status.count = after.size();
+  if (status.running) {
+    const PlaceAfterEdit moved = place_after_edit(before, after, status.index);
+    runner().next = moved.next;
+    runner().gone |= !moved.place;
+    status.index = moved.place.value_or(moved.next ? moved.next - 1 : 0);
+  }
+  return status;
+}
+
+void add_playlist_commands(App& app) {
+  const auto add = command_adder(app);
+  add("playlist_set", playlist_set);
+  add("playlist_cmd", playlist_cmd);
+  const auto function = [&app](std::string_view name, auto act) {
+    app.functions.add(name, [&app, act](const FunctionCall&) -> Result<> {
+      act(app);
+      return {};
+    });
+  };
+  function("StartPlayList", [](App& show) { start_playlist(show, 0); });
+  function("StopPlayList", stop_playlist);
+  function("NextPlayListEntry", [](App& show) { jump_playlist(show, 1); });
+  function("PreviousPlayListEntry", [](App& show) { jump_playlist(show, -1); });
+  app.playlist_runs = is_playlist_running;
+}
+
+}  // namespace zuno

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "base/record.h"
+#include "model/show.h"
+
+namespace zuno {
+
+struct App;
+
+// The show's playlist plays by itself, like an operator who sits beside ours: each entry goes into Preview and from
+// there to Program, with its own transition, on the screen that was selected when its turn came. What our operator
+// selects meanwhile never goes on air in its place. Any thread may call these.
+void start_playlist(App& app, uint64_t index);
+void stop_playlist(App& app);  // what is on air stays there
+// The next entry (1) or the one before (-1), round the list; while stopped, the first or the last one.
+void jump_playlist(App& app, int offset);
+bool is_playlist_running();
+
+// What the console is told. `remaining`: seconds of the present entry, below 0 until its end.
+struct PlaylistStatus {
+  bool running = false;
+  uint64_t index = 0, count = 0;
+  float remaining = 0;
+};
+const JsonShape& json_shape(const PlaylistStatus*);
+
+// Stores the edited list; a running one goes on behind the entry that is on air.
+PlaylistStatus save_playlist(App& app, Playlist playlist);
+// Where the entry at `at` stands after an edit; none when it was removed, and then `next` takes its place.
+struct PlaceAfterEdit {
+  std::optional<size_t> place;
+  size_t next = 0;
+  bool operator==(const PlaceAfterEdit&) const = default;
+};
+PlaceAfterEdit place_after_edit(const std::vector<PlaylistItem>& before, const std::vector<PlaylistItem>& after, size_t at);
+
+// The commands playlist_set and playlist_cmd, and the functions that start, stop and move it.
+void add_playlist_commands(App& app);
+
+}  // namespace zuno

@@ -1,0 +1,96 @@
+#include "media/playlist.h"
+
+#include <gtest/gtest.h>
+
+#include "media/entry_end.h"
+
+namespace zuno {
+
+using namespace std::chrono_literals;
+
+TEST(Playlist, FollowsTheEntryOnAirThroughAnEdit) {
+  const auto list = [](std::string_view cues) {
+    std::vector<PlaylistItem> items;
+    for (char cue : cues) items.push_back({std::string(1, cue), 0, ""});
+    return items;
+  };
+  struct Case {
+    const char *before, *after;
+    size_t at;
+    PlaceAfterEdit expected;
+  };
+  const Case cases[] = {
+      {"ABC", "ABC", 1, {1, 2}},
+      {"ABC", "BC", 1, {0, 1}},      // one that has been played is gone
+      {"ABC", "AC", 1, {{}, 1}},     // the one on air is: C comes next
+      {"ABC", "XABC", 1, {2, 3}},
+      {"ABC", "ACB", 1, {2, 3}},     // moved down
+      {"ABAB", "ABA", 3, {{}, 3}},
+      {"ABC", "", 1, {{}, 0}},
+  };
+  for (const Case& each : cases) {
+    EXPECT_EQ(place_after_edit(list(each.before), list(each.after), each.at), each.expected) << each.before << " -> " << each.after;
+  }
+}
+
+namespace {
+
+struct Film {
+  explicit Film(Cue cue) : cue(std::make_shared<const Cue>(std::move(cue))), end(this->cue, start) {
+    program.emplace();
+    program->cue = this->cue;
+  }
+  bool at(EntryEnd::Clock::duration time, double position, bool playing = true) {
+    VideoReport report{"", 10, position, playing, 1};
+    return end.is_over(program, report, start + time);
+  }
+
+  EntryEnd::Clock::time_point start = EntryEnd::Clock::now() - 1s;
+  CuePtr cue;
+  EntryEnd end;
+  std::optional<BusState> program;
+};
+
+Cue film_cue() {
+  Cue cue;
+  cue.id = new_uuid().value();
+  cue.kind = SourceKind::Video;
+  return cue;
+}
+
+}  // namespace
+
+TEST(EntryEnd, IsWhereTheFilmEnds) {
+  Film film(film_cue());
+  EXPECT_FALSE(film.at(0s, 10, false)) << "the page still speaks of the film before";
+  EXPECT_FALSE(film.at(1s, 1));
+  EXPECT_FALSE(film.at(60s, 1, false)) << "a pause does not count";
+  EXPECT_TRUE(film.at(70s, 9.99, false));
+
+  Cue trimmed_cue = film_cue();
+  trimmed_cue.mark_out = 4;
+  Film trimmed(trimmed_cue);
+  EXPECT_FALSE(trimmed.at(1s, 3.5));
+  EXPECT_TRUE(trimmed.at(2s, 3.99, false));
+
+  Film looped(film_cue());
+  EXPECT_FALSE(looped.at(1s, 9.8));
+  EXPECT_TRUE(looped.at(2s, 0.1)) << "it has begun again";
+
+  Film replaced(film_cue());
+  EXPECT_FALSE(replaced.at(1s, 5));
+  replaced.program.reset();
+  EXPECT_FALSE(replaced.end.is_over({}, {}, replaced.start + 4s));
+  EXPECT_TRUE(replaced.end.is_over({}, {}, replaced.start + 7s));
+}
+
+TEST(EntryEnd, GivesEachPhotoItsTime) {
+  Cue photos = film_cue();
+  photos.kind = SourceKind::Image;
+  photos.list = ListCfg{{"a", "b", "c"}, 5, false};
+  EntryEnd end(std::make_shared<const Cue>(photos), {});
+  EXPECT_FALSE(end.is_over({}, {}, EntryEnd::Clock::time_point(14s)));
+  EXPECT_TRUE(end.is_over({}, {}, EntryEnd::Clock::time_point(15s)));
+}
+
+}  // namespace zuno
