@@ -100,7 +100,7 @@ addDialog('dlgPlaylist', { title: 'pl.title', ok: null }, `
   <div class="body form">
     <div class="toolbar"><button type="button" id="plAdd" data-icon="plus" data-i18n="pl.add"></button>
       <button type="button" id="plAddAll" data-i18n="pl.addAll"></button><span class="grow"></span>
-      <label><input id="plLoop" type="checkbox"><span data-i18n="pl.loop"></span></label></div>
+      <div class="checks"><label><input id="plLoop" type="checkbox"><span data-i18n="pl.loop"></span></label></div></div>
     <ol id="plItems" class="file-rows playlist-rows"></ol>
     <p class="note" data-i18n="pl.note"></p>
     <div class="toolbar"><button type="button" id="plStart" data-i18n="pl.start"></button>
@@ -110,6 +110,8 @@ addDialog('dlgPlaylist', { title: 'pl.title', ok: null }, `
       <span class="grow"></span><span id="plStatus" class="dim"></span></div>
   </div>
 `);
+
+$('dlgPlaylist').querySelector('[data-close]').dataset.i18n = 'common.close';  // every change is kept at once
 
 when('start', () => {
   $('btnPlaylist').onclick = openPlaylist;
