@@ -139,9 +139,9 @@ class Turn {
     taken_ = Clock::now();
     if (const auto transition = transition_named(name)) {
       // A film begins anew, also when it is on air already.
-      std::optional<double> start;
-      if (cue->kind == SourceKind::Video && !cue->list) start = cue->mark_in;
-      app_.engine->send(request::TakeCue{channel_number(), cue, transition, {}, start});
+      auto entry = std::make_shared<Cue>(*cue);
+      entry->opts.restart = true;
+      app_.engine->send(request::TakeCue{channel_number(), entry, transition});
       return wait_until_on_air(cue);
     }
     app_.engine->send(request::LoadPreview{cue, {}, channel_number()});
