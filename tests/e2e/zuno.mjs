@@ -89,7 +89,9 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     },
     // The same with what newer desktops bring: packages pipewire-pulse and wireplumber.
     async startPipeWire() {
-      const script = 'pipewire & sleep 1; wireplumber & pipewire-pulse & wait';
+      // Nothing of it outlives the session.
+      const script = 'pipewire & a=$!; sleep 1; wireplumber & b=$!; pipewire-pulse & c=$!; ' +
+        'while kill -0 $PPID; do sleep 1; done; kill $a $b $c';
       desktop.soundServer = start('dbus-run-session', ['sh', '-c', script]);
       const pactl = (...args) => spawnSync('pactl', args, {env, encoding: 'utf8'});
       await until(() => pactl('info').status === 0, 'the sound server starts');
