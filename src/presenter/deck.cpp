@@ -286,6 +286,7 @@ void Deck::run(Start start) {
     std::this_thread::sleep_for(10ms);
   }
   stage_->keep_picture();
+  stage_->cover_for_move();
 }
 
 void Deck::restart() {

@@ -218,6 +218,7 @@ void Stage::show_office() {
 void Stage::moved_into(xcb_window_t parent) {
   std::lock_guard held(lock_);
   on_output_ = parent != screen_.root && parent != parking_;
+  if (on_output_) covered_until_ = Clock::now() + white_moment;
 }
 
 void Stage::sized(Size size) {
@@ -230,12 +231,18 @@ void Stage::sized(Size size) {
 }
 
 // The last picture lies over the slide while the office draws it anew.
-void Stage::cover() {
-  if (!cover_) cover_ = make(outer_, {0, 0, wanted_->w, wanted_->h});
-  copy_to_background(cover_, outer_, *wanted_);
-  box(cover_, {0, 0, wanted_->w, wanted_->h});
+void Stage::cover(Size size) {
+  if (!cover_) cover_ = make(outer_, {0, 0, size.w, size.h});
+  copy_to_background(cover_, outer_, size);
+  box(cover_, {0, 0, size.w, size.h});
   xcb_map_window(connection_, cover_);
   covered_until_ = Clock::now() + longest_cover;
+}
+
+void Stage::cover_for_move() {
+  std::lock_guard held(lock_);
+  if (!on_output_) cover(size_);
+  finish();
 }
 
 bool Stage::take_resized() {
@@ -277,7 +284,7 @@ std::optional<Stage::Clock::time_point> Stage::tend() {
   const auto now = Clock::now();
   if (wanted_ && now >= wanted_since_ + size_settles) {
     if (*wanted_ != size_) {
-      cover();
+      cover(*wanted_);
       size_ = *wanted_;
       fit();
       resized_ = true;

@@ -40,6 +40,8 @@ class Stage {
 
   // Whether the office has drawn anything yet. A slide that is all black or white counts as not drawn.
   bool has_picture();
+  // Put into the output, the window loses what is drawn in it until the office draws anew: its picture lies over it.
+  void cover_for_move();
   // The output has got another size: once, after each change. The last picture lies over the slide until uncover().
   bool take_resized();
   void uncover();
@@ -56,7 +58,7 @@ class Stage {
   xcb_window_t office_window() const;
   void box(xcb_window_t window, Rect rect) const;
   void fit();
-  void cover();
+  void cover(Size size);
   void copy_to_background(xcb_window_t window, xcb_window_t from, Size size) const;
   void finish() const;
 
