@@ -121,6 +121,15 @@ class PaneNudge {
   std::thread thread_;
 };
 
+// No menus, rulers or status bar: they take their room from the slide. They may come back when another show ends.
+void hide_controls(const Reference<frame::XFrame>& frame) {
+  Reference<frame::XLayoutManager> layout;
+  Reference<beans::XPropertySet>(frame, UNO_QUERY_THROW)->getPropertyValue("LayoutManager") >>= layout;
+  if (!layout.is()) return;
+  layout->setVisible(true);
+  layout->setVisible(false);
+}
+
 // The office takes up a new size a moment later, and a show that begins before that lies in the wrong place.
 void wait_for_size(const Reference<frame::XFrame>& frame, Size size) {
   const auto has_it = [&](const Reference<awt::XWindow>& window) {
@@ -175,11 +184,7 @@ Deck::Deck(Office& office, xcb_connection_t* windows, const std::string& address
                                            Sequence<PropertyValue>(how.data(), static_cast<sal_Int32>(how.size())));
   if (!document_.is()) refuse("the file is damaged, protected or no presentation");
   if (!Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY).is()) refuse("the file is no presentation");
-  if (frame_.is()) {
-    Reference<frame::XLayoutManager> layout;
-    Reference<beans::XPropertySet>(frame_, UNO_QUERY_THROW)->getPropertyValue("LayoutManager") >>= layout;
-    if (layout.is()) layout->setVisible(false);  // no menus, panels or rulers
-  }
+  if (frame_.is()) hide_controls(frame_);
   pages_.set(Reference<drawing::XDrawPagesSupplier>(document_, UNO_QUERY_THROW)->getDrawPages(), UNO_QUERY_THROW);
   slide_count_ = pages_->getCount();
   if (slide_count_ == 0) return;
@@ -258,6 +263,7 @@ void Deck::run(Start start) {
   hidden_.clear();
   for (int slide = 1; slide <= slide_count_; ++slide) hidden_.push_back(!property(page(slide), "Visible", true));
   stage_->resize(start.size);
+  hide_controls(frame_);
   wait_for_size(frame_, stage_->office_size());
   const Reference<presentation::XPresentation2> show(
       Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation(), UNO_QUERY_THROW);
