@@ -15,19 +15,29 @@ let lines = [];        // the newest 300 of all scripts
 let chosen = 0;        // the script in the editor
 
 // Runs inside the worker, as text. What could reach further than the show is taken away along the whole chain of
-// prototypes before the script is read; the frame's policy refuses it all once more.
+// prototypes before the script is read; the frame's policy refuses it all once more. A loop that never waits could send
+// messages faster than the console reads them, so their number is limited here, where they begin.
 function workerBody() {
+  const post = self.postMessage.bind(self);
   const forbidden = ['fetch', 'XMLHttpRequest', 'WebSocket', 'EventSource', 'WebTransport', 'Worker', 'importScripts',
-    'indexedDB', 'caches', 'BroadcastChannel'];
+    'indexedDB', 'caches', 'BroadcastChannel', 'postMessage'];
   for (let owner = self; owner; owner = Object.getPrototypeOf(owner)) {
     for (const name of forbidden) delete owner[name];
   }
-  const waiting = new Map(), post = self.postMessage.bind(self);
-  let last = 0;
-  const ask = (kind, message) => new Promise((done, failed) => {
-    waiting.set(++last, { done, failed });
-    post({ ...message, kind, id: last });
-  });
+  const waiting = new Map(), mostCalls = 100, mostLines = 100;  // waiting for their answer; a second
+  let last = 0, second = 0, logged = 0, crowded = '';
+  const ask = (kind, message) => {
+    if (waiting.size >= mostCalls) throw new Error(crowded);
+    return new Promise((done, failed) => {
+      waiting.set(++last, { done, failed });
+      post({ ...message, kind, id: last });
+    });
+  };
+  const log = (...values) => {
+    const now = Math.floor(performance.now() / 1000);
+    if (now !== second) [second, logged] = [now, 0];
+    if (++logged <= mostLines) post({ kind: 'log', text: values.map(text).join(' ').slice(0, 2000) });
+  };
   const text = value => {
     if (typeof value !== 'object' || value === null) return String(value);
     try { return JSON.stringify(value); } catch { return String(value); }
@@ -37,7 +47,7 @@ function workerBody() {
       ask('function', { function: String(name), input: String(input ?? ''), value: String(value ?? '') }),
     Sleep: ms => new Promise(done => setTimeout(done, ms)),
     State: () => ask('state', {}),
-    Log: (...values) => post({ kind: 'log', text: values.map(text).join(' ').slice(0, 2000) }),
+    Log: log,
   };
   API.function = API.Function;
   const console = { log: API.Log, warn: API.Log, error: API.Log };
@@ -47,6 +57,7 @@ function workerBody() {
       waiting.delete(data.id);
       return data.error === undefined ? call?.done(data.value) : call?.failed(new Error(data.error));
     }
+    crowded = data.crowded;
     try {
       const AsyncFunction = (async () => {}).constructor;
       await new AsyncFunction('API', 'Sleep', 'console', data.code)(API, API.Sleep, console);
@@ -129,7 +140,7 @@ function logFromScript(name, run, text) {
 async function serve(name, run, message) {
   const answer = reply => run.frame.contentWindow?.postMessage({ id: message.id, ...reply }, '*');
   switch (message.kind) {
-    case 'ready': return run.frame.contentWindow.postMessage({ code: run.code }, '*');
+    case 'ready': return run.frame.contentWindow.postMessage({ code: run.code, crowded: t('scr2.crowded') }, '*');
     case 'end':
       return end(name, message.error === undefined ? t('scr2.finished') : t('scr2.error', { e: message.error }));
     case 'log': return logFromScript(name, run, String(message.text));
@@ -289,6 +300,10 @@ addTexts({
   'scr2.stopped': ['stopped', 'đã dừng'],
   'scr2.error': ['error: {e}', 'lỗi: {e}'],
   'scr2.running': ['Running: {list}', 'Đang chạy: {list}'],
+  'scr2.crowded': [
+    'too many calls at once: write "await" before API.Function and API.State',
+    'gọi quá nhiều cùng lúc: hãy viết "await" trước API.Function và API.State',
+  ],
   'scr2.missing': ['No script named "{name}"', 'Không có script tên "{name}"'],
   'scr2.taken': ['Another script already has this name', 'Đã có script khác dùng tên này'],
   'scr2.example': [

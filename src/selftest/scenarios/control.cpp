@@ -176,7 +176,7 @@ const s = await API.State();
 API.Log('PGM=' + (s.program && s.program.name), 'INPUTS=' + s.inputs.length);
 API.Log('NET=' + typeof fetch + '/' + typeof XMLHttpRequest);
 try { await API.Function('NoSuchFunction'); } catch (e) { API.Log('ERR=' + e.message); })"},
-                         {"Loop", "let n = 0;\nwhile (true) n++;"}});
+                         {"Loop", "let n = 0;\nwhile (true) API.Log(n++);"}});
   wait_for_console("S.show.scripts?.length === 2");
   const auto logged = [](std::string_view words) {
     for (const LogEntry& entry : recent_logs()) {
@@ -188,7 +188,7 @@ try { await API.Function('NoSuchFunction'); } catch (e) { API.Log('ERR=' + e.mes
   wait_until([&] { return logged("[Demo] finished"); }, 30s);
   TRY(function(step, "ScriptStart", "", "Loop"));
   wait_until([&] { return logged("[Loop] started"); }, 10s);
-  // The console draws on while a script loops for ever.
+  // The console draws on while a script loops and talks for ever.
   in_console("window.drawn = 0; { let n = 0; const end = performance.now() + 1000; const draw = () => {"
              " if (performance.now() < end) { n++; requestAnimationFrame(draw); } else drawn = n; }; draw(); }");
   wait_for_console("drawn > 0", 10s);
