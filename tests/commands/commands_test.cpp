@@ -256,7 +256,7 @@ TEST_F(Commands, TheTBarGoesToTheProgramPageOfItsScreen) {
   });
   run("tbar", R"({"ch":1,"phase":"begin","pos":0})");
   run("tbar", R"({"ch":1,"phase":"pos","pos":1.7})");
-  EXPECT_EQ(events, (std::vector<std::string>{R"(program-11 {"phase":"begin","render":null})",
+  EXPECT_EQ(events, (std::vector<std::string>{R"(program-11 {"layout":null,"phase":"begin","render":null})",
                                               R"(program-11 {"phase":"pos","pos":1.7})"}));
 }
 

@@ -63,7 +63,7 @@ TEST(CueEdits, TakeOverWhatMayChangeHere) {
             "startIndex transition triggers ");
   EXPECT_EQ(taken(SourceKind::Video, take_live_changes),
             "audioFx autoPlay displayName fallbackVideo inputLayers iso layers layout markIn markOut opts speed "
-            "startIndex transition triggers ");
+            "startIndex title transition triggers ");
 }
 
 TEST(Records, FileTextIsIndentedAndFinite) {
