@@ -12,6 +12,8 @@ void add_operator_commands(App& app) {
   add_layer_commands(app);
   add_stream_commands(app);
   add_settings_commands(app);
+  add_input_view_commands(app);
+  add_virtual_set_commands(app);
 }
 
 }  // namespace zuno

@@ -18,5 +18,7 @@ void add_cue_edit_commands(App& app);
 void add_layer_commands(App& app);
 void add_stream_commands(App& app);
 void add_settings_commands(App& app);
+void add_input_view_commands(App& app);
+void add_virtual_set_commands(App& app);
 
 }  // namespace zuno

@@ -18,4 +18,7 @@ Colour parse_hex_colour(std::string_view text, Colour other);
 // 1920 x 1080: "gradient" from top to bottom, "bars" (colour bars at 75 %), any other kind the first colour alone.
 BgraImage draw_generated_picture(std::string_view kind, Colour first, Colour second);
 
+// The same size: a studio's wall with two strips of light, above a floor with lines.
+BgraImage draw_studio();
+
 }  // namespace zuno

@@ -47,8 +47,13 @@ Result<CommandAnswer> program_frame(App& app, const CommandArgs& args) {
   const auto height = TRY(args.get<std::optional<uint32_t>>("h"));
   const auto channels = list_channels(app);
   if (std::getenv("ZUNO_NO_PANE_CAPTURE") || ch >= channels.size()) return Bytes();
-  auto picture = capture_output_jpeg(*channels[ch], static_cast<int32_t>(std::clamp(width.value_or(480), 64u, 1280u)),
-                                     static_cast<int32_t>(std::clamp(height.value_or(270), 36u, 720u)));
+  // In the input view somebody looks closely; everywhere else the picture is small.
+  const Size most = args.sender() == "inputview" ? Size{1920, 1080} : Size{1280, 720};
+  const auto limited = [](uint32_t wanted, int32_t least, int32_t limit) {
+    return static_cast<int32_t>(std::clamp<uint32_t>(wanted, least, limit));
+  };
+  auto picture = capture_output_jpeg(*channels[ch], limited(width.value_or(480), 64, most.w),
+                                     limited(height.value_or(270), 36, most.h));
   return picture ? std::move(*picture) : Bytes();
 }
 

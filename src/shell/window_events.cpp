@@ -40,9 +40,9 @@ void remember_multiview_place(AppSettings& settings, std::string_view label, Rec
 WebWindowEvents make_window_events(App& app) {
   WebWindowEvents events;
   events.close_requested = [&app](const std::string& label) { return may_close(app, label); };
-  // Another window may have come between those of a screen.
+  // Another window may have come between those of a screen. The input view stays above them all.
   events.focus_gained = [&app](const std::string& label) {
-    if (label != sign_in_window) arrange_all_outputs(app);
+    if (label != sign_in_window && label != "inputview") arrange_all_outputs(app);
   };
   events.moved_or_resized = [&app](const std::string& label) {
     if (auto place = web_window_rect(label)) remember_multiview_place(*app.shared->settings.lock(), label, *place);

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "commands/generated_picture.h"
+#include "commands/input_view.h"
 #include "engine/requests.h"
 #include "engine/services.h"
 #include "media/media.h"
@@ -300,6 +301,60 @@ TEST_F(Commands, OnlyWhatALayerCanShowIsKept) {
   auto copy = run("cue_virtual", R"({"id":")" + photo->id.text() + R"("})");
   EXPECT_EQ(names()[1], "Photo - Virtual");
   EXPECT_EQ(app_->shared->cues()[1]->opts.virtual_of, photo->id);
+}
+
+TEST_F(Commands, AVirtualSetKeysTheCameraInEveryShot) {
+  const CuePtr camera = add_cue({.kind = SourceKind::Camera, .source = "Cam", .display_name = "Cam"});
+  const CuePtr slides = add_cue({.kind = SourceKind::Pdf, .source = "/a.pdf", .display_name = "Slides"});
+  const auto create = [&](const std::string& more) {
+    return run("vset_create", R"({"camera":")" + camera->id.text() + "\"," + more + "}");
+  };
+  struct Case {
+    std::string arguments, key;
+    std::vector<std::string> shots;
+  };
+  const std::string screen = "\"screen\":\"" + slides->id.text() + "\",";
+  for (const Case& expected : {
+           Case{R"("background":" ","name":" ","key":"0000ff")", "#00ff00", {"Virtual set · Wide", "Virtual set · Close"}},
+           Case{screen + R"("name":" News ","key":"#0000ff")", "#0000ff", {"News · Wide", "News · Close", "News · Screen"}}}) {
+    const auto made = create(expected.arguments);
+    ASSERT_TRUE(made) << made.error().full();
+    const auto& ids = *std::get<Json>(*made).as_array();
+    ASSERT_EQ(ids.size(), expected.shots.size());
+    for (size_t i = 0; i < ids.size(); ++i) {
+      const CuePtr shot = app_->shared->find_cue(*parse_uuid(*ids[i].as_text()));
+      EXPECT_EQ(shot->display_name, expected.shots[i]);
+      ASSERT_EQ(shot->layers->size(), ids.size());
+      EXPECT_EQ(app_->shared->find_cue(shot->layers->front().cue)->display_name, "Studio");
+      EXPECT_EQ(shot->layers->back().cue, camera->id);
+      EXPECT_TRUE(shot->layers->back().layout.chroma);
+      EXPECT_EQ(shot->layers->back().layout.key, expected.key);
+    }
+  }
+  // A folder would bring in all its files.
+  std::ofstream(folder_ / "photo.png") << "x";
+  const size_t before = app_->shared->cues().size();
+  const auto folder = create("\"name\":\"\",\"background\":\"" + folder_.string() + "\"");
+  ASSERT_FALSE(folder);
+  EXPECT_EQ(folder.error().text, "background");
+  EXPECT_EQ(app_->shared->cues().size(), before);
+}
+
+TEST_F(Commands, TheInputViewTellsWhatToDraw) {
+  const CuePtr camera = add_cue({.kind = SourceKind::Camera, .source = "Cam", .display_name = "Cam"});
+  const CuePtr view = add_cue({.display_name = "Both", .layers = std::vector<LayerCfg>{{camera->id, {}}}});
+  const auto picture = [&](const CuePtr& cue) {
+    return std::get<Json>(*run("input_view_data", R"({"id":")" + cue->id.text() + R"("})"))["picture"];
+  };
+  EXPECT_EQ(picture(camera)["label"], Json("Cam"));
+  EXPECT_EQ((*picture(view)["items"].as_array())[0]["render"]["type"], Json("camera"));
+  EXPECT_EQ(error("input_view_data", R"({"id":"00000000-0000-4000-8000-000000000001"})"), "cue");
+}
+
+TEST(InputView, FillsMostOfTheConsolesMonitor) {
+  EXPECT_EQ(input_view_rect({0, 0, 2560, 1440}), (Rect{153, 86, 2253, 1267}));
+  EXPECT_EQ(input_view_rect({0, 0, 1080, 1920}), (Rect{65, 693, 950, 534}));
+  EXPECT_EQ(input_view_rect({0, 0, 3840, 1080}), (Rect{1075, 65, 1689, 950}));
 }
 
 TEST_F(Commands, AListKeepsTheFilesOfItsKind) {

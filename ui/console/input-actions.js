@@ -69,6 +69,7 @@ function tileButton(button, cue, second) {
   if (is('tplay')) return playCue(cue);
   if (is('tloop')) return updateCue(cue.id, { loopVideo: !cue.loopVideo });
   if (is('taudio')) return updateCue(cue.id, { muted: !cue.muted });
+  if (is('tview')) return call('input_view_open', { id: cue.id });
   if (is('tset')) return editCue(cue);
   if (is('tdel')) return removeCue(cue);
 }

@@ -75,6 +75,7 @@ function tileForm(list) {
           button('tplay', icon('play')),
           button('tloop', icon('loop')),
           button('taudio', icon('sound')),
+          button('tview', icon('view')),
           button('tset', icon('settings')),
         ),
       );
@@ -138,6 +139,7 @@ function buildTile(cue, index, list) {
     find('tplay').title = t('tile.play.title');
     find('tloop').title = t('vbar.loopCue.title');
     find('taudio').title = t('tile.audio.title');
+    find('tview').title = t('tile.view.title');
     find('tloop').classList.toggle('on', Boolean(cue.loopVideo));
     find('taudio').classList.toggle('on', !cue.muted);
     if (cue.muted) find('taudio').replaceChildren(icon('muted'));
@@ -308,6 +310,7 @@ addTexts({
   ],
   'tile.play.title': ['Play or pause', 'Phát hoặc dừng'],
   'tile.audio.title': ['Sound on or off', 'Bật hoặc tắt tiếng'],
+  'tile.view.title': ['Show it large; a click closes it', 'Xem lớn; nhấp để đóng'],
   'tile.remove.title': ['Remove input', 'Xóa input'],
   'gen.all': ['All', 'Tất cả'],
 });

@@ -115,6 +115,8 @@ when('language', drawKeyHints);
 when('start', () => {
   document.addEventListener('keydown', onKey, true);
   document.addEventListener('pointerdown', () => setTabbed(false), true);
+  // Pressed while another of the operator's windows has the keyboard.
+  listen('key', press => document.dispatchEvent(new KeyboardEvent('keydown', press)));
   // A button or slider that was used with the mouse gives the keyboard back to the show.
   document.addEventListener('click', event => {
     const control = event.target.closest?.('.page button, .page input');

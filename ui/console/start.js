@@ -60,6 +60,7 @@ import './title-dialog.js';
 import './titles.js';
 import './transitions.js';
 import './triggers.js';
+import './virtual-sets.js';
 import './window-names.js';
 
 // An event that comes while the answer is on its way may be newer than it: then the answer is asked for again.
