@@ -33,6 +33,7 @@ Result<> WebPageSession::prepare(uint32_t) {
 }
 
 std::optional<std::string_view> WebPageSession::hint() const {
+  if (cue()->title) return {};  // a page of our own
   if (!was_online_ && !cue()->fallback_video) {
     return tr("NETWORK LOST: Canva may stop and this cue has no fallback MP4.",
               "MẤT MẠNG: Canva có thể dừng và cue này chưa có MP4 dự phòng.");
@@ -88,8 +89,9 @@ bool WebPageSession::poll() {
   if (auto found = looking_.take()) {
     state_ = found->value_or(false) ? SessionState::Ready : SessionState::Error;
     if (state_ == SessionState::Error) {
-      error_ = tr("The web address must start with https:// or http://",
-                  "Địa chỉ web phải bắt đầu bằng https:// hoặc http://");
+      error_ = cue()->title ? tr("The pictures of this input were not found", "Không tìm thấy ảnh của input này")
+                            : tr("The web address must start with https:// or http://",
+                                 "Địa chỉ web phải bắt đầu bằng https:// hoặc http://");
     }
     changed = true;
   }

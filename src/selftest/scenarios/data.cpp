@@ -146,6 +146,8 @@ Result<> tables_fill_titles(Step& step) {
   const CuePtr title = find_title();
   check_binding(step, title->id, {std::string(first), "Giám đốc", 1}, 2s, "title tao tu dong 1");
 
+  // The console changes rows, once it has heard of the title.
+  if (!wait_for_console(fmt::format("S.show.cues.some((c) => c.id === '{}')", title->id.text()), 5s)) return fail("main");
   TRY(step.app.functions.run("DataSourceNextRow", title->id.text(), ""));
   const auto page_has_it = [&] { return read_file(title->source).value_or("").contains(second); };
   const bool in_page = wait_until(page_has_it, 2s);
