@@ -51,7 +51,7 @@ function readFields() {
 function addSource() {
   let n = sources.length + 1;
   while (sources.some(({ name }) => name === t('ds.usual', { n }))) n++;
-  sources.push({ id: crypto.randomUUID(), name: t('ds.usual', { n }), kind: 'file', location: '', sheet: '', refreshS: 0 });
+  sources.push({ id: crypto.randomUUID(), name: t('ds.usual', { n }), kind: 'file', location: '', sheet: '', refreshS: 5 });
   choose(sources.at(-1));
 }
 
@@ -143,7 +143,7 @@ addTexts({
   'ds.reading': ['Reading…', 'Đang đọc…'],
   'ds.result': ['{rows} rows · columns: {cols}', '{rows} dòng · cột: {cols}'],
   'ds.note': [
-    'The first row names the columns. Read again every 0 seconds: only when a title changes its row.',
-    'Dòng đầu là tên cột. Đọc lại mỗi 0 giây: chỉ khi title đổi dòng.',
+    'The first row names the columns. With 0 seconds, corrections reach a title only when it changes its row.',
+    'Dòng đầu là tên cột. Với 0 giây, chỗ sửa chỉ đến title khi title đổi dòng.',
   ],
 });

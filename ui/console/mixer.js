@@ -135,7 +135,8 @@ function strips() {
   return [
     ...onAir.filter(({ program }) => ['Video', 'Stream'].includes(program.cue.kind) && program.info.video)
       .map(channel => videoStrip(channel, several)),
-    ...onAir.filter(({ program }) => program.cue.kind === 'Canva').map(channel => webStrip(channel, several)),
+    ...onAir.filter(({ program }) => program.cue.kind === 'Canva' && !(findCue(program.cue.id) ?? program.cue).title)
+      .map(channel => webStrip(channel, several)),  // titles are silent
     ...mixState.inputs.map(inputStrip),
     masterStrip(),
   ];

@@ -154,7 +154,7 @@ export async function drawBinding(root, title, change) {
         ...table.columns.map(name => ['*' + name, t('ds.allRows', { c: name })]),
       ], data.map?.[field] ?? '');
       const label = t('tt.f.' + field);
-      rows.push(el('label', { class: 'field' }, el('span', {}, label.startsWith('tt.f.') ? field : label), column));
+      rows.push(el('label', { class: 'field' }, el('span', {}, t('ds.column', { f: label.startsWith('tt.f.') ? field : label })), column));
     }
   }
   root.replaceChildren(...rows);
@@ -162,10 +162,11 @@ export async function drawBinding(root, title, change) {
 
 addTexts({
   'ds.title': ['Data source', 'Nguồn dữ liệu'],
-  'ds.none': ['No data source (typed text)', 'Không có nguồn (chữ gõ tay)'],
+  'ds.none': ['None (typed text)', 'Không (chữ gõ tay)'],
   'ds.manage': ['Sources…', 'Nguồn…'],
   'ds.row': ['Row', 'Dòng'],
   'ds.of': ['of {n}', 'trên {n}'],
+  'ds.column': ['{f}: column', '{f}: cột'],
   'ds.manual': ['(typed)', '(gõ tay)'],
   'ds.allRows': ['All rows of {c} (ticker)', 'Mọi dòng của {c} (chữ chạy)'],
   'ds.missing': ['The data source of this title no longer exists', 'Nguồn dữ liệu của title này không còn'],
