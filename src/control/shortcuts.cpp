@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/strings.h"
+#include "state/function_calls.h"
 
 namespace zuno {
 
@@ -37,14 +38,12 @@ void set_scripts(App& app, std::vector<Script> scripts) {
 
 void add_shortcut_commands(App& app) {
   const auto add = command_adder(app);
-  // A key's functions may wait for the engine or a recorder; presses keep their order.
   add("shortcut_run", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     const auto key = TRY(args.get<std::string>("key"));
-    return Rest{[&app, key]() -> Result<CommandAnswer> {
-                  run_shortcuts_for_key(app, key);
-                  return Json();
-                },
-                "functions " + args.sender()};
+    return call_functions(args, [&app, key]() -> Result<> {
+      run_shortcuts_for_key(app, key);
+      return {};
+    });
   });
   add("shortcuts_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
     set_shortcuts(app, TRY(args.get<std::vector<Shortcut>>("shortcuts")));

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <thread>
 
 #include "base/channel.h"
@@ -156,6 +157,38 @@ TEST_F(Triggers, KeysRunAllTheirFunctions) {
   EXPECT_THAT(calls_.copy(), ElementsAre("Say one"));
   set_scripts(*app_, std::vector<Script>(250, {"name", ""}));
   EXPECT_EQ(app_->shared->show.lock()->scripts.size(), 200u);
+}
+
+TEST_F(Triggers, WhatFollowsAKeyComesAfterItsFunctions) {
+  std::latch recorder(1);
+  app_->functions.add("Record", [&](const FunctionCall&) -> Result<> {
+    recorder.wait();
+    return {};
+  });
+  add_shortcut_commands(*app_);
+  app_->commands.add("take", Route::Worker, [&](const CommandArgs&) -> Result<CommandAnswer> {
+    calls_.lock()->push_back("take");
+    return Json();
+  });
+  set_shortcuts(*app_, {{"J", "Say", "", "one"}, {"R", "Record", "", ""}});
+  auto [sender, answers] = make_channel<std::string>();
+  const auto send = [&, sender = sender](std::string command, std::string key) {
+    app_->commands.send({.sender = "console", .command = command, .payload = Json(Json::Object{{"key", key}}),
+                         .answer = [sender, name = command + key](const Result<CommandAnswer>&) { sender.send(name); }});
+  };
+  for (int round = 0; round < 200; ++round) {
+    send("shortcut_run", "J");
+    send("take", "");
+    EXPECT_EQ(*answers.receive_for(20s), "shortcut_runJ");
+    EXPECT_EQ(*answers.receive_for(20s), "take");
+    EXPECT_THAT(std::exchange(*calls_.lock(), {}), ElementsAre("Say one", "take"));
+  }
+  // A recorder that hangs keeps nobody from taking.
+  send("shortcut_run", "R");
+  send("take", "");
+  EXPECT_EQ(*answers.receive_for(20s), "take");
+  recorder.count_down();
+  EXPECT_EQ(*answers.receive_for(20s), "shortcut_runR");
 }
 
 }  // namespace
