@@ -302,19 +302,41 @@ bool CueEngine::put_on_program(Arrival arrival) {
   return true;
 }
 
-// Whether a source that still opens was asked for on Program a moment ago.
-bool CueEngine::was_just_taken() const {
+// The cue that was asked for on Program a moment ago and still opens; null when there is none.
+CuePtr CueEngine::just_taken() const {
   const auto moment = Clock::now() - step_patience;
-  return (next_program_ && next_program_->since > moment) || (direct_take_ && direct_take_->since > moment);
+  if (direct_take_ && preview_ && direct_take_->since > moment) return preview_->cue();
+  if (next_program_ && next_program_->since > moment) return next_program_->session->cue();
+  return nullptr;
+}
+
+bool CueEngine::is_on_its_way(const Uuid& cue) const {
+  return (direct_take_ && preview_ && preview_->cue()->id == cue) ||
+         (next_program_ && next_program_->session->cue()->id == cue);
+}
+
+// However long the source needs: its steps never turn a page of what is on air until then. They go with a TAKE that
+// fails or is overtaken.
+bool CueEngine::step_after_take() {
+  bool any = false;
+  while (!after_take_.empty() && !is_on_its_way(after_take_.front().cue)) {
+    const LaterStep step = std::move(after_take_.front());
+    after_take_.erase(after_take_.begin());
+    if (program_ && program_->cue()->id == step.cue) step.run(*this);
+    any = true;
+  }
+  return any;
 }
 
 template <class Act>
 void CueEngine::with_program(std::string_view name, Act act) {
-  // Asked for right after a TAKE whose source still opens, it is meant for that source.
-  if (was_just_taken()) {
-    after_take_.push_back([name, act](CueEngine& engine) { engine.with_program(name, act); });
-    return;
-  }
+  const CuePtr taken = just_taken();
+  if (!taken) return act_on_program(name, act);
+  after_take_.push_back({taken->id, [name, act](CueEngine& engine) { engine.act_on_program(name, act); }});
+}
+
+template <class Act>
+void CueEngine::act_on_program(std::string_view name, Act act) {
   if (!program_) return;
   if (SessionInfo info = program_->status(); info.state != SessionState::Ready) {
     return log_warn(target, "{}", trf("{} ignored: Program {} {}", "{} bỏ qua: Program {} {}", name,
@@ -510,10 +532,7 @@ bool CueEngine::poll_sessions() {
   if (preview_changed) refresh_preview_render();
   bool arrived = poll_arrivals();
   bool taken = take_when_ready();
-  bool stepped = !after_take_.empty() && !was_just_taken();
-  if (stepped) {
-    for (const auto& step : std::exchange(after_take_, {})) step(*this);
-  }
+  bool stepped = step_after_take();
   return program_changed || preview_changed || input_changed || arrived || taken || stepped;
 }
 

@@ -82,13 +82,20 @@ class CueEngine {
     Clock::time_point since = Clock::now();
   };
   using StepOperation = Result<> (SourceSession::*)();
+  // Meant for a cue that was just taken, and waits for it.
+  struct LaterStep {
+    Uuid cue;
+    std::function<void(CueEngine&)> run;
+  };
 
   void set_error(std::string_view context, const Error& error);
   Result<> open(SourceSession& session, uint32_t item);
 
   void take(std::optional<Transition> transition, std::optional<double> position = {});
   bool take_when_ready();
-  bool was_just_taken() const;
+  CuePtr just_taken() const;
+  bool is_on_its_way(const Uuid& cue) const;
+  bool step_after_take();
   bool put_on_program(Arrival arrival);
   void fall_back();
   void step_program(StepOperation operation, std::string_view name);
@@ -98,6 +105,8 @@ class CueEngine {
   void with_preview(Act act);
   template <class Act>
   void with_program(std::string_view name, Act act);
+  template <class Act>
+  void act_on_program(std::string_view name, Act act);
 
   bool poll_program();
   bool poll_preview();
@@ -112,7 +121,7 @@ class CueEngine {
 
   SessionPtr preview_, program_, input_;
   std::optional<Arrival> next_program_, next_input_;
-  std::vector<std::function<void(CueEngine&)>> after_take_;  // steps that wait for what was just taken
+  std::vector<LaterStep> after_take_;
   std::optional<DirectTake> direct_take_;
   std::optional<Transition> transition_;  // of a take that turned Program to another item, until its picture is there
   ScreenSource source_ = ScreenSource::Program;

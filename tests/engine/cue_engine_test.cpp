@@ -1,5 +1,7 @@
 #include "stage.h"
 
+#include <thread>
+
 namespace zuno {
 namespace {
 
@@ -123,6 +125,27 @@ const std::vector<Case> cases{
        EXPECT_TRUE(s.engine.poll_sessions());
      },
      {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: next step", "B!: item 3", "screen: B#3"}},
+    {"steps_wait_for_a_very_slow_take_and_leave_program_alone", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["B!"].state = SessionState::Loading;
+       take(s);
+       s.command(Action::NextStep);
+       std::this_thread::sleep_for(1050ms);  // a step from now on would be for what the audience sees
+       EXPECT_FALSE(s.engine.poll_sessions());
+       s.sources["B!"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: next step"}},
+    {"steps_go_with_the_take_that_fails", program_a,
+     [](Stage& s) {
+       s.sources["C"].state = SessionState::Loading;
+       s.engine.take_cue(s.cue("C"), {2});
+       s.command(Action::NextStep);
+       s.sources["C"].state = SessionState::Error;
+       s.sources["C"].error = "damaged";
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"C!: open at 2", "C!: gone"}, "TAKE failed, keeping Program. Load 'C': damaged"},
     {"slow_take_that_fails_keeps_program", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;
