@@ -143,10 +143,11 @@ PasswordAnswer check_remote_password(App& app, std::optional<std::string_view> g
 }
 
 void restart_remote_servers(App& app) {
-  const uint64_t own = ++generation;
+  uint64_t own = 0;
   std::vector<ListenerPtr> old;
   {
     auto all = servers.lock();
+    own = ++generation;  // in here, or an older restart could close what a later one has opened
     old.swap(all->listeners);
     all->error.reset();
   }
@@ -180,7 +181,10 @@ void restart_remote_servers(App& app) {
 void add_remote_commands(App& app) {
   const auto add = command_adder(app);
   add("remote_get", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return remote_state_for_page(app); });
-  add("remote_set", remote_set, Route::Blocking);
+  // Opening the ports may take seconds; of two settings the last one stays.
+  add("remote_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    return Rest{[&app, args] { return remote_set(app, args); }, "remote"};
+  });
 }
 
 }  // namespace zuno
