@@ -1,5 +1,7 @@
 #include "remote/host_port.h"
 
+#include <algorithm>
+
 #include "base/thread.h"
 #include "state/functions.h"
 
@@ -15,7 +17,12 @@ static HostPort::Found resolve_now(const std::string& text) {
   if (!port) return {HostPort::State::Bad, {}};
   const auto addresses = resolve(std::string_view(text).substr(0, colon), static_cast<uint16_t>(*port), 8s);
   if (!addresses) return {HostPort::State::Bad, {}};
-  return {HostPort::State::Found, addresses->front()};
+  return {HostPort::State::Found, address_for_datagrams(*addresses)};
+}
+
+SocketAddress address_for_datagrams(const std::vector<SocketAddress>& addresses) {
+  const auto on_ipv4 = std::ranges::find_if(addresses, [](const auto& each) { return !each.host().contains(':'); });
+  return on_ipv4 == addresses.end() ? addresses.front() : *on_ipv4;
 }
 
 HostPort::Found HostPort::look_up(const std::string& text) {
@@ -28,12 +35,13 @@ HostPort::Found HostPort::look_up(const std::string& text) {
     answer->asking = true;
     answer->asked = Clock::now();
   }
-  start_detached("zuno-resolve", [shared = answer_, text] {
+  start_detached("zuno-resolve", [shared = answer_, text, known] {
     const Found found = resolve_now(text);
     auto answer = shared->lock();
     if (answer->text != text) return;
-    answer->found = found;
     answer->asking = false;
+    // A name server that fails for a moment darkens no tally light.
+    if (found.state == HostPort::State::Found || known.state != HostPort::State::Found) answer->found = found;
   });
   return known;
 }

@@ -8,6 +8,10 @@
 
 namespace zuno {
 
+// Which of a name's addresses (never none) to send to. Names such as localhost give their IPv6 address first, but desks
+// and tally lights listen on IPv4, and nobody says that a datagram went astray.
+SocketAddress address_for_datagrams(const std::vector<SocketAddress>& addresses);
+
 // The address behind an operator's "host:port". A name is looked up beside the caller, who may be in the middle of a
 // show, and again every 10 s.
 class HostPort {

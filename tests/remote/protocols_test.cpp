@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "remote/host_port.h"
 #include "remote/http_text.h"
 #include "remote/osc.h"
 #include "remote/state_documents.h"
@@ -155,6 +156,13 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   ASSERT_EQ(messages.size(), 3u);
   EXPECT_EQ(messages[1], bytes("\xfe\x31Xanh            "));
   EXPECT_EQ(messages[2], bytes("\x83\x32                "));
+}
+
+TEST(HostPort, DatagramsGoToTheAddressWhereDesksListen) {
+  const SocketAddress old_family = resolve("127.0.0.1", 9000, {})->front();
+  const SocketAddress new_family = resolve("::1", 9000, {})->front();
+  EXPECT_EQ(address_for_datagrams({new_family, old_family}), old_family);
+  EXPECT_EQ(address_for_datagrams({new_family}), new_family);
 }
 
 }  // namespace
