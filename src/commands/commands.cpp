@@ -14,6 +14,7 @@ void add_operator_commands(App& app) {
   add_settings_commands(app);
   add_input_view_commands(app);
   add_virtual_set_commands(app);
+  add_multiview_commands(app);
 }
 
 }  // namespace zuno

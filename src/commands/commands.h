@@ -20,5 +20,6 @@ void add_stream_commands(App& app);
 void add_settings_commands(App& app);
 void add_input_view_commands(App& app);
 void add_virtual_set_commands(App& app);
+void add_multiview_commands(App& app);
 
 }  // namespace zuno

@@ -161,7 +161,7 @@ Result<CommandAnswer> describe_view(App& app, const CommandArgs& args) {
   const auto found = std::ranges::find(cues, id, &Cue::id);
   if (found == cues.end()) return fail("cue");
   const Cue& cue = **found;
-  const uint64_t ch = app.active_channel;
+  const uint64_t ch = TRY(args.get<std::optional<uint64_t>>("ch")).value_or(app.active_channel);
   const EngineSnapshotPtr engine = app.engine->latest();
   const Showing showing = find_showing(*engine, ch, id);
   const auto thumb = list_cue_thumbnails(cue);

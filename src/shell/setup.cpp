@@ -10,6 +10,7 @@
 #include "cast/cast_state.h"
 #include "commands/commands.h"
 #include "commands/input_view.h"
+#include "commands/multiview.h"
 #include "control/shortcuts.h"
 #include "control/triggers.h"
 #include "data/data_commands.h"
@@ -130,6 +131,7 @@ Result<> open_outputs(App& app, std::chrono::milliseconds extra_windows_after) {
   set_initial_outputs_ready();
   start_monitor_watch(app);
   prepare_input_view(app);
+  start_multiviews(app);
   return {};
 }
 

@@ -1,5 +1,6 @@
 #include "shell/window_events.h"
 
+#include "commands/multiview.h"
 #include "output/arrange.h"
 #include "output/web_pages.h"
 #include "state/events.h"
@@ -13,8 +14,9 @@ constexpr std::string_view sign_in_window = "canva-preview";
 
 // Closing the console is a question to the operator; the windows of the screens stay until the program itself
 // closes them.
-bool may_close(const App& app, std::string_view label) {
+bool may_close(App& app, std::string_view label) {
   if (label == sign_in_window) return true;
+  switch_multiview_off(app, label);
   if (label != "main") return false;
   if (!app.exiting) emit_event("main", "confirm-exit", "null");
   return app.exiting;

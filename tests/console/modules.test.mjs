@@ -12,7 +12,8 @@ import {fileURLToPath} from 'node:url';
 const require = createRequire(import.meta.url);
 const acorn = require('acorn'), {analyze} = require('eslint-scope');
 const ui = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../../ui');
-const files = ['shared/i18n.js', 'icons/icons.js', 'index.html',
+const files = ['shared/i18n.js', 'shared/position.js', 'shared/stills.js', 'multiview/layouts.js', 'multiview/wall.js',
+               'icons/icons.js', 'index.html',
                ...fs.readdirSync(`${ui}/console`).filter((name) => name.endsWith('.js')).map((name) => `console/${name}`)];
 const read = (name) => fs.readFileSync(`${ui}/${name}`, 'utf8').replace(/^ *\/\/.*$/gm, '');
 const sources = new Map(files.map((name) => [name, read(name)]));

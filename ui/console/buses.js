@@ -1,6 +1,7 @@
 // The Preview and Program buses: names, states, messages, and the Preview picture.
 
 import { addTexts, I18N, t } from '../shared/i18n.js';
+import { positionText } from '../shared/position.js';
 import { icon } from '../icons/icons.js';
 import {
   $, chName, clampInt, el, findCue, S, setClass, setDisabled, setHidden, setText, setTitle, shownSource, when,
@@ -10,29 +11,6 @@ import { call, cmd } from './commands.js';
 import { cuePicture } from './input-pictures.js';
 import { animateMediaBars, drawMediaBars } from './media-bars.js';
 import { reportTiles } from './program-picture.js';
-import { isTitle } from './titles.js';
-
-export function positionText(bus) {
-  const { info, cue, render } = bus;
-  if (info.state === 'Error') return t('pos.error');
-  if (info.state !== 'Ready') return t('pos.loading');
-  if (isTitle(cue)) return t('pos.title');
-  if (cue.title) return t('ai2.seq');
-  if (cue.kind === 'Canva') return t('pos.canva');
-  if (cue.kind === 'Camera') return t('pos.camera');
-  if (cue.kind === 'Stream') return info.warning || t('pos.stream');
-  if (cue.kind === 'Video' && info.itemCount <= 1) {
-    return t(info.playing ? 'pos.playing' : info.video?.ended ? 'pos.ended' : 'pos.paused');
-  }
-  if (cue.kind === 'Image' && info.itemCount <= 1) return t('pos.image');
-  let text = t(cue.kind === 'Pdf' ? 'pos.page' : cue.list ? 'pos.item' : 'pos.slide', {
-    i: info.itemIndex,
-    n: info.itemCount,
-  });
-  if (info.supportsSteps) text += '  ·  ' + t('pos.step', { i: info.step, n: info.steps });
-  if (info.inTransition) text += '  ·  ' + t('pos.inTransition');
-  return text;
-}
 
 // The engine keeps a channel's last error for good. It is settled once something else went on air after it, and what failed
 // in Preview is said there.
@@ -257,21 +235,6 @@ addTexts({
   'cap.dynamic': ['Live preview', 'Xem trước trực tiếp'],
   'badge.lost': ['SCREEN LOST', 'MẤT MÀN'],
   'badge.transition': ['TRANSITION', 'CHUYỂN CẢNH'],
-  'pos.error': ['ERROR', 'LỖI'],
-  'pos.loading': ['Loading…', 'Đang tải…'],
-  'pos.canva': ['Canva (position unknown)', 'Canva (không đọc được vị trí)'],
-  'pos.title': ['Title', 'Title'],
-  'pos.camera': ['Live camera', 'Camera trực tiếp'],
-  'pos.stream': ['Network input', 'Input mạng'],
-  'pos.playing': ['▶ Playing', '▶ Đang phát'],
-  'pos.ended': ['■ Ended', '■ Đã hết'],
-  'pos.paused': ['❚❚ Paused', '❚❚ Dừng'],
-  'pos.image': ['Image', 'Ảnh'],
-  'pos.page': ['Page {i}/{n}', 'Trang {i}/{n}'],
-  'pos.slide': ['Slide {i}/{n}', 'Slide {i}/{n}'],
-  'pos.item': ['File {i}/{n}', 'Tệp {i}/{n}'],
-  'pos.step': ['Step {i}/{n}', 'Bước {i}/{n}'],
-  'pos.inTransition': ['transitioning', 'đang chuyển'],
   'pos.nextTimer.title': [
     '⏱ = time from pressing Next until the new page actually appeared on the output',
     '⏱ = thời gian từ lúc nhấn Tiếp đến khi trang mới thật sự hiện trên đầu ra',

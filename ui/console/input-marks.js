@@ -2,8 +2,9 @@
 // pictures that arrive in the background.
 
 import { addTexts, t } from '../shared/i18n.js';
+import { positionText } from '../shared/position.js';
 import { chName, el, findCue, S, setClass, setText, setTitle, shownSource, when } from './core.js';
-import { positionText, previewPlayer } from './buses.js';
+import { previewPlayer } from './buses.js';
 import { renderCues, tiles, tileSize } from './inputs.js';
 import { overlayOf } from './overlays.js';
 

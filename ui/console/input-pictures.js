@@ -1,6 +1,7 @@
 // What kind an input is, and what it looks like when it is not playing: in its tile, in layers, in dialogs.
 
 import { addTexts, t } from '../shared/i18n.js';
+import { FRAME, smallStill } from '../shared/stills.js';
 import { icon } from '../icons/icons.js';
 import { el, findCue, S } from './core.js';
 import { liveTile, liveVideo } from './live-pictures.js';
@@ -66,8 +67,6 @@ export function pictureFallback(cue) {
 // A tile shows a small copy of its picture: a camera's photo would be decoded in full whenever its tile is painted, and
 // every film would keep its decoder and 50 MB. Folders of them would take the machine from the video on air. One copy is
 // made at a time: those in sight at once, the others with time between them.
-let SMALL_WIDTH = 480;
-let FRAME = '#t=0.5';
 let smallCopies = new Map();  // address of the file -> address of its small copy
 let waitingPictures = [];     // {image, address}
 let makingSmall = false;
@@ -90,7 +89,7 @@ async function makeSmallCopies() {
     const seen = waitingPictures.find(inSight), next = seen ?? waitingPictures[0];
     if (!next) break;
     const small = smallCopies.get(next.address) ??
-      await (next.address.endsWith(FRAME) ? smallFrame(next.address) : smallCopy(next.address)).catch(() => '');
+      await smallStill(next.address).catch(() => '');
     smallCopies.set(next.address, small);
     for (const { image, address } of waitingPictures)
       if (small && address === next.address) image.src = image.first = small;
@@ -104,49 +103,6 @@ function inSight({ image }) {
   const { top, bottom } = image.closest('.tile, .thumb').getBoundingClientRect();
   const view = image.closest('.cuelist, .thumb-grid').getBoundingClientRect();
   return bottom > view.top && top < view.bottom;
-}
-
-// By way of the file's bytes: an image element would leave the large picture in the browser's cache.
-async function smallCopy(address) {
-  const bytes = await new Promise((resolve, reject) => {
-    const request = new XMLHttpRequest();
-    request.open('GET', address);
-    request.responseType = 'blob';
-    request.onload = () => resolve(request.response);
-    request.onerror = reject;
-    request.send();
-  });
-  const picture = await createImageBitmap(bytes), scale = SMALL_WIDTH / Math.max(picture.width, picture.height);
-  const small = scale > 0.5 ? address : await drawSmall(picture, picture.width * scale, picture.height * scale);
-  picture.close();
-  return small;
-}
-
-// A film's picture half a second after its beginning. One player serves all: each would keep memory of its own.
-let framePlayer = null;
-async function smallFrame(address) {
-  const video = framePlayer ??= el('video', { preload: 'auto', crossorigin: 'anonymous' });
-  video.muted = true;
-  video.src = address;
-  try {
-    await new Promise((resolve, reject) => {
-      video.requestVideoFrameCallback(resolve);
-      video.onerror = reject;
-      setTimeout(reject, 5000);
-    });
-    return await drawSmall(video, SMALL_WIDTH, SMALL_WIDTH * video.videoHeight / video.videoWidth);
-  } finally {
-    video.removeAttribute('src');
-    video.load();
-  }
-}
-
-// Not by way of createImageBitmap, which forgets how the camera was held when it changes the size.
-async function drawSmall(picture, width, height) {
-  const canvas = el('canvas', { width: Math.round(width), height: Math.round(height) }), pen = canvas.getContext('2d');
-  pen.imageSmoothingQuality = 'medium';
-  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-  return URL.createObjectURL(await new Promise(done => canvas.toBlob(done, 'image/webp', 0.85)));
 }
 
 function tilePicture(cue, live) {

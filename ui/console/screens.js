@@ -2,13 +2,13 @@
 // FULLSCREEN switch that takes them all off their monitors.
 
 import { addTexts, t } from '../shared/i18n.js';
+import { positionText } from '../shared/position.js';
 import { icon } from '../icons/icons.js';
 import {
   $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle, when,
 } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call } from './commands.js';
-import { positionText } from './buses.js';
 import { endOf, videoPosition } from './media-bars.js';
 import { reportTiles } from './program-picture.js';
 import { onOutputs, selectChannel } from './state.js';

@@ -72,7 +72,6 @@ addDialog('dlgSeq', { title: 'ai2.seq' }, `
 `);
 
 addTexts({
-  'ai2.seq': ['Image sequence', 'Chuỗi ảnh'],
   'ai2.seq.d': ['A folder of numbered pictures as a moving picture, also see-through', 'Thư mục ảnh đánh số phát như phim, có thể trong suốt'],
   'seq.folder': ['Folder', 'Thư mục'],
   'seq.fps': ['Pictures per second', 'Số ảnh mỗi giây'],

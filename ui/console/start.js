@@ -35,6 +35,7 @@ import './layout-editor.js';
 import './media-bars.js';
 import './mixer.js';
 import './mixer-dialogs.js';
+import './multiview.js';
 import './network-inputs.js';
 import './overlays.js';
 import './playlist.js';
