@@ -210,8 +210,8 @@ addDialog('dlgColour', { title: 'ai2.colour', ok: 'canva.add' }, `
 addTexts({
   'ai2.title': ['Add Input', 'Thêm input'],
   'ai2.files.d': [
-    'One or more files; you can also drop them into the window',
-    'Một hoặc nhiều tệp; cũng có thể thả vào cửa sổ',
+    'PowerPoint files too; you can also drop them into the window',
+    'Cả tệp PowerPoint; cũng có thể thả vào cửa sổ',
   ],
   'ai2.folder.d': [
     'Every suitable file of a folder, each as its own input',

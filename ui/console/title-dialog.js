@@ -7,7 +7,9 @@ import { addDialog, openDialog, takesText, toast } from './dialogs.js';
 import { call } from './commands.js';
 import { drawBinding } from './title-data.js';
 import { drawDesigner, itemContent, stageContent, starterDesign } from './title-designer.js';
-import { commandedTitle, isTitle, newestTitle, newTitleFrame, saveTitle, showPage } from './titles.js';
+import {
+  commandedTitle, followsText, isTitle, newestTitle, newTitleFrame, saveTitle, showPage, usualName,
+} from './titles.js';
 
 // While the dialog is open: {id, title, changed: keys, undo: [titles before], step}. The title is never changed in place.
 export let editing = null;
@@ -183,11 +185,6 @@ function newTitle() {
   };
 }
 
-function usualName(title) {
-  const named = title.template === 'ticker' ? title.label || t('tt.t.ticker') : title.title;
-  return String(named ?? '').trim() || t('tt.t.' + title.template);
-}
-
 // Without a cue a new title, with the design given or an empty one.
 export async function openTitleDialog(cue, design = null) {
   const id = cue?.id ?? null, opened = cue ? newestTitle(id) : design ?? newTitle();
@@ -195,7 +192,8 @@ export async function openTitleDialog(cue, design = null) {
   const session = editing;
   fillSelect($('ttTemplate'), ZunoTitle.TEMPLATES.map(name => [name, t('tt.t.' + name)]), opened.template);
   fillSelect($('ttGround'), [['none', t('tt.bg.none')], ['black', t('tt.bg.black')], ['custom', t('tt.bg.custom')]]);
-  $('ttName').value = cue?.displayName ?? (design ? design.title || 'GT Title' : '');
+  $('ttName').value = cue ? (followsText(cue) ? '' : cue.displayName) : design ? design.title || 'GT Title' : '';
+  $('ttName').placeholder = t('tt.name.usual');
   $('ttPrev').replaceWith(Object.assign(newTitleFrame(), { id: 'ttPrev' }));
   $('ttFields').drawnFor = drawnShape = '';
   const closed = openDialog('dlgTitle');
@@ -205,12 +203,12 @@ export async function openTitleDialog(cue, design = null) {
   editing = null;
   $('ttPrev').srcdoc = '';
   if (answer !== 'ok') return;
-  const name = $('ttName').value.trim() || usualName({ ...ZunoTitle.DEFAULTS, ...session.title });
+  const title = id ? withChanges(newestTitle(id) ?? session.title, session) : session.title;
+  const name = $('ttName').value.trim() || usualName(title);
   if (!id) {
-    const { title } = session;
     return call('title_save', { id: null, name, cfg: title, html: ZunoTitle.html(title), live: null });
   }
-  await saveTitle(id, withChanges(newestTitle(id) ?? session.title, session), name);
+  await saveTitle(id, title, name);
 }
 
 function withChanges(newest, { title, changed }) {
@@ -353,6 +351,7 @@ addTexts({
   'tt.f.color1': ['Colour of team 1', 'Màu đội 1'],
   'tt.f.color': ['Text colour', 'Màu chữ'],
   'tt.f.panel': ['Panel colour', 'Màu nền chữ'],
+  'tt.name.usual': ['as its text', 'theo chữ của nó'],
   'tt.f.bg': ['Background', 'Nền'],
   'tt.bg.none': ['See-through', 'Trong suốt'],
   'tt.bg.black': ['Black', 'Đen'],

@@ -72,6 +72,15 @@ let saving = new Map();  // id -> {wanted, sent, name, done}: what is on its way
 // The title with all changes so far, those that are still being saved too.
 export function newestTitle(id) { return saving.get(id)?.wanted ?? findCue(id)?.title; }
 
+// What a title is called that nobody gave a name; it changes with the text, so that the console never names a person
+// who is not on the screen.
+export function usualName(title) {
+  const { template, label, title: text } = { ...ZunoTitle.DEFAULTS, ...title };
+  const named = template === 'ticker' ? label || t('tt.t.ticker') : text;
+  return String(named ?? '').trim() || t('tt.t.' + template);
+}
+export let followsText = ({ displayName, title }) => displayName === usualName(title);
+
 // Several changes of one title during a slow save go out together, in one page that holds them all.
 export function saveTitle(id, title, name) {
   const save = saving.get(id) ?? { sent: findCue(id)?.title };
@@ -88,7 +97,7 @@ async function sendTitle(id, save) {
   while (save.wanted !== save.sent || save.name !== undefined) {
     const cue = findCue(id);
     if (!isTitle(cue)) return;  // removed meanwhile, or another show is open
-    const title = save.wanted, name = save.name ?? cue.displayName;
+    const title = save.wanted, name = save.name ?? (followsText(cue) ? usualName(title) : cue.displayName);
     const sameShape = save.sent && ZunoTitle.shape(title) === ZunoTitle.shape(save.sent);
     const live = sameShape ? ZunoTitle.values(title) : null;
     save.sent = title;
