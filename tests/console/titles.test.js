@@ -53,7 +53,7 @@
       same(saves().length, 2);
     },
     async 'a title is called as its text until it has a name of its own'() {
-      open({ template: 'lower', title: 'Anna' });
+      open({ template: 'lower3', title: 'Anna' });
       const cue = () => S.show.cues.at(-1);
       standIn.emit('title-text', { id: cue().id, field: 'title', value: 'Ben' });
       await until('the text', () => title().title === 'Ben');

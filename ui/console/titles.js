@@ -36,9 +36,10 @@ export async function showPage(frame, page) {
   frame.srcdoc = page;
 }
 
-// The frame may run the page's scripts, but not reach into the console: the texts are strangers' too.
+// The frame may run the page's scripts, but not reach into the console: the texts are strangers' too. It never has the
+// keyboard: Escape would not reach the dialog.
 export function newTitleFrame() {
-  return el('iframe', { class: 'title-frame', sandbox: 'allow-scripts', tabindex: '-1' });
+  return el('iframe', { class: 'title-frame', sandbox: 'allow-scripts', inert: '' });
 }
 
 export function titleFrame(cue) {
