@@ -15,8 +15,8 @@ let NUMBERS = { mvX: 'rx', mvY: 'ry', mvW: 'rw', mvH: 'rh' };
 let wall = null;  // what the dialog shows: {idx, config, monitors}
 
 async function drawButton() {
-  const { config } = await invoke('multiview_get', { idx: 0 }).catch(() => ({}));
-  if (config) setClass($('btnMv'), 'on', config.mode !== 'off');
+  const wall = await invoke('multiview_get', { idx: 0 }).catch(() => null);
+  if (wall) setClass($('btnMv'), 'on', wall.config.mode !== 'off');
 }
 
 async function toggleWall() {

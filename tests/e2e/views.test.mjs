@@ -1,0 +1,86 @@
+// What the operator looks at beside the console: one input large, and a monitor wall.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+let desktop, zuno, files;
+const cues = {};
+const call = (command, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(command)}, ${JSON.stringify(args)})`);
+const press = (key) => execFileSync('xdotool', ['key', key], {env: desktop.env});
+const COLOURS = {red: [255, 0, 0], green: [0, 255, 0], blue: [0, 0, 255]};
+const shows = (colour, x, y) => until(async () => {
+  const pixel = await desktop.pixel(x, y);
+  return COLOURS[colour].every((value, i) => Math.abs(value - pixel[i]) < 30);
+}, `${colour} at ${x}, ${y}`);
+const take = async (name) => {
+  await call('select_preview', {ch: 0, id: cues[name]});
+  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+};
+
+before(async () => {
+  files = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-views-'));
+  for (const colour of Object.keys(COLOURS)) {
+    execFileSync('convert', ['-size', '640x360', `xc:rgb(${COLOURS[colour]})`, `PNG24:${files}/${colour}.png`]);
+  }
+  const monitor = (name, x, w, h) => ({name, x, y: 0, w, h});
+  desktop = await startDesktop({size: '3200x900',
+                                monitors: [monitor('DESK', 0, 1600, 900), monitor('BEAM', 1600, 640, 360), monitor('WALL', 2240, 960, 540)]});
+  zuno = await startZuno(desktop);
+  const {outputs} = await call('get_state');
+  await call('set_output', {ch: 0, settings: {...outputs[0].settings, monitor: 'BEAM'}});
+  await call('add_sources', {paths: Object.keys(COLOURS).map((colour) => `${files}/${colour}.png`)});
+  for (const cue of (await call('get_state')).show.show.cues) cues[cue.displayName] = cue.id;
+  await take('red');
+  await shows('red', 1920, 180);
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(files, {recursive: true, force: true});
+});
+
+test('a click on an input shows it large, another one closes it, and the keys of the show go on working', async () => {
+  const click = (colour) => zuno.evaluate('main', `document.querySelector('.tile[data-id="${cues[colour]}"] .tview').click()`);
+  const visible = (state) => zuno.waitFor('inputview', `document.visibilityState === '${state}'`);
+  await click('blue');
+  await shows('blue', 800, 450);
+  await click('red');  // on Program
+  await shows('red', 800, 450);
+  await zuno.waitFor('inputview', "!!document.querySelector('#media canvas')");
+  await take('green');  // the view goes on with the input's own picture
+  await zuno.waitFor('inputview', "!!document.querySelector('#media img')");
+  await shows('red', 800, 450);
+  await zuno.waitFor('inputview', 'document.hasFocus()');
+  press('b');
+  await until(async () => (await call('get_state')).outputs[0].curtain === 'Black', 'the key B covers the screen');
+  press('b');
+  press('Escape');
+  await visible('hidden');
+  await zuno.waitFor('main', 'document.hasFocus()');
+});
+
+test('a wall fills its monitor, follows a take, and leaves the screen of the show alone', async () => {
+  const {config} = await call('multiview_get', {idx: 0});
+  await call('multiview_set', {idx: 0, config: {...config, mode: 'fullscreen', monitor: 'WALL'}});
+  const program = [2240 + 720, 135];
+  await shows('green', ...program);
+  await call('select_preview', {ch: 0, id: cues.blue});
+  await shows('blue', 2240 + 240, 135);
+  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+  await shows('blue', ...program);
+  await zuno.waitFor('multiview', "document.querySelector('.tally-pgm .name')?.textContent === 'blue'");
+
+  await call('multiview_set', {idx: 1, config: {...config, mode: 'fullscreen', monitor: 'BEAM'}});
+  await zuno.waitFor('multiview2', "document.querySelectorAll('.tile').length > 2");
+  assert.deepEqual(await desktop.pixel(1700, 340), COLOURS.blue);  // where the wall has an input's name
+  await call('multiview_set', {idx: 1, config: {...config, mode: 'off'}});
+
+  desktop.xrandr('--delmonitor', 'WALL');
+  await until(async () => (await desktop.pixel(...program))[2] !== 255, 'the wall goes with its monitor');
+  desktop.xrandr('--setmonitor', 'WALL', '960/960x540/540+2240+0', 'none');
+  await shows('blue', ...program);
+});
