@@ -108,7 +108,6 @@ Result<CommandAnswer> remote_set(App& app, const CommandArgs& args) {
   }
   app.shared->save_settings();
   restart_remote_servers(app);
-  emit_event("main", "remote", "null");
   return remote_state_for_page(app);
 }
 
@@ -155,7 +154,8 @@ void restart_remote_servers(App& app) {
   old.clear();  // the accept loops let go of the rest, and the ports are free
   const RemoteCfg config = app.shared->settings.lock()->remote;
   guard_ports_from_web_pages(config.enabled ? std::vector{config.http_port, config.tcp_port} : std::vector<uint16_t>());
-  if (!config.enabled) return;
+  const auto tell_console = [] { emit_event("main", "remote", "null"); };
+  if (!config.enabled) return tell_console();
 
   const Server wanted[] = {
       {"HTTP", config.http_port, [&app](const ConnectionPtr& connection) { serve_http_connection(app, connection); }},
@@ -172,6 +172,7 @@ void restart_remote_servers(App& app) {
     if (generation != own) return;
     all->error = errors;
   }
+  tell_console();
   if (!errors.empty()) return log_warn(target, "Remote control: cannot open {}", errors);
   log_info(target, "{}", trf("Remote control on: HTTP {} (Web Controller / Tazu API), TCP {}",
                              "Bật điều khiển từ xa: HTTP {} (Web Controller / API Tazu), TCP {}", config.http_port,

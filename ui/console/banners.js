@@ -6,6 +6,7 @@ import { confirmBox } from './dialogs.js';
 import { call } from './commands.js';
 import { recordings } from './recording.js';
 import { anyReleased, toggleFullscreenMenu } from './screens.js';
+import { openSettings, setTab } from './settings.js';
 import { selectChannel } from './state.js';
 
 function banner(kind, text, buttons) {
@@ -32,6 +33,8 @@ function drawBanners() {
     list.push([bad ? 'bad' : '', S.health.message, { restart: S.health.canForce }]);
   }
 
+  if (S.remoteError) list.push(['', t('banner.remote', { e: S.remoteError }), { remote: true }]);
+
   const box = $('banners'), key = JSON.stringify([list, I18N.lang]);
   if (box.drawnFor === key) return;
   box.drawnFor = key;
@@ -44,7 +47,12 @@ function drawBanners() {
     selectChannel(ch);
     toggleFullscreenMenu(true);
   };
-  const buttons = ({ monitorOf, recovery, restart } = {}) => [
+  const showRemote = () => {
+    openSettings();
+    setTab('remote');
+  };
+  const buttons = ({ monitorOf, recovery, restart, remote } = {}) => [
+    remote && el('button', { onclick: showRemote }, t('top.settings')),
     monitorOf !== undefined && el('button', { onclick: chooseFor(monitorOf) }, t('banner.monitor')),
     recovery && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
     recovery && el('button', { onclick: answer(false) }, t('recovery.dismiss')),
@@ -63,6 +71,14 @@ function onHealth(health) {
   if (['recovered', 'busy', 'ok'].includes(health?.state)) healthTimer = setTimeout(() => onHealth(null), 6000);
 }
 when('start', () => listen('ppt-health', onHealth));
+
+// A port that another program holds would be noticed when the first phone finds nobody.
+async function checkRemote() {
+  S.remoteError = (await invoke('remote_get')).error;
+  drawBanners();
+}
+when('start', () => listen('remote', () => checkRemote().catch(() => {})));
+when('ready', () => checkRemote().catch(() => {}));
 
 function recoveryText(items) {
   const lines = items.map(
@@ -88,6 +104,7 @@ async function confirmExit() {
 when('start', () => listen('confirm-exit', confirmExit));
 
 addTexts({
+  'banner.remote': ['Remote control cannot open a port: {e}', 'Điều khiển từ xa không mở được cổng: {e}'],
   'release.banner': [
     'FULLSCREEN OFF - the audience does not see Zuno. Press “FULLSCREEN” to turn the output back on.',
     'FULLSCREEN ĐANG TẮT - khán giả không thấy Zuno. Nhấn “FULLSCREEN” để bật lại.',

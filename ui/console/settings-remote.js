@@ -59,7 +59,8 @@ async function applyRemote() {
   if (!loaded) return;
   const config = typed(), password = $('remPassword').value;
   const same = Object.entries(config).every(([key, value]) => loaded.config[key] === value);
-  if (same && !password && !removesPassword) return;
+  // A port that could not be opened is tried again.
+  if (same && !password && !removesPassword && !loaded.error) return;
   // null keeps the stored password, an empty one removes it.
   config.password = password || (removesPassword ? '' : null);
   try {
