@@ -199,23 +199,22 @@ async function store(scripts) {
   S.show.scripts = scripts;
 }
 
-// False when another script has the name already.
+// False when another script has the name already: then only what it does is kept.
 async function saveScript() {
   const scripts = S.show.scripts ?? [], script = scripts[chosen];
   if (!script) return true;
-  const name = $('scriptName').value.trim() || script.name, code = $('scriptCode').value;
-  if (scripts.some((other, i) => i !== chosen && other.name === name)) {
-    toast(t('scr2.taken'));
-    return false;
-  }
-  if (name === script.name && code === script.code) return true;
+  const typed = $('scriptName').value.trim() || script.name, code = $('scriptCode').value;
+  const taken = scripts.some((other, i) => i !== chosen && other.name === typed);
+  const name = taken ? script.name : typed;
+  if (taken) toast(t('scr2.taken'));
+  if (name === script.name && code === script.code) return !taken;
   if (name !== script.name && runs.has(script.name)) {
     runs.set(name, runs.get(script.name));
     runs.delete(script.name);
   }
   await store(scripts.map((other, i) => i === chosen ? { name, code } : other));
   drawScripts();
-  return true;
+  return !taken;
 }
 
 async function addScript() {
