@@ -185,6 +185,16 @@ static Result<> remote_control(Step& step) {
   const int with = TRY(get("/api", "Authorization: Basic " + credentials + "\r\n")).status;
   step.check(without == 401 && with == 200, "mat khau: khong co -> {}, dung -> {}", without, with);
   close_remote(step);
+
+  // One port is held by another program: the other server runs, and the operator sees what is wrong.
+  const ListenerPtr held = TRY(listen_tcp("127.0.0.1", config.http_port, 2s));
+  step.app.shared->settings.lock()->remote = config;
+  restart_remote_servers(step.app);
+  const bool told = wait_for_console(
+      fmt::format("document.getElementById('banners').textContent.includes('HTTP {}')", config.http_port), 10s);
+  const bool other_runs = connect_tcp("127.0.0.1", config.tcp_port, 5s).has_value();
+  step.check(told && other_runs, "cong HTTP dang ban: co bao {}, TCP van chay {}", told, other_runs);
+  close_remote(step);
   return {};
 }
 
