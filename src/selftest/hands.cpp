@@ -10,6 +10,7 @@
 #include "output/arrange.h"
 #include "output/channels.h"
 #include "output/status.h"
+#include "platform/web_window.h"
 
 namespace zuno {
 
@@ -130,7 +131,15 @@ Result<> take(Step& step, std::optional<Transition> transition) {
 
 Result<> show_on_program(Step& step, const CuePtr& cue) {
   TRY(preview(step, cue));
-  return take(step);
+  TRY(take(step));
+  // On a busy machine a large picture comes seconds later.
+  const std::string page = window_label("program", *get_channel(step.app, 0));
+  wait_until(
+      [&] {
+        return evaluate_script(page, "[...document.images].every((image) => image.complete)").value_or(Json()).bool_or(false);
+      },
+      30s);
+  return {};
 }
 
 Result<> overlay_on(Step& step, size_t slot, const CuePtr& cue) {

@@ -45,6 +45,7 @@ Result<> press(Step& step, Action action, std::optional<Transition> transition =
 Result<> preview(Step& step, const CuePtr& cue, std::optional<uint32_t> item = {});
 // What is in Preview goes to Program.
 Result<> take(Step& step, std::optional<Transition> transition = {});
+// Both, until its pictures have loaded there.
 Result<> show_on_program(Step& step, const CuePtr& cue);
 
 // Puts an input into overlay slot `slot` (from 1) of Program, or takes off what is there.

@@ -47,7 +47,7 @@ function makeSamples(ids) {
 }
 
 async function run(id, desktop) {
-  const {option = `--eval-${id}`, args = [], limit = 150, env, beside, folder: evidence = `eval_${id}`,
+  const {option = `--eval-${id}`, args = [], limit = 400, env, beside, folder: evidence = `eval_${id}`,
          report = 'REPORT.md'} = scenarios[id];
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
   fs.mkdirSync(path.join(folder, 'poc'));
