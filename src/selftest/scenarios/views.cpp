@@ -1,8 +1,11 @@
-// Pictures put together for the show: a presenter before a green screen in a studio.
+// Pictures put together: a presenter before a green screen in a studio, and the monitor walls.
 
 #include "platform/picture_files.h"
+#include "platform/web_window.h"
+#include "platform/window_picture.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
+#include "selftest/notation.h"
 #include "selftest/scenarios.h"
 
 namespace zuno::scenario {
@@ -73,10 +76,56 @@ Result<> virtual_set(Step& step) {
   return {};
 }
 
+Result<> set_wall(Step& step, uint64_t idx, const MultiviewCfg& settings) {
+  TRY(command(step, "multiview_set", {{"idx", idx}, {"config", record_to_json(settings)}}));
+  return {};
+}
+
+// Two walls at once; the second has a layout of its own, Program left and Preview right.
+Result<> second_wall(Step& step) {
+  using namespace std::chrono_literals;
+  place_output(step);
+  const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "heavy_photo.jpg"}));
+  TRY(show_on_program(step, cues[0]));
+  TRY(preview(step, cues[1]));
+  TRY(set_wall(step, 0, {.mode = "window", .win_x = 40, .win_y = 60, .win_w = 640, .win_h = 360}));
+  MultiviewCfg own{.mode = "window", .layout = "custom", .win_x = 720, .win_y = 60, .win_w = 960, .win_h = 540};
+  own.labels = own.clock = own.meters = own.status = false;
+  own.boxes = {{"pgm", 0, 0, 0.5f, 1}, {"pvw", 0.5f, 0, 0.5f, 1}};
+  TRY(set_wall(step, 1, own));
+
+  const auto left = [](const Picture& seen) { return seen.average({5, 30, 12, 70}); };
+  const auto right = [](const Picture& seen) { return seen.average({60, 30, 90, 70}); };
+  const auto is_right = [&](const Picture& seen) {
+    return is_red(left(seen)) && !is_red(right(seen)) && brightness(right(seen)) > 60;
+  };
+  std::optional<Picture> wall;
+  const auto is_drawn = [&] {
+    auto image = grab_window_picture({.window = native_window("multiview2")}, 960, 540);
+    if (image) wall.emplace(std::move(*image));
+    return wall && is_right(*wall);
+  };
+  const bool drawn = wait_until(is_drawn, 30s);
+  if (!wall) return fail("multiview2 window");
+  step.check(keep_picture(step, "mv2.jpg", *wall) && has_web_window("multiview"),
+             "cua so Multiview 1 {}, Multiview 2 {}x{}", has_web_window("multiview"), wall->width(), wall->height());
+  step.check(drawn, "bo cuc tu chinh: trai (Program) {}, phai (Preview) {}", shown(left(*wall)), shown(right(*wall)));
+
+  in_console("openMultiview(1), 0");
+  wait_for_console("document.getElementById('dlgMultiview').open", 5s);
+  step.check(photograph_console(step, "dialog.jpg"), "hop thoai Multiview 2");
+  in_console("document.getElementById('dlgMultiview').close('cancel')");
+  for (uint64_t idx : {0, 1}) TRY(set_wall(step, idx, {}));
+  const bool closed = wait_until([] { return !has_web_window("multiview") && !has_web_window("multiview2"); }, 5s);
+  step.check(closed, "tat Multiview 2: dong cua so {}", closed);
+  return {};
+}
+
 }  // namespace
 
 Scenarios views_scenarios() {
-  static constexpr Scenario all[] = {{"vset", "Virtual set", virtual_set}};
+  static constexpr Scenario all[] = {{"vset", "Virtual set", virtual_set},
+                                     {"mv2", "Multiview 2 + bo cuc tu chinh", second_wall}};
   return all;
 }
 
