@@ -31,7 +31,8 @@ Guarded<std::optional<Uuid>>& open_input() {
 }
 
 void tell_page() {
-  if (const auto id = open_input().copy()) emit_event(view_window, "inputview", Json(id->text()).dump());
+  const uint64_t number = next_state_number();
+  if (const auto id = open_input().copy()) emit_state(view_window, "inputview", number, Json(id->text()).dump());
 }
 
 // The monitor on which the console stands.

@@ -55,8 +55,10 @@ Json state_for(const OutputChannel& channel, InkState state) {
   return record_to_json(state);
 }
 
-void tell_pen(const OutputChannel& channel, const InkState& state) {
-  tell_page(channel, Json::Object{{"op", "state"}, {"state", state_for(channel, state)}});
+void tell_pen(const OutputChannel& channel) {
+  const uint64_t number = next_state_number();  // a key and the console may change the pen at once
+  const Json message = Json::Object{{"op", "state"}, {"state", state_for(channel, get_ink_state())}};
+  emit_state(window_label("overlay", channel), "ink", number, message.dump(), "ink-state");
 }
 
 void tell_active(App& app, Json message) {
@@ -168,10 +170,11 @@ void apply_ink_state(App& app, InkState state) {
   pen().lock()->state = state;
   for (const ChannelPtr& channel : list_channels(app)) {
     if (channel->active && state.on) hurry_extra_windows(*channel, "overlay");
-    tell_pen(*channel, state);
+    tell_pen(*channel);
     arrange_output_windows(*channel);
   }
-  emit_event("main", "ink-state", record_to_text(state));
+  const uint64_t number = next_state_number();
+  emit_state("main", "ink-state", number, record_to_text(get_ink_state()));
 }
 
 Result<> run_ink_command(App& app, std::string_view command) {
@@ -226,7 +229,7 @@ void add_ink_commands(App& app) {
     const auto drawing = held->drawings.find(channel.window_number);
     return (held->state.on && channel.active) || (drawing != held->drawings.end() && drawing->second.strokes > 0);
   });
-  on_active_changed([](OutputChannel& channel) { tell_pen(channel, get_ink_state()); });
+  on_active_changed([](OutputChannel& channel) { tell_pen(channel); });
 }
 
 void add_ink_services(App& app, EngineServices& services) {

@@ -31,6 +31,19 @@
       $('btnCut').click();
       await until('Program', () => S.engine.program?.cue.id === S.show.cues[0].id);
     },
+    async 'what follows the TAKE of a film does not overtake it'() {
+      const film = S.show.cues.findIndex(cue => cue.kind === 'Video' && !cue.list);
+      tile(film).click();
+      await until('Preview', () => previewReady() && previewPlayer());
+      standIn.calls.length = 0;
+      $('btnCut').click();
+      press('PageDown', 'PageDown');
+      tile(0).click();
+      same(
+        standIn.calls.map(([name, args]) => args.cmd ?? name),
+        ['video_ctl', 'Take', 'NextStep', 'select_preview'],
+      );
+    },
     async 'Take is never repeated by a held key, Next is'() {
       press('Enter', 'Enter', { repeat: true });
       press('PageDown', 'PageDown', { repeat: true });

@@ -21,9 +21,10 @@ export async function call(name, args = {}) {
 export async function cmd(name, args = {}) {
   const ch = S.active;
   if (name === 'command' && args.cmd === 'Take') {
-    // Program starts where the operator left the Preview player, so the seek must be in place before the take.
+    // Program starts where the operator left the Preview player: the seek goes first. Its answer is not waited for, or
+    // what the operator does next would overtake the take.
     const player = previewPlayer();
-    if (player) await call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null });
+    if (player) call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null }).catch(() => {});
   }
   const turnsPage = name === 'program_goto' ||
       (name === 'command' && ['NextStep', 'PrevStep', 'NextItem', 'PrevItem'].includes(args.cmd));

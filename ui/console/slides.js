@@ -106,12 +106,12 @@ when('start', () => {
     const index = indexAt(event);
     if (index && S.thumbTab === 'pvw') cmd('preview_goto', { index });
   });
-  $('thumbGrid').addEventListener('dblclick', async event => {
+  $('thumbGrid').addEventListener('dblclick', event => {
     const index = indexAt(event);
     if (!index) return;
     if (S.thumbTab === 'pgm') return cmd('program_goto', { index });
-    await cmd('preview_goto', { index });
-    await cmd('command', { cmd: 'Take' });
+    cmd('preview_goto', { index });
+    cmd('command', { cmd: 'Take' });
   });
   $('btnExpand').onclick = () => {
     LS.set('expanded', LS.get('expanded') === '1' ? '0' : '1');
