@@ -9,7 +9,14 @@ let COLOURS = ['#ef4444', '#facc15', '#22c55e', '#3b82f6', '#ffffff', '#111827']
 let WIDTHS = { S: 2, M: 4, L: 8 };
 let pen = { on: false, tool: 'pen', color: '#ef4444', width: 4, autoClear: true };
 
-async function setPen(changes) { takePen(await call('ink_set', { state: { ...pen, ...changes } })); }
+// A choice counts at once: the next one, made before the answer is there, builds on it.
+let lastChoice = 0;
+async function setPen(changes) {
+  const choice = ++lastChoice, state = { ...pen, ...changes };
+  takePen(state);
+  const answer = await call('ink_set', { state });
+  if (choice === lastChoice) takePen(answer);
+}
 
 function takePen(state) {
   pen = state;
