@@ -40,6 +40,19 @@ function drawBus(side, bus) {
   setClass(message, 'err', bus?.info.error || lastError);
 }
 
+// Tells whoever pressed CUT that it was heard: a slide show can take seconds to start.
+let awaited = null, awaitedTimer = 0;  // what is on Program until then
+let onProgram = () => S.engine?.program?.cue.id ?? '';
+export function awaitOnAir(id) {
+  awaited = id && id !== onProgram() ? onProgram() : null;
+  clearTimeout(awaitedTimer);
+  awaitedTimer = setTimeout(drawAwaited, 700, true);
+}
+function drawAwaited(late = false) {
+  if (onProgram() !== awaited || S.engine?.lastError) awaited = null;
+  if (late || awaited === null) setHidden($('chipPending'), awaited === null);
+}
+
 export function drawBuses() {
   const preview = S.engine?.preview, program = S.engine?.program;
   drawBus('pvw', preview);
@@ -74,6 +87,7 @@ export function drawBuses() {
   setHidden($('pgmEmpty'), program && !away);
   setText($('pgmEmpty'), t(!program ? 'pgm.empty' : output?.lost ? 'pgm.lost' : 'pgm.released'));
   setHidden($('chipPrep'), !S.preparing);
+  drawAwaited();
   setDisabled($('btnPlay'), !program?.info.supportsPlay);
   setHidden(
     $('btnFallback'),
@@ -220,6 +234,7 @@ export async function endProgram() {
 }
 
 addTexts({
+  'chip.pending': ['Getting the picture ready…', 'Đang chuẩn bị hình…'],
   'chip.prep': ['Analyzing PowerPoint…', 'Đang phân tích PowerPoint…'],
   'pvw.placeholder': ['Select a cue to preview', 'Chọn một cue để xem trước'],
   'pvw.placeholder.more': ['The audience does not see Preview', 'Khán giả không thấy Preview'],

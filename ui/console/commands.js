@@ -2,12 +2,13 @@
 
 import { S } from './core.js';
 import { toast } from './dialogs.js';
-import { previewPlayer } from './buses.js';
+import { awaitOnAir, previewPlayer } from './buses.js';
 
 export function errorText(error) { return typeof error === 'string' ? error : error?.message ?? String(error); }
 
 // Calls a command; a failure is shown to the operator and handed on, marked as shown.
 export async function call(name, args = {}) {
+  if (name === 'command' && args.cmd === 'Take') awaitOnAir(args.cueId ?? S.engine?.preview?.cue.id);
   try {
     return await invoke(name, args);
   } catch (error) {
