@@ -8,6 +8,7 @@ import { layOut } from './layouts.js';
 
 let STATE_MS = 150;
 let PROGRAM_MS = 40;
+let STILL_MS = 120;  // reading a picture that stands costs as much as one that moves
 let HOLD_MS = 1500;  // how long the highest level stays marked
 let idx = windowLabel === 'multiview2' ? 1 : 0;
 let pause = ms => new Promise(done => setTimeout(done, ms));
@@ -281,6 +282,15 @@ function drawFrame(tile, bitmap) {
   tile.shown = 'picture';
 }
 
+// Nothing but a photo or a page has been on Program for two seconds: its transition is over.
+let lastProgram = '', changedAt = 0;
+function isStill() {
+  const program = state?.program, key = `${program?.cue.id} ${program?.info.itemIndex}`;
+  if (key !== lastProgram) changedAt = performance.now();
+  lastProgram = key;
+  return (!program || program.render.type === 'image') && performance.now() - changedAt > 2000;
+}
+
 async function followProgram() {
   for (;;) {
     const begun = performance.now(), shown = tiles.filter(({ cell }) => cell.t === 'pgm');
@@ -296,7 +306,7 @@ async function followProgram() {
         placeholder(tile, text);
       }
     }
-    await pause(Math.max(10, PROGRAM_MS - (performance.now() - begun)));
+    await pause(Math.max(10, (isStill() ? STILL_MS : PROGRAM_MS) - (performance.now() - begun)));
   }
 }
 
