@@ -5,6 +5,7 @@ import { icon } from '../icons/icons.js';
 import { $, clampInt, debounce, el, findCue, redraw, S, setClass, setText, when } from './core.js';
 import { addDialog, openDialog } from './dialogs.js';
 import { call } from './commands.js';
+import { isTitle } from './titles.js';
 
 let TRANSITIONS = ['Cut', 'Fade', 'Wipe', 'WipeDown', 'Slide', 'SlideUp', 'Zoom', 'Fly', 'CrossZoom', 'Cube', 'Merge',
   'Stinger1', 'Stinger2'];
@@ -116,7 +117,8 @@ $('dlgPlaylist').querySelector('[data-close]').dataset.i18n = 'common.close';  /
 when('start', () => {
   $('btnPlaylist').onclick = openPlaylist;
   $('plAdd').onclick = () => addItems([S.engine?.preview?.cue ?? S.show.cues[0]].filter(Boolean));
-  $('plAddAll').onclick = () => addItems(S.show.cues);
+  // Titles are laid over what plays: alone they would take the picture off the screen.
+  $('plAddAll').onclick = () => addItems(S.show.cues.filter(cue => !isTitle(cue)));
   $('plLoop').onchange = () => {
     playlist.looped = $('plLoop').checked;
     saveSoon();
@@ -130,7 +132,7 @@ addTexts({
   'pl.btn.title': ['Inputs that go on air by themselves', 'Các input tự lên hình lần lượt'],
   'pl.title': ['Playlist', 'Danh sách phát'],
   'pl.add': ['Input', 'Input'],
-  'pl.addAll': ['All inputs', 'Tất cả input'],
+  'pl.addAll': ['All but titles', 'Tất cả trừ title'],
   'pl.loop': ['Repeat', 'Lặp lại'],
   'pl.time': ['Seconds on air; 0: until its end', 'Số giây trên hình; 0: đến hết'],
   'pl.transition': ['How it comes on air', 'Cách lên hình'],

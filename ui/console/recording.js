@@ -52,7 +52,7 @@ function onCast(status) {
   let text = [recordingText(), streamingText()].filter(Boolean).join('  |  ');
   // The first fault is said in words: nobody hovers over a button during a show.
   const fault = running.find(output => output.error);
-  if (fault) text += ' · ' + fault.error;
+  if (fault) text += ' · ' + fault.error + (fault.state === 'reconnecting' ? t('cast.again') : '');
   const info = $('castInfo');
   setText(info, text);
   setClass(info, 'live', text);
@@ -170,6 +170,7 @@ when('start', () => {
 when('ready', () => invoke('cast_get', {}).then(takeCastInfo).catch(() => {}));
 
 addTexts({
+  'cast.again': [', trying again', ', đang thử lại'],
   'cast.rec.title': ['Start or stop recording', 'Bắt đầu hoặc dừng ghi hình'],
   'cast.stream.title': ['Start or stop streaming', 'Bắt đầu hoặc dừng phát trực tiếp'],
   'cast.stopStream': ['Stop streaming to every destination?', 'Dừng phát tới mọi đích?'],
