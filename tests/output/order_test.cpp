@@ -39,7 +39,7 @@ TEST_F(Order, EditsOfTheOldInputNeverBringItBackNorTakeAwayTheTransition) {
       });
     }
     at_once(actions);
-    EXPECT_EQ(last_event("program-0", "render")["render"]["path"].text_or(""), "/new.png");
+    EXPECT_EQ(last_event(window_label("program", screen), "render")["render"]["path"].text_or(""), "/new.png");
     std::lock_guard held(lock);
     auto arrival = std::ranges::find_if(events, [](const Event& event) {
       return event.name == "render" && event.payload["render"]["path"].text_or("") == "/new.png";
@@ -58,7 +58,8 @@ TEST_F(Order, OverlaysSwitchedOnTogetherAreAllOnAir) {
       actions.emplace_back([&screen, slot, item] { set_overlay_slot(screen, slot, false, item); });
     }
     at_once(actions);
-    for (const auto& [window, event] : {std::pair("overlay-0", "overlays"), std::pair("main", "output-status")}) {
+    for (const auto& [window, event] : {std::pair(window_label("overlay", screen), "overlays"),
+                                        std::pair(std::string("main"), "output-status")}) {
       const Json told = last_event(window, event);
       const Json& slots = told.as_array() ? told : told["overlays"];
       for (size_t slot = 0; slot < 4; ++slot) EXPECT_TRUE((*slots.as_array())[slot].as_object()) << event << ' ' << slot;
@@ -72,7 +73,8 @@ TEST_F(Order, TheCurtainThatWasAskedForLastHangs) {
   std::atomic<bool> ended{false};
   std::jthread page([&] {  // draws what it is told at once
     while (!ended) {
-      curtain_page_shown(screen, static_cast<uint64_t>(last_event("curtain-0", "curtain")["id"].number_or(0)));
+      const Json told = last_event(window_label("curtain", screen), "curtain");
+      curtain_page_shown(screen, static_cast<uint64_t>(told["id"].number_or(0)));
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   });
@@ -83,7 +85,7 @@ TEST_F(Order, TheCurtainThatWasAskedForLastHangs) {
     std::this_thread::sleep_for(std::chrono::microseconds(round * 80));  // the second press, up to 5 ms later
     ASSERT_TRUE(set_curtain(screen, CurtainMode::Still));
     restore.join();
-    EXPECT_EQ(last_event("curtain-0", "curtain")["mode"].text_or(""), "Still");
+    EXPECT_EQ(last_event(window_label("curtain", screen), "curtain")["mode"].text_or(""), "Still");
     EXPECT_EQ(last_event("main", "output-status")["curtain"].text_or(""), "Still");
   }
   ended = true;

@@ -9,6 +9,8 @@
 #include "engine/requests.h"
 #include "model/settings_file.h"
 #include "output/channels.h"
+#include "remote/line_reader.h"
+#include "remote/remote_servers.h"
 #include "remote/remote_state.h"
 #include "state/events.h"
 #include "state/save_queue.h"
@@ -16,6 +18,8 @@
 
 namespace zuno {
 namespace {
+
+using namespace std::chrono_literals;
 
 // The functions on a screen without windows, with an engine that only writes down what it is asked.
 class RemoteFunctions : public testing::Test {
@@ -217,6 +221,39 @@ TEST_F(RemoteFunctions, TallyStaysRightWhileTheEngineIsBusy) {
     EXPECT_EQ(build_tally_text(snapshot_remote_state(*app_, freshness)), "010");
   }
   app_->engine = engine;
+}
+
+TEST_F(RemoteFunctions, ArriveInPiecesAndNeverFromAWebPage) {
+  const ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
+  const auto connect = [&] {
+    const ConnectionPtr client = *connect_tcp("127.0.0.1", listener->port(), 20s);
+    return std::pair(client, *listener->accept(20s));
+  };
+  const auto serve = [&](const ConnectionPtr& server) { serve_tcp_api_connection(*app_, server, [] { return true; }); };
+  {
+    const auto [client, server] = connect();
+    std::jthread serving([&] { serve(server); });
+    ASSERT_TRUE(client->write_all("FUNCTION Previ", 20s));
+    std::this_thread::sleep_for(300ms);  // a bad line; the server looks for news meanwhile
+    ASSERT_TRUE(client->write_all("ewInput Input=2\r\nQUIT\r\n", 20s));
+    std::string line;
+    EXPECT_EQ(LineReader(client).next(line, 20s), LineReader::State::Line);
+    EXPECT_EQ(line, "FUNCTION OK PreviewInput\r\n");
+  }
+  EXPECT_EQ(sent<request::LoadPreview>().cue, cues_[1]);
+  const auto [client, server] = connect();
+  ASSERT_TRUE(client->write_all("POST / HTTP/1.1\r\n\r\nFUNCTION PreviewInput Input=3\r\nQUIT\r\n", 20s));
+  serve(server);
+  app_->engine->query(0);
+  EXPECT_TRUE(sent_.lock()->empty());
+}
+
+TEST_F(RemoteFunctions, APasswordThatCannotBeReadLetsNobodyIn) {
+  EXPECT_EQ(check_remote_password(*app_, {}), PasswordAnswer::NotNeeded);
+  app_->shared->settings.lock()->remote.password = "dpapi:00";
+  for (const auto& given : {std::optional<std::string_view>(), std::optional<std::string_view>("")}) {
+    EXPECT_EQ(check_remote_password(*app_, given), PasswordAnswer::Wrong);
+  }
 }
 
 TEST_F(RemoteFunctions, KeepBothOfTwoChangesAtOnce) {

@@ -4,6 +4,7 @@
 
 #include <latch>
 #include <set>
+#include <thread>
 
 #include "base/channel.h"
 
@@ -58,6 +59,36 @@ TEST_F(Commands, OfOneSenderKeepTheirOrderAndWaitForNoDrive) {
   drive.count_down();
   answers = {next_answer(), next_answer()};
   EXPECT_EQ(answers, (std::set<std::string>{R"("read")", R"("saved one")"}));
+}
+
+TEST_F(Commands, ThatMayWaitBeginInTheirTurnAndThoseOfOneRecorderKeepTheirOrder) {
+  std::string value;
+  std::vector<std::string> told;  // only the tasks of one queue touch it
+  table_.add("set", Route::Worker, [&](const CommandArgs& args) -> Result<CommandAnswer> {
+    std::this_thread::sleep_for(1ms);
+    value = TRY(args.get<std::string>("text"));
+    return Json();
+  });
+  table_.add("read", Route::Blocking, [&](const CommandArgs&) -> Result<CommandAnswer> { return Json(value); });
+  table_.add("record", Route::Worker, [&](const CommandArgs& args) -> Result<CommandAnswer> {
+    return Rest{[&told, text = TRY(args.get<std::string>("text"))]() -> Result<CommandAnswer> {
+                  std::this_thread::sleep_for(text == "start" ? 5ms : 0ms);
+                  told.push_back(text);
+                  return Json();
+                },
+                "recorder"};
+  });
+  for (int round = 0; round < 20; ++round) {
+    const std::string text = std::to_string(round);
+    send("set", text);
+    send("read");
+    EXPECT_EQ(next_answer(), "null");
+    EXPECT_EQ(next_answer(), '"' + text + '"');
+    send("record", "start");
+    send("record", "stop");
+    next_answer(), next_answer();
+    EXPECT_EQ(std::exchange(told, {}), (std::vector<std::string>{"start", "stop"}));
+  }
 }
 
 TEST_F(Commands, OfOneNameAreRefused) {
