@@ -52,17 +52,11 @@
       await pause(80);
       same(saves().length, 2);
     },
-    async 'a title is called as its text until it has a name of its own'() {
-      open({ template: 'lower3', title: 'Anna' });
-      const cue = () => S.show.cues.at(-1);
-      standIn.emit('title-text', { id: cue().id, field: 'title', value: 'Ben' });
+    async 'a remote control finds a title again whose text it has changed'() {
+      open({ template: 'lower3', title: 'Score' });
+      standIn.emit('title-text', { id: S.show.cues.at(-1).id, field: 'title', value: 'Ben' });
       await until('the text', () => title().title === 'Ben');
-      same(cue().displayName, 'Score');
-      standIn.world.show.cues.at(-1).displayName = 'Ben';
-      standIn.sendShow();
-      standIn.emit('title-text', { id: cue().id, field: 'title', value: 'Chi' });
-      standIn.emit('title-text', { id: cue().id, field: 'title', value: 'Dan' });
-      await until('the name', () => cue().displayName === 'Dan');
+      same(S.show.cues.at(-1).displayName, 'Score');
     },
     async 'a clock is set, moved and never broken'() {
       open({ template: 'countdown', mode: 'manual', minutes: 1 });

@@ -2,12 +2,12 @@
 // the command `data_read`; all titles of one source change from the same reading.
 
 import { addTexts, t } from '../shared/i18n.js';
-import { el, fillSelect, menuEntries, S, when } from './core.js';
+import { el, fillSelect, findCue, menuEntries, S, when } from './core.js';
 import { openDialogs, toast } from './dialogs.js';
 import { errorText } from './commands.js';
 import { openDataSources } from './data-sources.js';
 import { editing } from './title-dialog.js';
-import { isTitle, newestTitle, saveTitle } from './titles.js';
+import { followsText, isTitle, newestTitle, saveTitle, usualName } from './titles.js';
 
 let JOINED = '   •   ';
 let FRESH_MS = 3000;
@@ -63,7 +63,8 @@ function showRow(id, table, { delta = 0, row = null }) {
   const current = title.data.row ?? 1, wanted = row ?? current + delta;
   if (row === null && !delta && current > table.rows.length) return;
   const bound = bindTitle(title, table, wanted);
-  if (JSON.stringify(bound) !== JSON.stringify(title)) saveTitle(id, bound);
+  if (JSON.stringify(bound) !== JSON.stringify(title))
+    saveTitle(id, bound, followsText(findCue(id)) ? usualName(bound) : undefined);
 }
 
 async function changeRow({ id, delta, row }) {

@@ -73,8 +73,8 @@ let saving = new Map();  // id -> {wanted, sent, name, done}: what is on its way
 // The title with all changes so far, those that are still being saved too.
 export function newestTitle(id) { return saving.get(id)?.wanted ?? findCue(id)?.title; }
 
-// What a title is called that nobody gave a name; it changes with the text, so that the console never names a person
-// who is not on the screen.
+// What a title is called that nobody gave a name; it changes with its row and in its dialog, so that the console never
+// names a person who is not on the screen. Remote controls find a title by its name: what they change leaves it alone.
 export function usualName(title) {
   const { template, label, title: text } = { ...ZunoTitle.DEFAULTS, ...title };
   const named = template === 'ticker' ? label || t('tt.t.ticker') : text;
@@ -98,7 +98,7 @@ async function sendTitle(id, save) {
   while (save.wanted !== save.sent || save.name !== undefined) {
     const cue = findCue(id);
     if (!isTitle(cue)) return;  // removed meanwhile, or another show is open
-    const title = save.wanted, name = save.name ?? (followsText(cue) ? usualName(title) : cue.displayName);
+    const title = save.wanted, name = save.name ?? cue.displayName;
     const sameShape = save.sent && ZunoTitle.shape(title) === ZunoTitle.shape(save.sent);
     const live = sameShape ? ZunoTitle.values(title) : null;
     save.sent = title;
