@@ -44,6 +44,15 @@
         ['video_ctl', 'Take', 'NextStep', 'select_preview'],
       );
     },
+    async 'an input chosen and taken at once does not begin where the film before it stood'() {
+      const film = S.show.cues.findIndex(cue => cue.kind === 'Video' && !cue.list);
+      tile(film).click();
+      await until('Preview', () => previewReady() && previewPlayer());
+      standIn.calls.length = 0;
+      tile(0).click();
+      $('btnCut').click();
+      same(standIn.calls.map(([name, args]) => args.cmd ?? name), ['select_preview', 'Take']);
+    },
     async 'Take is never repeated by a held key, Next is'() {
       press('Enter', 'Enter', { repeat: true });
       press('PageDown', 'PageDown', { repeat: true });
