@@ -45,6 +45,9 @@ struct OutputTest : testing::Test {
     });
     fake_web_windows().on_loaded([&app = app](const std::string& label) { web_page_loaded(app, label); });
     set_initial_outputs_ready();
+    // Windows never count from 0 here, as they don't when another test of the process was there before.
+    static const ChannelPtr first = new_output_channel_state(app, 0, {});
+    close_host_window(first->host_window);
     ASSERT_TRUE(create_web_window({.label = "main", .rect = Rect{0, 0, 1600, 900}}));
     if (!compositor()) {
       compositor() = std::make_unique<TestWindow>(Rect{-100, -100, 10, 10});
