@@ -172,6 +172,8 @@ static Result<> hevc(Step& step) {
 
 static Result<> two_qualities(Step& step) {
   TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
+  // A busy machine needs seconds to unpack it, and so long the audience sees black.
+  TRY(see_program(step, "start.jpg", [](const Picture& seen) { return brightness(seen.average({})) > 150; }));
   set_recorders(step, "off", [](Recorders& recorders) {
     set_size(recorders[0], 1280, 720, 4000);
     set_size(recorders[1], 640, 360, 800);
