@@ -23,8 +23,8 @@ let microphone;
 
 async function takeToAir(name) {
   const cue = (await call('get_state')).show.show.cues.find((one) => one.displayName.startsWith(name));
-  await call('select_preview', {ch: 0, id: cue.id, index: null});
-  await call('command', {ch: 0, cmd: 'Take', transition: null});
+  // With the input it waits for a film that opens slowly; a plain TAKE would be refused.
+  await call('command', {ch: 0, cmd: 'Take', transition: null, cueId: cue.id});
   return cue.id;
 }
 

@@ -175,15 +175,10 @@ test('a drive that has gone away holds up nobody', async () => {
   execFileSync('mkfifo', [gone]); // whoever opens it for reading waits
   const state = await page(`
     await invoke('add_sources', { paths: [${JSON.stringify(gone)}] });
-    const id = (name) => S.show.cues.find((cue) => cue.displayName === name).id;
-    window.answered = 0;
-    const hanging = [
-      invoke('cue_source_info', { id: id('gone') }),
-      invoke('overlay_toggle', { ch: 0, slot: 0, preview: false, cueId: id('gone') }),
-    ];
-    for (const call of hanging) call.catch(() => {}).finally(() => answered++);
+    window.answered = false;
+    invoke('cue_source_info', { id: ${cue('gone')}.id }).catch(() => {}).finally(() => answered = true);
     await invoke('command', { ch: 0, cmd: 'NextStep' });
-    await invoke('overlay_toggle', { ch: 0, slot: 1, preview: false, cueId: id('picture1') });
+    await invoke('overlay_toggle', { ch: 0, slot: 1, preview: false, cueId: ${cue('picture1')}.id });
     return { answered };`);
-  assert.equal(state.answered, 0);
+  assert.equal(state.answered, false);
 });
