@@ -33,7 +33,8 @@ try {
   await until(() => fs.existsSync(stored) && JSON.parse(fs.readFileSync(stored)).cues.length === 200, 'the show is saved', 60000);
   await zuno.stop();
   const show = JSON.parse(fs.readFileSync(stored));
-  for (const cue of show.cues.slice(100, 150)) cue.title = {picture: 'x'.repeat(1 << 20)};
+  const others = show.cues.filter(({displayName}) => !/^copy[34]$/.test(displayName)); // those two are cut to below
+  for (const cue of others.slice(100, 150)) cue.title = {picture: 'x'.repeat(1 << 20)};
   fs.writeFileSync(stored, JSON.stringify(show));
   zuno = await start();
   await zuno.waitFor('main', 'S.ready && S.engine && S.show.cues.length === 200', 60000);
