@@ -1,16 +1,6 @@
 // What the operator does on the stage and in the input list, against the stand-in.
 (async () => {
-  const pause = ms => new Promise(done => setTimeout(done, ms));
-  const until = async (what, test, limit = 4000) => {
-    for (const end = performance.now() + limit; ; await pause(10)) {
-      if (test()) return;
-      if (performance.now() > end) throw new Error(what + ' did not happen');
-    }
-  };
-  const same = (got, wanted, what = '') => {
-    if (JSON.stringify(got) !== JSON.stringify(wanted))
-      throw new Error(`${what} got ${JSON.stringify(got)}, wanted ${JSON.stringify(wanted)}`);
-  };
+  const { pause, until, same } = standIn;
   const asked = name => standIn.calls.filter(([called]) => called === name).map(([, args]) => args);
   const press = (key, code, more = {}) =>
     document.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true, ...more }));
@@ -228,18 +218,5 @@
     },
   };
 
-  let failed = 0;
-  await until('the start', () => S.ready && S.engine);
-  for (const [name, test] of Object.entries(tests)) {
-    standIn.calls.length = 0;
-    try {
-      await test();
-      console.log('ok ' + name);
-    } catch (error) {
-      failed++;
-      console.log('FAILED ' + name + ': ' + error.message);
-      for (const dialog of openDialogs()) dialog.close('cancel');
-    }
-  }
-  console.log(`tests done: ${failed} of ${Object.keys(tests).length} failed`);
+  await standIn.run(tests);
 })();

@@ -1,6 +1,6 @@
 // Stands in for the bridge and the program behind it: answers the console's commands from a small show and
 // sends the events that the program would. Tests reach it as `standIn`: `calls` records what the page asked for, `fail`
-// makes commands fail, `world` is the program's state.
+// makes commands fail, `world` is the program's state, `run` runs them.
 let standIn = (() => {
 let self = { calls: [], fail: {}, picked: [] };
 let listeners = {};
@@ -468,6 +468,36 @@ Object.assign(globalThis, {
   pickFolder,
   pickSave,
 });
+
+// For the tests: what they wait for and compare, and their run.
+const pause = ms => new Promise(done => setTimeout(done, ms));
+const until = async (what, test, limit = 4000) => {
+  for (const end = performance.now() + limit; ; await pause(10)) {
+    if (test()) return;
+    if (performance.now() > end) throw new Error(what + ' did not happen');
+  }
+};
+const same = (got, wanted, what = '') => {
+  if (JSON.stringify(got) !== JSON.stringify(wanted))
+    throw new Error(`${what} got ${JSON.stringify(got)}, wanted ${JSON.stringify(wanted)}`);
+};
+async function run(tests) {
+  let failed = 0;
+  await until('the start', () => S.ready && S.engine);
+  for (const [name, test] of Object.entries(tests)) {
+    self.calls.length = 0;
+    try {
+      await test();
+      console.log('ok ' + name);
+    } catch (error) {
+      failed++;
+      console.log('FAILED ' + name + ': ' + error.message);
+      for (const dialog of openDialogs()) dialog.close('cancel');
+    }
+  }
+  console.log(`tests done: ${failed} of ${Object.keys(tests).length} failed`);
+}
+
 return Object.assign(self, {
   world,
   commands,
@@ -479,5 +509,9 @@ return Object.assign(self, {
   sendOutputs,
   outputStatus,
   outputSettings,
+  pause,
+  until,
+  same,
+  run,
 });
 })();

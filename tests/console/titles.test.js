@@ -1,16 +1,6 @@
 // How the console changes titles: quick changes, the dialog beside them, values that are none, rows of a table.
 (async () => {
-  const pause = ms => new Promise(done => setTimeout(done, ms));
-  const until = async (what, test, limit = 4000) => {
-    for (const end = performance.now() + limit; ; await pause(10)) {
-      if (test()) return;
-      if (performance.now() > end) throw new Error(what + ' did not happen');
-    }
-  };
-  const same = (got, wanted, what = '') => {
-    if (JSON.stringify(got) !== JSON.stringify(wanted))
-      throw new Error(`${what} got ${JSON.stringify(got)}, wanted ${JSON.stringify(wanted)}`);
-  };
+  const { pause, until, same } = standIn;
   const saves = () => standIn.calls.filter(([called]) => called === 'title_save').map(([, args]) => args);
   const command = (op, value = '') => standIn.emit('title-cmd', { id: null, op, value });
   const title = () => S.show.cues.at(-1).title;
@@ -104,18 +94,5 @@
     },
   };
 
-  let failed = 0;
-  await until('the start', () => S.ready && S.engine);
-  for (const [name, test] of Object.entries(tests)) {
-    standIn.calls.length = 0;
-    try {
-      await test();
-      console.log('ok ' + name);
-    } catch (error) {
-      failed++;
-      console.log('FAILED ' + name + ': ' + error.message);
-      for (const dialog of openDialogs()) dialog.close('cancel');
-    }
-  }
-  console.log(`tests done: ${failed} of ${Object.keys(tests).length} failed`);
+  await standIn.run(tests);
 })();
