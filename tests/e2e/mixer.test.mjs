@@ -81,7 +81,7 @@ after(async () => {
 });
 
 test('a Master that was left muted says so, and one click brings the sound back', async () => {
-  const mute = `document.querySelector('.mix-strip.master .m')`;
+  const mute = `document.querySelector('.mix-strip.master .mute')`;
   await zuno.waitFor('main', `${mute}?.classList.contains('on')`);
   await zuno.evaluate('main', `${mute}.click()`);
   await until(async () => !(await call('mixer_get')).masterMute, 'the Master is heard');

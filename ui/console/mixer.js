@@ -1,6 +1,7 @@
 // The mixer panel: a strip for everything that is heard, with the Master at its right edge.
 
 import { addTexts, t } from '../shared/i18n.js';
+import { icon } from '../icons/icons.js';
 import { $, chName, clamp, el, findCue, LS, S, setClass, setText, setTitle, when } from './core.js';
 import { call } from './commands.js';
 import { holdable, showSlider } from './media-bars.js';
@@ -151,8 +152,7 @@ let drawn = { key: '', rows: new Map() };
 
 function buildStrip(strip) {
   const row = { now: strip, shown: {} };
-  const letter = (name, title, pressed) =>
-    el('button', { class: 'mini ' + name.toLowerCase(), title, onclick: pressed }, name);
+  const button = (name, title, pressed, shown) => el('button', { class: 'mini ' + name, title, onclick: pressed }, shown);
   row.fader = el('input', {
     type: 'range', min: 0, max: 100, step: 1, class: 'fader', tabindex: -1, 'aria-label': strip.name,
   });
@@ -160,12 +160,13 @@ function buildStrip(strip) {
   row.value = el('span', { class: 'value' });
   row.cover = el('i');
   row.taken = el('b');
-  row.mute = letter('M', t('mix.mute'), () => row.now.toggle(!row.now.mute));
-  row.solo = strip.solo && letter('S', t('mix.solo'), () => row.now.solo[1](!row.now.solo[0]));
+  // On other mixers M is mute: here the loudspeaker is, as everywhere in the console, and the Master is no M either.
+  row.mute = button('mute', t('mix.mute'), () => row.now.toggle(!row.now.mute));
+  row.solo = strip.solo && button('solo', t('mix.solo'), () => row.now.solo[1](!row.now.solo[0]), 'S');
   row.routes = Object.keys(strip.routes ?? {}).map(bus => {
     const title = 'MAB'.includes(bus) ? t('bus.route.' + bus) : t('bus.route.x', { b: bus });
-    const button = letter(bus, title, () => row.now.routes[bus][1](!row.now.routes[bus][0]));
-    return [bus, button];
+    const toggle = () => row.now.routes[bus][1](!row.now.routes[bus][0]);
+    return [bus, button(bus === 'M' ? 'to-master' : 'to-bus', title, toggle, bus === 'M' ? 'MST' : bus)];
   });
   const send = sender(value => row.now.set(value).catch(() => {}), strip.pause);
   holdable(row.fader, value => {
@@ -218,7 +219,10 @@ function drawStrip(row, strip) {
   });
   const decibels = strip.mute || !(strip.peak > 0.001) ? '−∞' : String(Math.round(20 * Math.log10(strip.peak)));
   once(row, 'tip', `${strip.name}\n${strip.hint ? strip.hint + '\n' : ''}${decibels} dB`, tip => setTitle(row.node, tip));
-  setClass(row.mute, 'on', strip.mute);
+  once(row, 'mute', Boolean(strip.mute), muted => {
+    row.mute.replaceChildren(icon(muted ? 'muted' : 'sound'));
+    setClass(row.mute, 'on', muted);
+  });
   if (row.solo) setClass(row.solo, 'on', strip.solo[0]);
   for (const [bus, button] of row.routes) setClass(button, 'on', strip.routes[bus][0]);
   setClass(row.node, 'dim', strip.dim);
