@@ -80,7 +80,8 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     async startSound() {
       fs.rmSync(`${folder}/pulse`, {recursive: true, force: true});
       fs.writeFileSync(`${folder}/sound.pa`, [
-        'load-module module-null-sink sink_name=speakers', 'load-module module-null-sink sink_name=room',
+        'load-module module-null-sink sink_name=speakers',
+        'load-module module-null-sink sink_name=room norewinds=1',  // else it begins with two seconds of silence
         'load-module module-remap-source master=room.monitor source_name=mic source_properties=device.description=Microphone',
         'set-default-sink speakers', 'set-default-source mic', 'load-module module-native-protocol-unix', ''].join('\n'));
       if (process.env.ZUNO_TEST_SOUND === 'pipewire') return desktop.startPipeWire();
