@@ -60,11 +60,13 @@ std::string Json::dump() const {
   return out;
 }
 
-Result<Json> parse_json(std::string_view text) {
-  JsonTextSource source(text, depth_limit);
+static Result<Json> read_whole(JsonTextSource source) {
   Json value;
   if (!source.take_value(value) || !source.finish()) return fail(source.reason());
   return value;
 }
+
+Result<Json> parse_json(std::string_view text) { return read_whole({text, depth_limit}); }
+Result<Json> parse_arguments(std::string_view text) { return read_whole({text, depth_limit, true}); }
 
 }  // namespace zuno

@@ -150,7 +150,9 @@ class JsonSource {
 
 class JsonTextSource final : public JsonSource {
  public:
-  JsonTextSource(std::string_view text, size_t depth_limit) : text_(text), depth_limit_(depth_limit) {}
+  // With `unique_keys` also whole values refuse a key given twice; else the later one stays.
+  JsonTextSource(std::string_view text, size_t depth_limit, bool unique_keys = false)
+      : text_(text), depth_limit_(depth_limit), unique_keys_(unique_keys) {}
 
   bool take(JsonToken& token) override;
   bool take_null() override;
@@ -176,11 +178,15 @@ class JsonTextSource final : public JsonSource {
 
   std::string_view text_;
   const size_t depth_limit_;
+  const bool unique_keys_;
   size_t at_ = 0;
   size_t depth_ = 0;
   bool first_ = true;  // nothing was read yet of the innermost container
   std::string key_buffer_;
 };
+
+// What a page passes with a call. Unlike a file from elsewhere, it may not give a key twice.
+Result<Json> parse_arguments(std::string_view text);
 
 class JsonValueSource final : public JsonSource {
  public:

@@ -331,8 +331,9 @@ bool JsonTextSource::take_value(Json& value) {
         const Step step = next_member(key);
         if (step == Step::Failed) return false;
         if (step == Step::End) break;
-        Json& member = object[std::string(key)];
-        if (!take_value(member)) return false;
+        const auto [member, is_new] = object.try_emplace(std::string(key));
+        if (!is_new && unique_keys_) return fail(fmt::format("duplicate field `{}`", key));
+        if (!take_value(member->second)) return false;
       }
       value = std::move(object);
       return true;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/json_io.h"
 #include "base/ordered_tasks.h"
 #include "base/worker_pool.h"
 
@@ -24,7 +25,9 @@ Result<CommandPayload> payload_of(CommandCall& call) {
   CommandPayload payload;
   payload.headers = std::move(call.headers);
   if (const JsonText* text = std::get_if<JsonText>(&call.payload)) {
-    payload.data = TRY(parse_json(text->text));
+    auto read = parse_arguments(text->text);
+    if (!read) return fail(fmt::format("invalid args for command `{}`: {}", call.command, read.error().text));
+    payload.data = std::move(*read);
   } else if (Json* json = std::get_if<Json>(&call.payload)) {
     payload.data = std::move(*json);
   } else {

@@ -1,5 +1,6 @@
 #include "state/commands.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <latch>
@@ -89,6 +90,14 @@ TEST_F(Commands, ThatMayWaitBeginInTheirTurnAndThoseOfOneRecorderKeepTheirOrder)
     next_answer(), next_answer();
     EXPECT_EQ(std::exchange(told, {}), (std::vector<std::string>{"start", "stop"}));
   }
+}
+
+TEST_F(Commands, RefuseAKeyGivenTwice) {
+  table_.add("duck", Route::Worker, [](const CommandArgs& args) -> Result<CommandAnswer> { return args.raw("duck"); });
+  send("duck", R"(","duck":{"amountDb":-20},"rest":")");
+  EXPECT_EQ(next_answer(), R"({"amountDb":-20})");
+  send("duck", R"(","duck":{"amountDb":-20,"amountDb":-3},"rest":")");
+  EXPECT_THAT(next_answer(), testing::StartsWith("invalid args for command `duck`: duplicate field `amountDb`"));
 }
 
 TEST_F(Commands, OfOneNameAreRefused) {
