@@ -15,6 +15,7 @@
 #include "output/channel_management.h"
 #include "output/geometry.h"
 #include "output/output_capture.h"
+#include "output/program_monitor.h"
 #include "output/status.h"
 #include "output/web_pages.h"
 #include "platform/monitors.h"
@@ -99,18 +100,20 @@ Result<CommandAnswer> set_preview_anchor(App& app, const CommandArgs& args) {
 Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
   const Rect tile = TRY(rect_argument(args));
   const auto sequence = TRY(args.get<std::optional<uint64_t>>("seq"));
+  const bool marked = TRY(args.get<std::optional<bool>>("marked")).value_or(false);
   static std::atomic<uint64_t> latest{0};
   if (sequence && *sequence < latest) return Json();  // measured earlier than the place that the tile has now
   if (sequence) latest = *sequence;
+  set_program_tile_marked(marked);
+  tell_console_of_monitor();
 
   const auto channels = list_channels(app);
   std::vector<Size> before;
   for (const auto& channel : channels) before.push_back(compute_output_size(*channel));
   for (const auto& channel : channels) {
-    if (store_tile(*channel, &ChannelState::program_tile, tile) && lies_in_console_tile(*channel)) {
-      arrange_output_windows(*channel);
-      emit_output_status(*channel);
-    }
+    const bool moved = store_tile(*channel, &ChannelState::program_tile, tile);
+    if (channel->active || (moved && lies_in_console_tile(*channel))) arrange_output_windows(*channel);
+    if (moved && lies_in_console_tile(*channel)) emit_output_status(*channel);
   }
   // Out of sight (a dialog is open) is no new size to draw pages for.
   if (tile.x < -29999) return Json();

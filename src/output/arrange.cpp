@@ -1,6 +1,7 @@
 #include "output/arrange.h"
 
 #include <algorithm>
+#include <array>
 #include <condition_variable>
 #include <map>
 #include <thread>
@@ -10,6 +11,7 @@
 #include "base/thread.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
+#include "output/program_monitor.h"
 #include "output/web_pages.h"
 #include "output/window_order.h"
 #include "platform/web_window.h"
@@ -110,7 +112,8 @@ void arrange_now(OutputChannel& channel) {
     hide_window(window);
     if (window == channel.host_window) move_out_of_sight(window);  // a show waits in it, and must not be taken for one on air
   }
-  channel.state.lock()->arranged = std::make_shared<const WindowOrder>(std::move(order));
+  channel.state.lock()->arranged = std::make_shared<const WindowOrder>(order);
+  place_program_monitor(channel, order);
   watch_web_page_appear(channel);
 }
 
@@ -192,7 +195,6 @@ bool check_window_stacking(OutputChannel& channel) {
   WindowOrder order = find_window_order(channel);
   // The console was minimised, or the compositing manager has ended.
   if (auto arranged = channel.state.lock()->arranged; !arranged || *arranged != order) return false;
-  if (order.shown.empty()) return true;
   std::vector<WindowId> windows;
   if (order.anchor) windows.push_back(order.anchor);
   for (const auto& each : order.shown) windows.push_back(each.window);
@@ -206,7 +208,9 @@ bool check_window_stacking(OutputChannel& channel) {
     return true;
   };
   if (!is_rising(list_top_windows(windows))) return false;
-  return !order.preview_page.window || is_rising(list_top_windows({order.console, order.preview_page.window}));
+  return std::ranges::all_of(std::array{order.preview_page.window, order.monitor.window}, [&](WindowId in_tile) {
+    return !in_tile || is_rising(list_top_windows({order.console, in_tile}));
+  });
 }
 
 // GNOME may miss what a window draws while it gets its place, and shows a part of the picture until it draws again.
@@ -215,6 +219,7 @@ static void repaint_shown_windows(App& app) {
     auto arranged = channel->state.lock()->arranged;
     if (!arranged) continue;
     for (const auto& each : arranged->shown) repaint_window(each.window);
+    repaint_window(arranged->monitor.window);
   }
 }
 

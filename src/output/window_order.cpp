@@ -5,6 +5,7 @@
 #include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
+#include "output/program_monitor.h"
 #include "platform/web_window.h"
 
 namespace zuno {
@@ -74,7 +75,11 @@ WindowOrder find_window_order(OutputChannel& channel) {
       tile.w >= 64 && tile.h >= 36) {
     order.preview_page = {preview_window, tile};
   }
+  // The output itself may lie in the tile, and when nothing is on Program the console says so there.
+  const auto monitor_place = on_screen && console_shown && channel.active && state->program_cue
+                                 ? find_monitor_place(state->program_tile, output.rect) : std::nullopt;
   state.release();
+  if (monitor_place) order.monitor = {program_monitor_window(), *monitor_place};
 
   auto is_shown = [&](WindowId window) {
     return std::ranges::find(order.shown, window, &WindowOrder::Place::window) != order.shown.end();

@@ -19,6 +19,7 @@ struct WindowOrder {
   std::vector<WindowId> parked;  // out of sight, but drawing on: they may be wanted at once
   std::vector<WindowId> hidden;
   Place preview_page{};  // over the console's Preview tile; no window: none is shown there
+  Place monitor{};       // over its Program tile, showing what the audience sees; the same
   WindowId console = 0;
 
   bool operator==(const WindowOrder&) const = default;

@@ -1,6 +1,7 @@
 #include "output/arrange.h"
 
 #include "base/log.h"
+#include "output/channel_management.h"
 #include "output/curtain.h"
 #include "output/monitor_watch.h"
 #include "output/output_capture.h"
@@ -109,6 +110,61 @@ TEST_F(Arrange, AnOutputWithoutAMonitorIsRecordedInFullSizeWithWhatLiesOverIt) {
     EXPECT_EQ(recorded(true), program);
   }
   EXPECT_TRUE(eventually([&] { return color_at(300, 200) == overlay; }));
+}
+
+TEST_F(Arrange, TheProgramTileShowsWhatTheAudienceSees) {
+  OutputChannel &first = add_screen({100, 100, 400, 225}), &second = add_screen({600, 100, 400, 225});
+  const auto tile_becomes = [&](uint32_t colour) { return eventually([&] { return color_at(400, 700) == colour; }); };
+  for (OutputChannel* screen : {&first, &second}) {
+    auto state = screen->state.lock();
+    state->program_cue = make_cue(SourceKind::Image);
+    state->program_tile = Rect{300, 600, 320, 180};
+  }
+  std::thread guard([&] { zorder_guard_loop(app); });
+  arrange_output_windows(first);
+  EXPECT_TRUE(tile_becomes(program));
+  EXPECT_TRUE(eventually([&] { return last_event("main", "pgm-monitor").bool_or(false); }));
+  set_overlay_slot(first, 0, false, picture());
+  EXPECT_TRUE(tile_becomes(overlay));
+  ASSERT_TRUE(set_curtain(first, CurtainMode::Black));
+  EXPECT_TRUE(tile_becomes(curtain));
+  set_active_channel(app, 1);
+  EXPECT_TRUE(tile_becomes(program));
+  set_active_channel(app, 0);
+  EXPECT_TRUE(tile_becomes(curtain));
+
+  // It stays between the console and what covers the console.
+  place_window(native_window("main"), {0, 0, 1600, 900}, Placement::Topmost);
+  EXPECT_TRUE(tile_becomes(curtain));
+  {
+    TestWindow browser({200, 500, 800, 400}, {.color = 0x123456, .process = 1});
+    arrange_output_windows(first);
+    ASSERT_TRUE(wait_until_arranged());
+    EXPECT_EQ(color_at(400, 700), 0x123456u);
+  }
+  hide_window(native_window("main"));
+  EXPECT_TRUE(tile_becomes(0));
+  EXPECT_FALSE(last_event("main", "pgm-monitor").bool_or(true));
+  place_window(native_window("main"), {0, 0, 1600, 900}, Placement::Topmost);
+  EXPECT_TRUE(tile_becomes(curtain));
+
+  // Where the console shows something itself, it is out of the way.
+  const auto gives_way = [&](auto change) {
+    auto before = first.state.lock()->program_tile;
+    change(*first.state.lock());
+    arrange_output_windows(first);
+    const bool gone = tile_becomes(console);
+    first.state.lock()->program_tile = before;
+    arrange_output_windows(first);
+    return gone && tile_becomes(curtain);
+  };
+  EXPECT_TRUE(gives_way([](ChannelState& state) { state.program_tile = Rect{-32000, -32000, 640, 360}; }));
+  EXPECT_TRUE(gives_way([](ChannelState& state) { state.program_tile = Rect{300, 200, 320, 500}; }));  // meets the output
+  first.state.lock()->program_cue.reset();
+  arrange_output_windows(first);
+  EXPECT_TRUE(tile_becomes(console));
+  app.exiting = true;
+  guard.join();
 }
 
 TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {

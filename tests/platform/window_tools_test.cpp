@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/monitors.h"
+#include "platform/window_mirror.h"
 #include "support/own_display.h"
 #include "support/test_window.h"
 
@@ -161,6 +162,35 @@ TEST(WindowToolsWithoutDisplay, DoNothing) {
   EXPECT_FALSE(grab_screen_rect({0, 0, 10, 10}, 1, 1));
   place_window(1, {}, Placement::Topmost);
   EXPECT_FALSE(is_window_responsive(0));
+}
+
+TEST_F(WindowTools, AMirrorFollowsWhatOtherWindowsDraw) {
+  TestWindow film({-24000, -24000, 800, 600}, {.color = 0xff0000});
+  TestWindow titles({-24000, -24000, 800, 450}, {.color = 0, .transparent = true});
+  auto mirror = open_window_mirror("mirror");
+  ASSERT_TRUE(mirror);
+  const Rect tile{100, 100, 200, 200};
+  const auto becomes = [](int x, int y, uint32_t colour) {
+    for (int i = 0; i < 1000 && color_at(x, y) != colour; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return color_at(x, y) == colour;
+  };
+  // The lower part of the film's window, 16:9, in a square.
+  ASSERT_TRUE((*mirror)->show({.window = film.id(), .overlay = titles.id(), .part = Rect{0, 150, 800, 450}}, {tile.w, tile.h}));
+  place_window((*mirror)->window(), tile, Placement::Topmost);
+  EXPECT_TRUE(becomes(200, 200, 0xff0000));
+  EXPECT_TRUE(becomes(200, 120, 0));  // beside the picture
+  film.fill({0, 150, 400, 225}, 0x00ff00);
+  EXPECT_TRUE(becomes(110, 150, 0x00ff00));
+  EXPECT_TRUE(becomes(290, 150, 0xff0000));
+  titles.fill({0, 400, 800, 50}, 0xff0000ff);
+  EXPECT_TRUE(becomes(200, 253, 0x0000ff));
+  EXPECT_TRUE(becomes(110, 150, 0x00ff00));
+
+  film.unmap();  // what follows is another window
+  TestWindow next({0, 0, 64, 36}, {.color = 0xffffff});
+  ASSERT_TRUE((*mirror)->show({.window = next.id()}, {tile.w, tile.h}));
+  EXPECT_TRUE(becomes(110, 150, 0xffffff));
+  EXPECT_FALSE((*mirror)->show({.window = 12345}, {tile.w, tile.h}));
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ export let S = {
   vpos: {},                  // Program window label -> last position report of its video
   thumbs: {},                // cue id -> {thumb, video}
   prerender: [],
-  nativeMonitor: false,      // an output window covers the Program tile
+  nativeMonitor: false,      // a window over the Program tile shows what the audience sees
   nextPress: null, lastNextMs: null, lastNextPicture: '',
   logUnseen: 0, logBad: false,
   webInteract: false,

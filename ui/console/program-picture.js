@@ -12,13 +12,16 @@ export function overlayOpen() {
 }
 
 // An output window shows itself over the tile: no pictures are needed.
-function windowOverTile() {
+function outputOverTile() {
   if (overlayOpen()) return false;  // it is out of the way
   const output = S.output;
-  return (
-    S.nativeMonitor ||
-    Boolean(output && output.mode === 'window' && !output.aside && !output.settings.monitor && !output.settings.windowW)
-  );
+  return Boolean(output && output.mode === 'window' && !output.aside && !output.settings.monitor && !output.settings.windowW);
+}
+
+function picturePeriod() {
+  // Nobody looks, or a window over the tile shows the screen itself; a dialog may take that away at any moment.
+  if (document.hidden || S.nativeMonitor) return 1000;
+  return S.engine?.program?.render?.type === 'video' ? 33 : 50;
 }
 
 let wakePicture = null;
@@ -34,7 +37,7 @@ async function programPictureLoop() {
     const begun = performance.now();
     let bitmap = null, failed = false;
     // A screen that was taken off its monitor would show the desktop there, in the end this page itself.
-    if (S.engine?.program && !windowOverTile() && !S.output?.released) {
+    if (S.engine?.program && !outputOverTile() && !S.output?.released) {
       const box = $('pgmScreen').getBoundingClientRect();
       const size = { w: Math.round(box.width * devicePixelRatio), h: Math.round(box.height * devicePixelRatio) };
       try {
@@ -50,8 +53,7 @@ async function programPictureLoop() {
       }
       setHidden(canvas, !bitmap);
     }
-    const period = document.hidden ? 1000 : S.engine?.program?.render?.type === 'video' ? 33 : 50;
-    const rest = Math.max(5, period - (performance.now() - begun));
+    const rest = Math.max(5, picturePeriod() - (performance.now() - begun));
     await new Promise(done => {
       const timer = setTimeout(done, rest);
       // A change is shown at once, unless nobody looks.
@@ -82,7 +84,7 @@ export async function reportTiles() {
       w: Math.round(box.width * ratio), h: Math.round(box.height * ratio),
     };
   };
-  reportProgramTile(place($('pgmScreen')), sequence);
+  reportProgramTile({ ...place($('pgmScreen')), marked: Boolean($('verticalGuide')) }, sequence);
   const preview = place($('pvwScreen')), text = JSON.stringify(preview);
   if (text !== lastPreviewTile) {
     lastPreviewTile = text;
@@ -106,6 +108,7 @@ function reportProgramTile(tile, sequence) {
     last &&
     last.x > -32000 &&
     tile.x > -32000 &&
+    tile.marked === last.marked &&
     ['x', 'y', 'w', 'h'].every(key => Math.abs(last[key] - tile[key]) <= 2);
   if (!near) return send();
   // One or two pixels are rounding: a window must not jitter between them.

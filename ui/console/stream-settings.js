@@ -5,6 +5,7 @@ import { $, clampInt, el, fillSelect, setClass, setDisabled, setHidden, setText,
 import { fillQuality, fillSources, presetChoices, presetOf, readQuality, takePreset } from './cast-quality.js';
 import { addDialog, confirmBox, openDialog } from './dialogs.js';
 import { call } from './commands.js';
+import { reportTiles } from './program-picture.js';
 import {
   castDialogs, castInfo, castStatus, longClock, openCast, saveCast, streams, takeCastInfo,
 } from './recording.js';
@@ -191,6 +192,7 @@ export function renderVerticalGuide() {
   const crop = sources.map(source => /^vpgm:0(?::(\d+))?$/.exec(source)).find(Boolean);
   const place = crop && Math.min(Number(crop[1] ?? 50), 100);
   let guide = $('verticalGuide');
+  if (Boolean(crop) !== Boolean(guide)) queueMicrotask(reportTiles);
   if (!crop) return guide?.remove();
   if (!guide) {
     guide = el('div', { id: 'verticalGuide', class: 'vertical-guide' }, '9:16');
