@@ -63,6 +63,45 @@ test('a click on an input shows it large, another one closes it, and the keys of
   await zuno.waitFor('main', 'document.hasFocus()');
 });
 
+test('the Program tile shows the screen itself, and the pen draws there on it', async () => {
+  const monitor = () => execFileSync('xwininfo', ['-name', 'Zuno Program monitor'], {env: desktop.env, encoding: 'utf8'});
+  const shown = (state) => until(() => monitor().includes('IsViewable') === state, `the window in the tile: ${state}`);
+  const tile = JSON.parse(await zuno.evaluate('main', `windowRect().then(({x, y}) => {
+    const box = $('pgmScreen').getBoundingClientRect();
+    return JSON.stringify({x: x + box.x, y: y + box.y, w: box.width, h: box.height});
+  })`));
+  const at = (x, y) => [Math.round(tile.x + tile.w * x), Math.round(tile.y + tile.h * y)];
+  const mouse = (...args) => execFileSync('xdotool', args.map(String), {env: desktop.env});
+  await take('blue');
+  await shows('blue', ...at(0.5, 0.5));
+  await shown(true);
+
+  await call('ink_set', {state: {on: true, tool: 'pen', color: '#ff0000', width: 40, autoClear: false}});
+  await zuno.waitFor('main', "document.body.classList.contains('pen-on')");
+  await zuno.waitFor('overlay-0', "document.readyState === 'complete'");
+  mouse('mousemove', ...at(0.25, 0.5), 'mousedown', 1);
+  for (let x = 0.25; x <= 0.75; x += 0.05) mouse('mousemove', ...at(x, 0.5));
+  mouse('mouseup', 1);
+  await shows('red', 1920, 180);
+  await shows('red', ...at(0.5, 0.5));
+  await call('ink_cmd', {cmd: 'clear'});
+  await call('ink_set', {state: {on: false, tool: 'pen', color: '#ff0000', width: 4, autoClear: true}});
+  await shows('blue', ...at(0.5, 0.5));
+
+  const settings = (open) => zuno.evaluate('main', open ? "$('btnRecSet').click()" : "document.querySelector('dialog[open]').close()");
+  await settings(true);
+  await shown(false);
+  await settings(false);
+  await shown(true);
+  const console = () => execFileSync('xdotool', ['search', '--name', '^Zuno .* - '], {env: desktop.env, encoding: 'utf8'}).trim().split('\n')[0];
+  mouse('windowminimize', console());
+  await shown(false);
+  mouse('windowactivate', console());
+  await shown(true);
+  await take('green');
+  await shows('green', ...at(0.5, 0.5));
+});
+
 test('a wall fills its monitor, follows a take, and leaves the screen of the show alone', async () => {
   const {config} = await call('multiview_get', {idx: 0});
   await call('multiview_set', {idx: 0, config: {...config, mode: 'fullscreen', monitor: 'WALL'}});
