@@ -38,6 +38,8 @@ constexpr milliseconds too_late = 1s;  // after the latency nobody waits for a p
 constexpr milliseconds goodbye_limit = 500ms;
 constexpr milliseconds play_out = 250ms;  // for a receiver on a busy machine to hand on the last packets
 constexpr milliseconds burst = 10ms;      // sent at once, so that the thread need not wake for every packet
+constexpr milliseconds catch_up = 100ms;  // the same when more was due and the thread woke late
+constexpr milliseconds answer_late = 20ms;  // receivers acknowledge every 10 ms
 
 struct Payload {
   Bytes bytes;
@@ -77,8 +79,9 @@ class Sending {
   struct Sent {
     uint32_t number;
     Bytes packet;
-    Clock::time_point queued;
-    Clock::time_point repeated{};  // when it was last sent again
+    Clock::time_point time;  // what the receiver counts the latency from
+    Clock::time_point sent;
+    bool repeated = false;
   };
 
   // --- Connecting ---
@@ -232,7 +235,7 @@ class Sending {
       // The receiver still holds back what it got last, and may ask for some of it.
       if (all_taken && !leave) leave = Clock::now() + latency_ + round_trip_ + play_out;
       if (leave && Clock::now() >= *leave) return {};
-      TRY(listen(waiting_ || !kept_.empty() ? 2ms : 10ms));
+      TRY(listen(allowance_ <= 0 || !kept_.empty() ? 2ms : 10ms));
       TRY(look_after_line());
     }
     return {};
@@ -242,36 +245,35 @@ class Sending {
   Result<bool> send_queued() {
     const auto now = Clock::now();
     const double allowed_per_second = std::max(kbps_, 500u) * 125.0 * 2.5;
-    allowance_ =
-        std::min(allowance_ + std::chrono::duration<double>(now - refilled_).count() * allowed_per_second,
-                 std::max(allowed_per_second * std::chrono::duration<double>(burst).count(), 4.0 * srt_payload_size));
+    const std::chrono::duration<double> since = now - refilled_, most = allowance_ <= 0 ? catch_up : burst;
+    allowance_ = std::min(allowance_ + since.count() * allowed_per_second,
+                          std::max(most.count() * allowed_per_second, 4.0 * srt_payload_size));
     refilled_ = now;
     while (allowance_ > 0) {
-      if (!waiting_) {
-        auto payload = payloads_.try_receive();
-        if (payload.state == ReceiveState::Closed) return true;
-        if (!payload) return false;
-        waiting_ = std::move(*payload);
-        shared_->queued -= waiting_->bytes.size();
-      }
-      allowance_ -= static_cast<double>(waiting_->bytes.size());
-      TRY(send_payload(*waiting_));
-      waiting_.reset();
+      const auto payload = payloads_.try_receive();
+      if (payload.state == ReceiveState::Closed) return true;
+      if (!payload) return false;
+      const size_t size = payload.item->bytes.size();
+      shared_->queued -= size;
+      allowance_ -= static_cast<double>(size);
+      TRY(send_payload(*payload.item));
     }
     return false;
   }
 
   Result<> send_payload(const Payload& payload) {
+    // What leaves late plays late: with its own time the receiver would give it up before it could ask for it again.
+    const auto time = std::max(payload.queued, Clock::now() - latency_ / 4);
     Bytes packet = build_srt_data_header({.number = next_,
                                           .message = message_,
                                           .key = crypto_ ? crypto_->key() : SrtKey::None,
-                                          .time = time_of(payload.queued),
+                                          .time = time_of(time),
                                           .destination = peer_});
     append(packet, payload.bytes);
     if (crypto_) TRY(crypto_->encrypt(packet));
     TRY(heard(socket_->send(packet)));
     sent_at_ = Clock::now();
-    kept_.push_back({next_, std::move(packet), payload.queued});
+    kept_.push_back({next_, std::move(packet), time, sent_at_});
     next_ = next_srt_number(next_);
     message_ = message_ % 0x03FFFFFF + 1;
     shared_->sent += payload.bytes.size();
@@ -301,8 +303,7 @@ class Sending {
         round_trip_ = std::clamp(microseconds(ack->round_trip), microseconds(5ms), microseconds(2s));
         patience_ = round_trip_ +
                     4 * std::clamp(microseconds(ack->round_trip_variance), microseconds(5ms), microseconds(500ms));
-        TRY(send(SrtControl::AckAck, packet.info, {}));
-        return repeat_first_missing();
+        return send(SrtControl::AckAck, packet.info, {});
       }
       case SrtControl::LossReport:
         for (const auto& [first, last] : read_srt_loss_report(packet.content)) TRY(send_again(first, last));
@@ -320,32 +321,40 @@ class Sending {
     return {};
   }
 
-  // The oldest packet without acknowledgement was reported missing and sent again, but that must have been lost, too:
-  // asked for only by the receiver's next report, it could come too late.
-  Result<> repeat_first_missing() {
-    if (kept_.empty() || kept_.front().repeated == Clock::time_point()) return {};
-    return Clock::now() - kept_.front().repeated > round_trip_ + 15ms ? repeat(kept_.front()) : Result<>();
+  // Reports of a loss get lost as well, and so does what is sent again: waiting for the next report takes too long.
+  Result<> repeat_unanswered() {
+    if (kept_.empty()) return {};
+    const auto now = Clock::now();
+    const auto repeat_if_due = [&](Sent& packet) -> Result<> {
+      const bool in_time = now - packet.time < latency_;
+      return in_time && now - packet.sent > round_trip_ + answer_late ? repeat(packet) : Result<>();
+    };
+    const auto place = [&](uint32_t number) { return srt_distance(kept_.front().number, number); };
+    TRY(repeat_if_due(kept_.front()));  // all before it has arrived, so it is missing, reported or not
+    std::erase_if(repeated_, [&](uint32_t number) { return place(number) < 0; });
+    for (uint32_t number : repeated_) TRY(repeat_if_due(kept_[static_cast<size_t>(place(number))]));
+    // Nobody reports the loss of the last packet, since none follows that would show it.
+    return now - kept_.back().sent > patience_ ? repeat(kept_.back()) : Result<>();
   }
 
   // At most once for each round trip: what is on its way is reported missing several times.
-  Result<> repeat(Sent& sent) {
-    if (Clock::now() - sent.repeated < round_trip_) return {};
+  Result<> repeat(Sent& packet) {
+    const auto now = Clock::now();
+    if (packet.repeated && now - packet.sent < round_trip_) return {};
     // Lost twice already, there is little time left: two copies then, of which one will do.
-    const bool was_lost_again = sent.repeated != Clock::time_point();
-    sent.repeated = Clock::now();
-    mark_srt_repeat(sent.packet);
-    if (was_lost_again) TRY(heard(socket_->send(sent.packet)));
-    return heard(socket_->send(sent.packet));
+    const bool was_lost_again = std::exchange(packet.repeated, true);
+    if (!was_lost_again) repeated_.push_back(packet.number);
+    packet.sent = now;
+    mark_srt_repeat(packet.packet);
+    if (was_lost_again) TRY(heard(socket_->send(packet.packet)));
+    return heard(socket_->send(packet.packet));
   }
 
   Result<> look_after_line() {
     const auto now = Clock::now();
-    while (!kept_.empty() && now - kept_.front().queued > latency_ + too_late) kept_.pop_front();
+    while (!kept_.empty() && now - kept_.front().time > latency_ + too_late) kept_.pop_front();
     if (now - heard_ > silence_limit) return fail(tr("the receiver stopped answering", "bên nhận không còn trả lời"));
-    // Nobody reports the loss of the last packet, since none follows that would show it.
-    if (!kept_.empty() && now - sent_at_ > patience_ && now - kept_.back().repeated > patience_) {
-      TRY(repeat(kept_.back()));
-    }
+    TRY(repeat_unanswered());
     if (now - sent_at_ < keep_alive_after) return {};
     sent_at_ = now;
     return send(SrtControl::KeepAlive, 0, {});
@@ -373,9 +382,9 @@ class Sending {
   milliseconds latency_{};
 
   uint32_t next_ = 0, message_ = 1;
-  std::optional<Payload> waiting_;  // for the rate to allow it
-  double allowance_ = 0;
+  double allowance_ = 0;                                // bytes that may be sent now
   std::deque<Sent> kept_;                               // not yet acknowledged, by number without gaps
+  std::vector<uint32_t> repeated_;                      // those of them that were sent again
   microseconds round_trip_ = 100ms, patience_ = 300ms;  // until the receiver has measured them
   Clock::time_point heard_{}, sent_at_{}, refilled_{};
 };

@@ -4,7 +4,8 @@
 //   SRT over a line with 80 ms round trip that loses every 20th packet, both ways, against another implementation's
 //   receiver (srt-live-transmit): every byte must arrive.
 //   1000 connections to an RTMP server that ends each: no thread, descriptor or memory may stay.
-// bench_streaming [seconds of SRT, 20] [RTMP connections, 1000]
+// The line says when it stood still itself for want of a processor: what is lost then says nothing about the sender.
+// bench_streaming [seconds of SRT, 20] [RTMP connections, 1000] [which packets are lost: any number, 7]
 #include <fmt/format.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -17,6 +18,7 @@
 #include <random>
 #include <thread>
 
+#include "base/thread.h"
 #include "containers/ts_muxer.h"
 #include "network/rtmp_protocol.h"
 #include "network/rtmp_publisher.h"
@@ -33,17 +35,23 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 // Datagrams wait 40 ms in each direction, and one of twenty never arrives.
-void run_bad_line(const UdpSocketPtr& sender_side, const UdpSocketPtr& receiver_side, const std::atomic<bool>& stop) {
+void run_bad_line(const UdpSocketPtr& sender_side, const UdpSocketPtr& receiver_side, uint32_t seed,
+                  const std::atomic<bool>& stop) {
+  prefer_this_thread();
   struct Waiting {
     Clock::time_point due;
     Bytes bytes;
     bool to_receiver;
   };
   std::deque<Waiting> waiting;
-  std::minstd_rand dice(7);
+  std::minstd_rand dice(seed);
+  Clock::duration longest_stop{};
+  auto looked = Clock::now();
   std::optional<SocketAddress> sender;
   std::array<uint8_t, 2000> room;
   while (!stop) {
+    const auto now = Clock::now();
+    longest_stop = std::max(longest_stop, now - std::exchange(looked, now));
     for (const bool to_receiver : {true, false}) {
       const UdpSocketPtr& from = to_receiver ? sender_side : receiver_side;
       while (true) {
@@ -62,6 +70,7 @@ void run_bad_line(const UdpSocketPtr& sender_side, const UdpSocketPtr& receiver_
     }
     std::this_thread::sleep_for(500us);
   }
+  fmt::print("  the line itself stood still for {} ms at most\n", longest_stop / 1ms);
 }
 
 SharedBytes picture_of(size_t size, bool key, uint32_t seed) {
@@ -71,7 +80,7 @@ SharedBytes picture_of(size_t size, bool key, uint32_t seed) {
   return std::make_shared<Bytes>(std::move(bytes));
 }
 
-void stream_over_bad_line(int seconds) {
+void stream_over_bad_line(int seconds, uint32_t seed) {
   const TemporaryFolder folder;
   const std::string file = folder / "received.ts";
   const uint16_t port = (*bind_udp("127.0.0.1", 0))->local().port();
@@ -85,7 +94,7 @@ void stream_over_bad_line(int seconds) {
   std::atomic<bool> stop{false};
   const UdpSocketPtr sender_side = *bind_udp("127.0.0.1", 0);
   const UdpSocketPtr receiver_side = *connect_udp(resolve("127.0.0.1", port, 1s)->front());
-  std::thread line([&] { run_bad_line(sender_side, receiver_side, stop); });
+  std::thread line([&] { run_bad_line(sender_side, receiver_side, seed, stop); });
 
   constexpr uint32_t kbps = 6000, fps = 30;
   auto stream = connect_srt_caller(fmt::format("srt://127.0.0.1:{}?latency=400", sender_side->local().port()),
@@ -174,7 +183,8 @@ void connect_again_and_again(int times) {
 }  // namespace
 
 int main(int count, char** words) {
-  stream_over_bad_line(count > 1 ? std::atoi(words[1]) : 20);
+  stream_over_bad_line(count > 1 ? std::atoi(words[1]) : 20,
+                       count > 3 ? static_cast<uint32_t>(std::atoi(words[3])) : 7);
   connect_again_and_again(count > 2 ? std::atoi(words[2]) : 1000);
   std::fflush(stdout);
   std::_Exit(0);  // the connections' threads may still be about

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include "network/live_server.h"
 #include "network/mp4_demuxer.h"
 #include "network/srt_input.h"
+#include "network/srt_protocol.h"
 #include "network/srt_sender.h"
 #include "platform/http.h"
 #include "support/encoded_clip.h"
@@ -128,10 +130,10 @@ TEST(LiveServer, AnswersOurOwnPagesAlone) {
   remove_live_channel(channel);
 }
 
-// What goes through loses one packet in ten, in both directions.
+// What goes through loses one packet in ten, in both directions, and maybe every report of a loss.
 class BadLine {
  public:
-  explicit BadLine(uint16_t target) : front_(bind_udp("127.0.0.1", 0).value()), back_(connect_udp(resolve("127.0.0.1", target, 1s).value().front()).value()) {
+  BadLine(uint16_t target, bool reports_arrive) : reports_arrive_(reports_arrive), front_(bind_udp("127.0.0.1", 0).value()), back_(connect_udp(resolve("127.0.0.1", target, 1s).value().front()).value()) {
     threads_[0] = std::thread([this] { pump(*front_, true); });
     threads_[1] = std::thread([this] { pump(*back_, false); });
   }
@@ -151,36 +153,53 @@ class BadLine {
       n = n * 1'664'525 + 1'013'904'223;
       if (n >> 16 & 0xff && (n >> 16) % 10 == 0) continue;
       const auto data = ByteView(room).first((*got)->size);
+      const auto control = read_srt_control(data);
+      if (!reports_arrive_ && control && control->type == SrtControl::LossReport) continue;
       if (forward) (void)back_->send(data);
       else (void)front_->send_to(data, client_.copy());
     }
   }
+  const bool reports_arrive_;
   UdpSocketPtr front_, back_;
   Guarded<SocketAddress> client_;
   std::atomic<bool> stop_ = false;
   std::thread threads_[2];
 };
 
-TEST(SrtInput, BringsEverythingInItsOrderOverABadLine) {
+struct HeardBySrt {
+  explicit HeardBySrt(const std::string& options) {
+    const std::string address = fmt::format("srt://127.0.0.1:{}?mode=listener{}", port, options);
+    input = start_srt_input(address, [this](std::span<const uint8_t> data) { append(*received.lock(), data); },
+                            [this](std::string text) { reports.lock()->push_back(std::move(text)); });
+  }
   const uint16_t port = bind_udp("127.0.0.1", 0).value()->local().port();
   Guarded<Bytes> received;
   Guarded<std::vector<std::string>> reports;
-  auto input = start_srt_input("srt://127.0.0.1:" + std::to_string(port) + "?mode=listener&latency=1000&passphrase=0123456789",
-                               [&](std::span<const uint8_t> data) { append(*received.lock(), data); },
-                               [&](std::string text) { reports.lock()->push_back(std::move(text)); });
-  ASSERT_TRUE(input) << input.error().full();
+  Result<LiveInput> input = fail("not started");
+};
 
-  const std::string host = "srt://127.0.0.1:";
-  {
-    const auto wrong = connect_srt_caller(host + std::to_string(port) + "?passphrase=9876543210", {320, 180, 30, 500, 0, false, false});
-    for (int i = 0; i < 1000 && wrong->state() != ConnectionState::Ended; ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(wrong->state(), ConnectionState::Ended);
-  }
-  EXPECT_EQ(reports.copy().back(), "SRT: a sender used a wrong passphrase");
-
-  const BadLine line(port);
-  const auto sender = connect_srt_caller(host + std::to_string(line.port()) + "?latency=1000&passphrase=0123456789", {320, 180, 30, 500, 0, false, false});
+StreamConnectionPtr send_srt(uint16_t port, const std::string& options) {
+  auto sender = connect_srt_caller(fmt::format("srt://127.0.0.1:{}?{}", port, options), {320, 180, 30, 500, 0, false, false});
   for (int i = 0; i < 1000 && sender->state() == ConnectionState::Connecting; ++i) std::this_thread::sleep_for(10ms);
+  return sender;
+}
+
+TEST(SrtInput, SaysThatASenderUsedAWrongPassphrase) {
+  HeardBySrt heard("&passphrase=0123456789");
+  ASSERT_TRUE(heard.input) << heard.input.error().full();
+  EXPECT_EQ(send_srt(heard.port, "passphrase=9876543210")->state(), ConnectionState::Ended);
+  EXPECT_EQ(heard.reports.copy().back(), "SRT: a sender used a wrong passphrase");
+}
+
+class SrtOverABadLine : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(ReportsOfLosses, SrtOverABadLine, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Arrive" : "GetLost"; });
+
+TEST_P(SrtOverABadLine, EverythingArrivesInItsOrder) {
+  HeardBySrt heard("&latency=1000&passphrase=0123456789");
+  ASSERT_TRUE(heard.input) << heard.input.error().full();
+  const BadLine line(heard.port, GetParam());
+  const auto sender = send_srt(line.port(), "latency=1000&passphrase=0123456789");
   ASSERT_EQ(sender->state(), ConnectionState::Live) << sender->problem();
   size_t pictures = 0;
   for (const PipelineMessage& message : encoded_clip(60, false)) {
@@ -192,7 +211,7 @@ TEST(SrtInput, BringsEverythingInItsOrderOverABadLine) {
   }
   sender->close();
   const auto count = [&] {
-    const Bytes all = received.copy();
+    const Bytes all = heard.received.copy();
     size_t starts = 0;  // of pictures: packets of their stream that begin a unit
     for (size_t at = 0; at + 188 <= all.size(); at += 188) starts += all[at] == 0x47 && all[at + 1] == 0x41 && all[at + 2] == 0;
     return starts;
@@ -200,7 +219,7 @@ TEST(SrtInput, BringsEverythingInItsOrderOverABadLine) {
   for (int i = 0; i < 800 && count() < pictures; ++i) std::this_thread::sleep_for(10ms);
   EXPECT_EQ(count(), pictures);
   // The counters of the packets tell their order.
-  const Bytes all = received.copy();
+  const Bytes all = heard.received.copy();
   int last = -1, breaks = 0;
   for (size_t at = 0; at + 188 <= all.size(); at += 188) {
     if ((all[at + 1] & 0x1f) != 1 || all[at + 2] != 0) continue;
