@@ -32,6 +32,12 @@ Result<std::unique_ptr<VideoEncoder>> open_encoder(const VideoEncodeSettings& ke
   return open_video_encoder(wanted);
 }
 
+std::string_view coding_name(const VideoEncodeSettings& key) {
+  if (key.prores != ProResProfile::None) return "ProRes";
+  if (key.mjpeg) return "Motion JPEG";
+  return key.hevc ? "HEVC" : "H.264";
+}
+
 void close_elsewhere(std::unique_ptr<VideoEncoder> encoder) {
   if (encoder) run_task([held = std::shared_ptr<VideoEncoder>(std::move(encoder))]() mutable { held.reset(); });
 }
@@ -122,10 +128,12 @@ void EncoderSet::hand_out(Slot& one) {
   if (one.encoder) {
     close_elsewhere(std::move(one.encoder));
     log_message(LogLevel::Warn, log_target,
-                trf("H.264 encoder error, restarting it: {}", "Bộ mã hóa H.264 lỗi, khởi động lại: {}", reason));
+                trf("{} encoder error, restarting it: {}", "Bộ mã hóa {} lỗi, khởi động lại: {}", coding_name(one.key),
+                    reason));
   } else {
     log_message(LogLevel::Error, log_target,
-                trf("No H.264 encoder for {}: {}", "Không có bộ mã hóa H.264 cho {}: {}", format_video_label(one.key), reason));
+                trf("No {} encoder for {}: {}", "Không có bộ mã hóa {} cho {}: {}", coding_name(one.key),
+                    format_video_label(one.key), reason));
   }
   run_.parts.registry->report_encoder_problem(run_, one.key, reason);
 }
