@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "capture/frame_reader.h"
 #include "capture/nv12.h"
 #include "cast/capture_sources.h"
@@ -44,7 +45,7 @@ class DesktopCapture {
   void run_desktop_capture() {
     do {
       const auto captured = capture();
-      if (!captured) channel_->set_live_status("Capture: " + captured.error().full());
+      if (!captured) channel_->set_live_status(trf("Capture: {}", "Quay màn hình: {}", captured.error().full()));
     } while (!stop_.wait(1s));
   }
 
@@ -52,33 +53,37 @@ class DesktopCapture {
   // What is shown, by its name for the operator.
   std::string name() const {
     switch (wanted_.kind) {
-      case DesktopTarget::Kind::Monitor: return fmt::format("screen {}", wanted_.number);
-      case DesktopTarget::Kind::Output: return fmt::format("Zuno screen {}", wanted_.number);
+      case DesktopTarget::Kind::Monitor: return trf("screen {}", "màn hình {}", wanted_.number);
+      case DesktopTarget::Kind::Output: return trf("Zuno screen {}", "màn Zuno {}", wanted_.number);
       case DesktopTarget::Kind::Window: break;
     }
     return wanted_.title;
   }
 
+  std::string not_shown() const { return trf("{} is not shown", "{} chưa hiển thị", name()); }
+
   Result<CaptureTarget> find_target() {
     if (wanted_.kind == DesktopTarget::Kind::Monitor) {
       const auto monitors = list_monitors();
-      if (wanted_.number > monitors.size()) return fail(fmt::format("screen {} is not connected", wanted_.number));
+      if (wanted_.number > monitors.size()) {
+        return fail(trf("screen {} is not connected", "màn hình {} chưa kết nối", wanted_.number));
+      }
       return monitors[wanted_.number - 1].rect;
     }
     if (wanted_.kind == DesktopTarget::Kind::Output) {
       CaptureTarget target;
       if (wanted_.number <= list_channels(app_).size()) target = resolve_capture_target(app_, fmt::format("pgm:{}", wanted_.number - 1));
-      if (std::holds_alternative<std::monostate>(target)) return fail(fmt::format("Zuno screen {} is not shown", wanted_.number));
+      if (std::holds_alternative<std::monostate>(target)) return fail(not_shown());
       return target;
     }
     if (window_ != 0 && !window_exists(window_)) {
       window_ = 0;
       sound_.reset();
-      return fail(fmt::format("window \"{}\" was closed", wanted_.title));
+      return fail(trf("window \"{}\" was closed", "cửa sổ \"{}\" đã đóng", wanted_.title));
     }
     if (window_ == 0) {
       window_ = find_titled_window(wanted_.title);
-      if (window_ == 0) return fail(fmt::format("window \"{}\" is not open", wanted_.title));
+      if (window_ == 0) return fail(trf("window \"{}\" is not open", "cửa sổ \"{}\" chưa mở", wanted_.title));
       const auto process = get_window_process(window_);
       if (process && *process != getpid()) sound_ = host_program_sound(*process);
     }
@@ -114,12 +119,12 @@ class DesktopCapture {
         looked = Clock::now();
         target = TRY(find_target());
         const Size now = size_of(target);
-        if (now.w == 0) return fail(fmt::format("{} is not shown", name()));
+        if (now.w == 0) return fail(not_shown());
         if (now != size) {
           size = now;
           reader.emplace(size);
           encoder = TRY(open_encoder(size));
-          channel_->set_live_status(fmt::format("Capture: {} {}x{}", name(), size.w, size.h));
+          channel_->set_live_status(trf("Capture: {} {}x{}", "Quay màn hình: {} {}x{}", name(), size.w, size.h));
         }
       }
       if (!reader->is_current(*grabber, target)) reader->read(*grabber, target);

@@ -7,6 +7,7 @@
 #include "base/channel.h"
 #include "base/log.h"
 #include "base/strings.h"
+#include "base/text.h"
 #include "network/hls_playlist.h"
 #include "network/live_feed.h"
 #include "network/mp4_demuxer.h"
@@ -40,7 +41,7 @@ class Fetcher {
     do {
       const auto ended = has_playlist_ ? follow_playlist() : read_stream();
       if (stop_.is_set()) return;
-      if (!ended) report_(fmt::format("{}: {} - retrying", label_, ended.error().full()));
+      if (!ended) report_(trf("{}: {} - retrying", "{}: {} - đang thử lại", label_, ended.error().full()));
     } while (!stop_.wait(2s));
   }
 
@@ -53,7 +54,7 @@ class Fetcher {
 
   Result<HlsPlaylist> fetch_playlist(std::string& address) {
     const HttpAnswer answer = TRY(fetch({address, {}}, longest_playlist));
-    if (answer.body.size() >= longest_playlist) return fail("the playlist is too long");
+    if (answer.body.size() >= longest_playlist) return fail(tr("the playlist is too long", "danh sách phát quá dài"));
     address = answer.address;
     return parse_m3u8(valid_utf8(answer.body), address);
   }
@@ -69,7 +70,7 @@ class Fetcher {
   }
 
   Result<> follow_playlist() {
-    report_("HLS: loading the playlist");
+    report_(std::string(tr("HLS: loading the playlist", "HLS: đang tải danh sách phát")));
     std::string address = address_;
     HlsPlaylist list = TRY(fetch_playlist(address));
     if (!list.variants.empty()) {
@@ -83,9 +84,9 @@ class Fetcher {
     while (!stop_.is_set()) {
       if (list.error) return fail(*list.error);
       const uint64_t first = list.media_sequence, count = list.segments.size();
-      if (count == 0) return fail("the playlist has no segments");
+      if (count == 0) return fail(tr("the playlist has no segments", "danh sách phát không có đoạn nào"));
       // A server that was started anew counts from the beginning again.
-      if (wanted && first + 2 * count < *wanted) return fail("the stream began anew");
+      if (wanted && first + 2 * count < *wanted) return fail(tr("the stream began anew", "luồng đã bắt đầu lại"));
       const uint64_t start = std::max(first, wanted.value_or(count >= 3 ? first + count - 3 : first));
       for (uint64_t number = start; number < first + count; ++number) {
         if (!TRY(take_segment(list.segments[number - first], number))) return {};
@@ -109,15 +110,17 @@ class Fetcher {
       if (!queue({map.body.begin(), map.body.end()})) return false;
       map_ = segment.map;
     }
-    if (!std::exchange(receiving_, true)) report_("HLS: receiving");
+    if (!std::exchange(receiving_, true)) report_(std::string(tr("HLS: receiving", "HLS: đang nhận")));
     return queue(std::move(data));
   }
 
   Result<Bytes> decrypt(const HlsKey& key, uint64_t number, const Bytes& data) {
     if (key_uri_ != key.uri) {
       const auto answer = fetch({key.uri, {}});
-      if (!answer) return fail(fmt::format("AES-128 key: {}", answer.error().full()));
-      if (answer->body.size() != key_.size()) return fail(fmt::format("AES-128 key is {} bytes, expected 16", answer->body.size()));
+      if (!answer) return fail(trf("AES-128 key: {}", "khóa AES-128: {}", answer.error().full()));
+      if (answer->body.size() != key_.size()) {
+        return fail(trf("AES-128 key is {} bytes, expected 16", "khóa AES-128 có {} byte, cần 16", answer->body.size()));
+      }
       std::ranges::copy(answer->body, key_.begin());
       key_uri_ = key.uri;
     }
@@ -127,10 +130,10 @@ class Fetcher {
   }
 
   Result<> read_stream() {
-    report_("HTTP: connecting");
+    report_(std::string(tr("HTTP: connecting", "HTTP: đang kết nối")));
     bool receiving = false;
     const auto answer = TRY(http_stream(session_, address_, [&](std::string_view piece) {
-      if (!std::exchange(receiving, true)) report_("HTTP: receiving");
+      if (!std::exchange(receiving, true)) report_(std::string(tr("HTTP: receiving", "HTTP: đang nhận")));
       return queue({piece.begin(), piece.end()});
     }));
     if (answer.status >= 400) return fail(fmt::format("HTTP {}", answer.status));

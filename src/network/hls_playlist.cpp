@@ -6,6 +6,7 @@
 #include <charconv>
 
 #include "base/strings.h"
+#include "base/text.h"
 
 namespace zuno {
 
@@ -125,9 +126,10 @@ class Reader {
     if (method == "NONE") {
       key_.reset();
     } else if (method != "AES-128") {
-      list.error = fmt::format("encrypted HLS {} (DRM) is not supported - only AES-128", valid_utf8(method.substr(0, 50)));
+      list.error = trf("encrypted HLS {} (DRM) is not supported - only AES-128",
+                       "không hỗ trợ HLS mã hóa {} (DRM) - chỉ hỗ trợ AES-128", valid_utf8(method.substr(0, 50)));
     } else if (!uri) {
-      list.error = "AES-128 key without URI";
+      list.error = tr("AES-128 key without URI", "khóa AES-128 thiếu URI");
     } else {
       key_ = HlsKey{resolve_uri(base_, *uri), parse_iv(find_attribute(attributes, "IV").value_or(""))};
     }

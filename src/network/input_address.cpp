@@ -6,6 +6,7 @@
 
 #include "base/percent.h"
 #include "base/strings.h"
+#include "base/text.h"
 #include "network/rtmp_protocol.h"
 #include "network/srt_crypto.h"
 
@@ -79,11 +80,13 @@ Result<uint64_t> number_of(std::string_view text, std::string_view what) {
 
 Result<SrtInputAddress> parse_srt_address(std::string_view text) {
   text = trimmed(text);
-  if (!text.starts_with("srt://")) return fail("URL must start with srt://");
+  if (!text.starts_with("srt://")) return fail(tr("URL must start with srt://", "Địa chỉ phải bắt đầu bằng srt://"));
   auto [place, query, has_query] = split_first(text.substr(6), '?');
   while (place.ends_with('/')) place.remove_suffix(1);
   auto [host, port, has_port] = split_last(place, ':');
-  if (!has_port) return fail("missing port (srt://:port or srt://host:port)");
+  if (!has_port) {
+    return fail(tr("missing port (srt://:port or srt://host:port)", "thiếu cổng (srt://:cổng hoặc srt://máy-chủ:cổng)"));
+  }
   SrtInputAddress address;
   address.port = TRY(parse_port(port));
   address.listener = host.empty() || host == "0.0.0.0" || host == "@";
@@ -102,12 +105,14 @@ Result<SrtInputAddress> parse_srt_address(std::string_view text) {
 Result<UdpInputAddress> parse_udp_address(std::string_view text) {
   text = trimmed(text);
   const size_t scheme = text.find("://");
-  if (scheme == std::string_view::npos) return fail("bad address");
+  if (scheme == std::string_view::npos) return fail(tr("bad address", "địa chỉ sai"));
   std::string_view place = text.substr(scheme + 3);
   place = place.substr(0, place.find_first_of("/?"));
   while (place.starts_with('@')) place.remove_prefix(1);
   const auto [host, port, has_port] = split_last(place, ':');
-  if (!has_port) return fail("the address needs a port, e.g. udp://@239.1.1.1:5000");
+  if (!has_port) {
+    return fail(tr("the address needs a port, e.g. udp://@239.1.1.1:5000", "địa chỉ cần có cổng, ví dụ udp://@239.1.1.1:5000"));
+  }
   UdpInputAddress address;
   address.port = TRY(parse_port(port));
   address.multicast = is_group(host);
@@ -118,7 +123,7 @@ Result<UdpInputAddress> parse_udp_address(std::string_view text) {
 
 Result<RtspInputAddress> parse_rtsp_address(std::string_view text) {
   text = trimmed(text);
-  if (!text.starts_with("rtsp://")) return fail("URL must start with rtsp://");
+  if (!text.starts_with("rtsp://")) return fail(tr("URL must start with rtsp://", "Địa chỉ phải bắt đầu bằng rtsp://"));
   std::string_view rest = text.substr(7);
   RtspInputAddress address;
   const size_t at = rest.rfind('@');
@@ -135,14 +140,15 @@ Result<RtspInputAddress> parse_rtsp_address(std::string_view text) {
     address.host = host;
     address.port = decimal<uint16_t>(port).value_or(554);
   }
-  if (address.host.empty()) return fail("missing host");
+  if (address.host.empty()) return fail(tr("missing host", "thiếu tên máy chủ"));
   address.url = "rtsp://" + std::string(place.first) + "/" + std::string(place.second);
   return address;
 }
 
 Result<RtmpIngestAddress> parse_rtmp_ingest_address(std::string_view text) {
   text = trimmed(text);
-  if (!text.starts_with("rtmp://") && !text.starts_with("RTMP://")) return fail("the address must start with rtmp://");
+  if (!text.starts_with("rtmp://") && !text.starts_with("RTMP://")) 
+    return fail(tr("the address must start with rtmp://", "địa chỉ phải bắt đầu bằng rtmp://"));
   const Halves place = split_first(text.substr(7), '/');
   const auto [host, port, has_port] = split_last(place.first, ':');
   RtmpIngestAddress address;
@@ -157,14 +163,15 @@ Result<RtmpIngestAddress> parse_rtmp_ingest_address(std::string_view text) {
 
 Result<DesktopTarget> parse_desk_address(std::string_view text) {
   text = trimmed(text);
-  constexpr std::string_view form = "the address must be desk://monitor/<n> or desk://window/<title>";
+  const std::string_view form = tr("the address must be desk://monitor/<n> or desk://window/<title>",
+                                   "địa chỉ phải có dạng desk://monitor/<n> hoặc desk://window/<tiêu đề>");
   if (!text.starts_with("desk://") && !text.starts_with("DESK://")) return fail(form);
   const auto [kind, rest, has_rest] = split_first(text.substr(7), '/');
   if (!has_rest) return fail(form);
   if (kind == "monitor") return DesktopTarget{DesktopTarget::Kind::Monitor, TRY(number_of(rest, "monitor")), {}};
   if (kind == "output") return DesktopTarget{DesktopTarget::Kind::Output, TRY(number_of(rest, "screen")), {}};
   if (kind != "window") return fail(form);
-  if (is_blank(rest)) return fail("missing window title");
+  if (is_blank(rest)) return fail(tr("missing window title", "thiếu tiêu đề cửa sổ"));
   return DesktopTarget{DesktopTarget::Kind::Window, 1, std::string(trimmed(rest))};
 }
 

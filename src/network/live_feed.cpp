@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "base/text.h"
 #include "containers/picture_size.h"
 #include "network/hevc_converter.h"
 #include "network/ts_demuxer.h"
@@ -38,7 +39,8 @@ void LiveFeed::take_picture(VideoFrame frame, bool expects_sound) {
     const ParameterSets sets = find_parameter_sets(frame.data, frame.hevc);
     const std::optional<Size> size = sets.complete() ? picture_size(sets.sequence, sets.hevc) : std::nullopt;
     if (size && (size->w > largest_side || size->h > largest_side)) {
-      return channel_->set_live_status(fmt::format("{}: a picture of {}x{} is too large", label_, size->w, size->h));
+      return channel_->set_live_status(
+          trf("{}: a picture of {}x{} is too large", "{}: hình {}x{} quá lớn", label_, size->w, size->h));
     }
     std::lock_guard held(lock_);
     if (frame.hevc && size) arriving_ = fmt::format("{}x{} H.265", size->w, size->h);
@@ -111,8 +113,9 @@ TsSink new_ts_sink(LiveChannelPtr channel, std::string label) {
     sink->demuxer.demux_ts_bytes(bytes, sink->packets);
     const auto unsupported = sink->demuxer.unsupported_video();
     if (unsupported && unsupported != sink->reported) {
-      sink->channel->set_live_status(fmt::format("{}: video type 0x{:02x} (e.g. H.265) is not supported - send H.264",
-                                                 sink->label, *unsupported));
+      sink->channel->set_live_status(trf("{}: video type 0x{:02x} (e.g. H.265) is not supported - send H.264",
+                                         "{}: không hỗ trợ kiểu hình 0x{:02x} (ví dụ H.265) - hãy phát H.264",
+                                         sink->label, *unsupported));
     }
     sink->reported = unsupported;
     for (FeedPacket& packet : sink->packets) sink->feed.take(std::move(packet), sink->demuxer.has_audio());

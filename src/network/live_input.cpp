@@ -6,6 +6,7 @@
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/strings.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "network/receivers.h"
 
@@ -75,7 +76,8 @@ Result<LiveInput> open_live_input(const LiveChannelPtr& channel, std::string_vie
     }
   }
   if (!opener) {
-    return fail("the address must start with srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// or omt://");
+    return fail(tr("the address must start with srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// or omt://",
+                   "địa chỉ phải bắt đầu bằng srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// hoặc omt://"));
   }
   return opener(channel, text);
 }

@@ -7,6 +7,7 @@
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/strings.h"
+#include "base/text.h"
 #include "network/input_address.h"
 #include "network/rtmp_link.h"
 #include "network/rtmp_media.h"
@@ -77,7 +78,7 @@ class Listener {
       RtmpLink link(std::move(connection));
       const auto served = serve_rtmp_publisher(link);
       if (served) {
-        report_(fmt::format("RTMP: waiting on port {}", address_.port));
+        report_(trf("RTMP: waiting on port {}", "RTMP: đang chờ ở cổng {}", address_.port));
         continue;
       }
       report_("RTMP: " + served.error().full());
@@ -95,7 +96,7 @@ class Listener {
       const auto message = TRY(link.next(500ms));
       if (link.has_ended()) {
         if (published_) return {};
-        return fail("the sender left before publishing");
+        return fail(tr("the sender left before publishing", "bên gửi đã rời đi trước khi phát"));
       }
       if (!message) {
         if (link.silence() < longest_silence) continue;
@@ -103,7 +104,7 @@ class Listener {
         auto waiting = socket_->accept(0ms);
         if (waiting && *waiting) {
           next_ = std::move(*waiting);
-          return fail("the sender fell silent");
+          return fail(tr("the sender fell silent", "bên gửi im lặng quá lâu"));
         }
       } else if (message->type == RtmpType::Command) {
         TRY(answer(link, decode_amf0(message->payload)));
@@ -128,7 +129,8 @@ class Listener {
 
   Result<> answer_connect(RtmpLink& link, double transaction, const std::string& app) {
     if (lower_ascii(without_slashes(app)) != lower_ascii(without_slashes(address_.app))) {
-      report_(fmt::format("RTMP: a sender used app \"{}\" (expected \"{}\")", valid_utf8(app).substr(0, 100), address_.app));
+      report_(trf("RTMP: a sender used app \"{}\" (expected \"{}\")", "RTMP: một bên gửi dùng app \"{}\" (cần \"{}\")",
+                  valid_utf8(app).substr(0, 100), address_.app));
     }
     Bytes out = control(RtmpType::WindowSize, window);
     append(out, control(RtmpType::PeerBandwidth, window, 2));
@@ -144,13 +146,13 @@ class Listener {
   Result<> answer_publish(RtmpLink& link, const std::string& key) {
     if (!address_.key.empty() && key != address_.key) {
       TRY(link.send(status_answer("error", "NetStream.Publish.BadName", "Wrong stream key")));
-      return fail("a sender used a wrong stream key");
+      return fail(tr("a sender used a wrong stream key", "một bên gửi dùng sai khóa luồng"));
     }
     const Bytes begin{0, 0, 0, 0, 0, 1};  // of stream 1
     Bytes out = encode_rtmp_chunks(RtmpChunkStream::Control, 0, RtmpType::UserControl, 0, begin);
     append(out, status_answer("status", "NetStream.Publish.Start", "Publishing"));
     TRY(link.send(out));
-    report_("RTMP: receiving");
+    report_(std::string(tr("RTMP: receiving", "RTMP: đang nhận")));
     published_ = true;
     return {};
   }
@@ -175,8 +177,10 @@ bool is_literal(std::string_view host) {
 Result<LiveInput> start_rtmp_ingest(const std::string& text, MediaSink sink, StatusCallback report) {
   const RtmpIngestAddress address = TRY(parse_rtmp_ingest_address(text));
   auto socket = listen_tcp(address.host, address.port, 500ms);
-  if (!socket) return fail(fmt::format("cannot listen on port {} ({})", address.port, socket.error().full()));
-  report(fmt::format("RTMP: waiting on port {} (app \"{}\")", address.port, address.app));
+  if (!socket) {
+    return fail(trf("cannot listen on port {} ({})", "không nghe được ở cổng {} ({})", address.port, socket.error().full()));
+  }
+  report(trf("RTMP: waiting on port {} (app \"{}\")", "RTMP: đang chờ ở cổng {} (app \"{}\")", address.port, address.app));
   LiveInput input;
   auto listener = std::make_shared<Listener>(address, std::move(*socket), input.stop_flag(), std::move(sink), std::move(report));
   TRY(input.run("zuno-rtmp-in", [listener = std::move(listener)] { listener->run_rtmp_ingest(); }));

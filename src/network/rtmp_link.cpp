@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 namespace zuno {
 
 namespace {
@@ -18,10 +20,10 @@ Result<Bytes> RtmpLink::read_block(size_t size, const StopFlag& stop) {
   for (size_t filled = 0; filled < size;) {
     const ReadOutcome got = TRY(connection_->read(std::span(block).subspan(filled), 500ms));
     filled += got.size;
-    if (got.state == ReadState::Ended) return fail("connection closed");
+    if (got.state == ReadState::Ended) return fail(tr("connection closed", "kết nối đã đóng"));
     if (stop.is_set()) return fail("stopped");
     if (got.state == ReadState::TimedOut && std::chrono::steady_clock::now() - begun > handshake_limit) {
-      return fail("handshake timeout");
+      return fail(tr("handshake timeout", "quá thời gian bắt tay"));
     }
   }
   heard_ = std::chrono::steady_clock::now();

@@ -1,8 +1,8 @@
 #include "network/rtmp_media.h"
 
-#include <fmt/format.h>
-
 #include <array>
+
+#include "base/text.h"
 
 namespace zuno {
 
@@ -55,7 +55,8 @@ void RtmpMedia::take_video(ByteView payload, int64_t time, const MediaSink& sink
     if (!std::exchange(warned_, true)) {
       std::string shown;
       for (char letter : codec) shown += letter >= ' ' && letter <= '~' ? letter : '?';
-      report(fmt::format("RTMP: video {} is not supported - send H.264 or H.265", shown));
+      report(trf("RTMP: video {} is not supported - send H.264 or H.265",
+                 "RTMP: không hỗ trợ hình {} - hãy phát H.264 hoặc H.265", shown));
     }
     return;
   }

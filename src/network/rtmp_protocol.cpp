@@ -326,7 +326,7 @@ Bytes rtmp_client_hello() {
 Result<Bytes> rtmp_server_hello(ByteView client_hello) {
   if (client_hello.size() != rtmp_client_hello_size) return fail("an RTMP hello of a wrong size");
   if (client_hello[0] != protocol_version) {
-    return fail(fmt::format("not an RTMP client (version {})", client_hello[0]));
+    return fail(trf("not an RTMP client (version {})", "không phải bên gửi RTMP (phiên bản {})", client_hello[0]));
   }
   Bytes hello = rtmp_client_hello();
   append(hello, client_hello.subspan(1));

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include "base/strings.h"
+#include "base/text.h"
 #include "network/live_feed.h"
 #include "network/receivers.h"
 #include "network/rtmp_link.h"
@@ -50,11 +51,11 @@ class Player {
 
   void run_rtmp_play_client() {
     do {
-      report_("RTMP: connecting to " + request_.server.host);
+      report_(trf("RTMP: connecting to {}", "RTMP: đang kết nối tới {}", request_.server.host));
       const auto played = play();
       if (stop_.is_set()) return;
-      const std::string why = played ? "the stream ended" : played.error().full();
-      report_(fmt::format("RTMP: {} - reconnecting", why));
+      const std::string why = played ? std::string(tr("the stream ended", "luồng đã kết thúc")) : played.error().full();
+      report_(trf("RTMP: {} - reconnecting", "RTMP: {} - đang kết nối lại", why));
       log_.note(fmt::format("rtmp play {}: {}", request_.server.host, why));
     } while (!stop_.wait(3s));
   }
@@ -91,8 +92,10 @@ class Player {
         last_media = Clock::now();
         media.handle_rtmp_media(*message, sink_, report_);
       }
-      if (!playing && Clock::now() - begun > longest_silence) return fail("the server did not start the stream");
-      if (playing && Clock::now() - last_media > longest_silence) return fail("no data for 10 s");
+      if (!playing && Clock::now() - begun > longest_silence) 
+        return fail(tr("the server did not start the stream", "máy chủ không bắt đầu phát luồng"));
+      if (playing && Clock::now() - last_media > longest_silence) 
+        return fail(tr("no data for 10 s", "không có dữ liệu trong 10 s"));
     }
     return {};
   }
@@ -102,8 +105,9 @@ class Player {
     const std::string name = amf0_text(command, 0);
     const std::string code = find_amf0_text_property(command, "code").value_or("");
     if (name == "_error" || find_amf0_text_property(command, "level") == "error") {
-      if (code == "NetStream.Play.StreamNotFound") return fail("stream not found: " + reason_of(command));
-      return fail("server refused: " + reason_of(command));
+      if (code == "NetStream.Play.StreamNotFound") 
+        return fail(trf("stream not found: {}", "không tìm thấy luồng: {}", reason_of(command)));
+      return fail(trf("server refused: {}", "máy chủ từ chối: {}", reason_of(command)));
     }
     if (name == "_result" && amf0_number(command, 1) == 1) TRY(link.send(encode_rtmp_command(0, {"createStream", 2, AmfNull()})));
     if (name == "_result" && amf0_number(command, 1) == 2) {

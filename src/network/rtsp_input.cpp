@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/strings.h"
+#include "base/text.h"
 #include "containers/annexb.h"
 #include "network/input_address.h"
 #include "network/live_feed.h"
@@ -50,11 +51,11 @@ class RtspClient {
 
   void run_rtsp_client() {
     do {
-      report_("RTSP: connecting to " + address_.host);
+      report_(trf("RTSP: connecting to {}", "RTSP: đang kết nối tới {}", address_.host));
       const auto received = receive();
       if (stop_.is_set()) return;
-      const std::string why = received ? "the stream ended" : received.error().full();
-      report_(fmt::format("RTSP: {} - reconnecting", why));
+      const std::string why = received ? std::string(tr("the stream ended", "luồng đã kết thúc")) : received.error().full();
+      report_(trf("RTSP: {} - reconnecting", "RTSP: {} - đang kết nối lại", why));
       log_.note(fmt::format("RTSP input from {}: {}", address_.host, why));
     } while (!stop_.wait(2s));
   }
@@ -79,11 +80,12 @@ class RtspClient {
 
   std::unexpected<Error> failure(int code) const {
     switch (code) {
-      case AVERROR_HTTP_UNAUTHORIZED: return fail("wrong user or password");
-      case AVERROR_HTTP_FORBIDDEN: return fail("the camera refuses this user");
-      case AVERROR_HTTP_NOT_FOUND: return fail("the camera has no such stream");
-      case AVERROR(ECONNREFUSED): return fail(fmt::format("nothing is listening on {}:{}", address_.host, address_.port));
-      case AVERROR_EXIT: return fail("no data for 10 s");
+      case AVERROR_HTTP_UNAUTHORIZED: return fail(tr("wrong user or password", "sai tên người dùng hoặc mật khẩu"));
+      case AVERROR_HTTP_FORBIDDEN: return fail(tr("the camera refuses this user", "camera từ chối người dùng này"));
+      case AVERROR_HTTP_NOT_FOUND: return fail(tr("the camera has no such stream", "camera không có luồng này"));
+      case AVERROR(ECONNREFUSED): 
+        return fail(trf("nothing is listening on {}:{}", "không có gì đang nghe ở {}:{}", address_.host, address_.port));
+      case AVERROR_EXIT: return fail(tr("no data for 10 s", "không có dữ liệu trong 10 s"));
       default: return std::unexpected(libav_error(code));
     }
   }
@@ -115,7 +117,7 @@ class RtspClient {
     };
     const AVStream* video = find(AVMEDIA_TYPE_VIDEO, {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC});
     const AVStream* audio = find(AVMEDIA_TYPE_AUDIO, {AV_CODEC_ID_AAC});
-    if (!video) return fail("the camera sends neither H.264 nor H.265");
+    if (!video) return fail(tr("the camera sends neither H.264 nor H.265", "camera không phát H.264 hay H.265"));
     if (audio && !announce(*audio->codecpar)) audio = nullptr;
 
     const MediaPacket packet(av_packet_alloc());

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "network/input_address.h"
 #include "network/live_feed.h"
 #include "network/receivers.h"
@@ -20,6 +21,11 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 constexpr size_t receive_buffer = 4 << 20;
 constexpr auto gone_after = 5s, replaced_after = 2s;
+
+std::string cannot_decrypt() {
+  return std::string(
+      tr("the data cannot be decrypted (wrong passphrase)", "không giải mã được dữ liệu (sai mật khẩu)"));
+}
 
 Result<uint32_t> random_number() {
   uint32_t number = 0;
@@ -80,13 +86,13 @@ class Listening final : public SrtReceiver {
         session_.reset();
         report_(waiting());
       } else if (!session_->can_decrypt()) {
-        report_("SRT: the data cannot be decrypted (wrong passphrase)");
+        report_("SRT: " + cannot_decrypt());
       }
     }
     if (session_) send(build_srt_control(SrtControl::Shutdown, 0, time_since(opened_), session_->peer_socket(), Bytes(4, 0)), peer_);
   }
 
-  std::string waiting() const { return fmt::format("SRT: waiting on port {}", address_.port); }
+  std::string waiting() const { return trf("SRT: waiting on port {}", "SRT: đang chờ ở cổng {}", address_.port); }
 
  private:
   void send(const Bytes& packet, const SocketAddress& to) { (void)socket_->send_to(packet, to); }
@@ -133,12 +139,19 @@ class Listening final : public SrtReceiver {
     const auto peer = request ? read_srt_abilities(request->content) : std::nullopt;
     SrtSession::Agreement agreement;
     if (key && !address_.passphrase) {
-      return refuse(srt_refused_unencrypted, "SRT: the sender uses a passphrase - add the same one to the address here");
+      return refuse(srt_refused_unencrypted,
+                    tr("SRT: the sender uses a passphrase - add the same one to the address here",
+                       "SRT: bên gửi dùng mật khẩu - hãy thêm đúng mật khẩu đó vào địa chỉ ở đây"));
     }
-    if (!key && address_.passphrase) return refuse(srt_refused_unencrypted, "SRT: a sender came without the passphrase");
+    if (!key && address_.passphrase) {
+      return refuse(srt_refused_unencrypted,
+                    tr("SRT: a sender came without the passphrase", "SRT: một bên gửi không có mật khẩu"));
+    }
     if (key) {
       auto crypto = SrtCrypto::open(*address_.passphrase, key->content);
-      if (!crypto) return refuse(srt_refused_secret, "SRT: a sender used a wrong passphrase");
+      if (!crypto) {
+        return refuse(srt_refused_secret, tr("SRT: a sender used a wrong passphrase", "SRT: một bên gửi dùng sai mật khẩu"));
+      }
       if (peer) crypto->use_older_gcm(peer->version < 0x00010504);
       agreement.crypto = std::move(*crypto);
       agreement.passphrase = *address_.passphrase;
@@ -160,15 +173,15 @@ class Listening final : public SrtReceiver {
     if (key) append_srt_extension(SrtExtensionType::KeyResponse, key->content, reply.extensions);
     peer_ = sender;
     session_.emplace(std::move(agreement), sink_, [this](const Bytes& packet) { send(packet, peer_); });
-    report_("SRT: connected");
+    report_(std::string(tr("SRT: connected", "SRT: đã kết nối")));
     log_info("zuno_cast::srt", "SRT input: a sender connected from {}", sender.text());
     send_handshake(reply, asked.socket, sender);
     return 0;
   }
 
-  uint32_t refuse(uint32_t code, const std::string& text) {
-    report_(text);
-    refusals_.note(text);
+  uint32_t refuse(uint32_t code, std::string_view text) {
+    report_(std::string(text));
+    refusals_.note(std::string(text));
     return code;
   }
 
@@ -190,11 +203,12 @@ class Calling final : public SrtReceiver {
 
   void run_srt_receiver() override {
     do {
-      report_(fmt::format("SRT: connecting to {}:{}", address_.host, address_.port));
+      report_(trf("SRT: connecting to {}:{}", "SRT: đang kết nối tới {}:{}", address_.host, address_.port));
       const auto received = receive();
       if (stop_.is_set()) return;
-      const std::string why = received ? "the sender ended the stream" : received.error().full();
-      report_(fmt::format("SRT: {} - reconnecting", why));
+      const std::string why = received ? std::string(tr("the sender ended the stream", "bên gửi đã ngừng phát"))
+                                       : received.error().full();
+      report_(trf("SRT: {} - reconnecting", "SRT: {} - đang kết nối lại", why));
       log_.note(fmt::format("SRT input from {}: {}", address_.host, why));
     } while (!stop_.wait(2s));
   }
@@ -214,9 +228,12 @@ class Calling final : public SrtReceiver {
     return last;
   }
 
+  std::string nothing_listens() const {
+    return trf("nothing is listening on {}:{}", "không có gì đang nghe ở {}:{}", address_.host, address_.port);
+  }
   Result<> send(const Bytes& packet) {
     const auto sent = socket_->send(packet);
-    if (!sent && is_refused(sent.error())) return fail(fmt::format("nothing is listening on {}:{}", address_.host, address_.port));
+    if (!sent && is_refused(sent.error())) return fail(nothing_listens());
     return sent;
   }
   // The answer to a handshake, which is repeated until it comes.
@@ -227,13 +244,13 @@ class Calling final : public SrtReceiver {
       const auto until = Clock::now() + 250ms;
       while (Clock::now() < until) {
         const auto datagram = socket_->receive(room_, 250ms);
-        if (!datagram) return fail(fmt::format("nothing is listening on {}:{}", address_.host, address_.port));
+        if (!datagram) return fail(nothing_listens());
         if (!*datagram) break;
         const auto answer = read_srt_handshake(ByteView(room_).first((*datagram)->size));
         if (answer && (answer->type == srt_induction) == (handshake.type == srt_induction)) return *answer;
       }
     }
-    return fail("the SRT sender did not answer");
+    return fail(tr("the SRT sender did not answer", "bên gửi SRT không trả lời"));
   }
 
   Result<SrtSession::Agreement> shake_hands() {
@@ -241,7 +258,7 @@ class Calling final : public SrtReceiver {
     agreement.own_socket = TRY(random_number()) & 0x3FFFFFFF;
     const uint32_t first = TRY(random_number()) & srt_number_mask;
     const SrtHandshake hello = TRY(ask({.version = 4, .extension = 2, .first_number = first, .type = srt_induction, .socket = agreement.own_socket}));
-    if (hello.extension != srt_marker) return fail("not an SRT v5 listener");
+    if (hello.extension != srt_marker) return fail(tr("not an SRT v5 listener", "không phải bên nghe SRT v5"));
 
     SrtHandshake request{.extension = SrtHasHandshake, .first_number = first, .socket = agreement.own_socket, .cookie = hello.cookie};
     append_srt_extension(SrtExtensionType::Request, abilities(address_), request.extensions);
@@ -257,10 +274,14 @@ class Calling final : public SrtReceiver {
       append_srt_extension(SrtExtensionType::KeyRequest, agreement.crypto->key_message(), request.extensions);
     }
     const SrtHandshake answer = TRY(ask(request));
-    if (answer.type != srt_conclusion) return fail(fmt::format("the sender refused ({})", describe_srt_rejection(answer.type)));
+    if (answer.type != srt_conclusion) {
+      return fail(trf("the sender refused ({})", "bên gửi từ chối ({})", describe_srt_rejection(answer.type)));
+    }
     const auto extensions = read_srt_extensions(answer.extensions);
     const SrtExtension* key = find_srt_extension(extensions, SrtExtensionType::KeyResponse);
-    if (agreement.crypto && (!key || key->content.size() <= 4)) return fail("wrong passphrase (the sender uses another one)");
+    if (agreement.crypto && (!key || key->content.size() <= 4)) {
+      return fail(tr("wrong passphrase (the sender uses another one)", "sai mật khẩu (bên gửi dùng mật khẩu khác)"));
+    }
     const SrtExtension* response = find_srt_extension(extensions, SrtExtensionType::Response);
     const auto peer = response ? read_srt_abilities(response->content) : std::nullopt;
     if (agreement.crypto && peer) agreement.crypto->use_older_gcm(peer->version < 0x00010504);
@@ -273,18 +294,18 @@ class Calling final : public SrtReceiver {
   Result<> receive_stream(SrtSession::Agreement agreement) {
     const uint32_t own = agreement.own_socket;
     SrtSession session(std::move(agreement), sink_, [this](const Bytes& packet) { (void)socket_->send(packet); });
-    report_("SRT: connected");
+    report_(std::string(tr("SRT: connected", "SRT: đã kết nối")));
     auto looked = Clock::now();
     while (!stop_.is_set() && !session.has_ended()) {
       const auto datagram = socket_->receive(room_, 10ms);
-      if (!datagram) return fail("the sender is gone");
+      if (!datagram) return fail(tr("the sender is gone", "bên gửi không còn nữa"));
       if (*datagram && (*datagram)->size >= srt_header_size && u32_at(room_, 12) == own) session.take(ByteView(room_).first((*datagram)->size));
       if (Clock::now() - looked >= 10ms) {
         looked = Clock::now();
         session.look_after_line();
       }
-      if (session.silence() > gone_after) return fail("the sender stopped answering");
-      if (!session.can_decrypt()) return fail("the data cannot be decrypted (wrong passphrase)");
+      if (session.silence() > gone_after) return fail(tr("the sender stopped answering", "bên gửi không còn trả lời"));
+      if (!session.can_decrypt()) return fail(cannot_decrypt());
     }
     (void)socket_->send(build_srt_control(SrtControl::Shutdown, 0, time_since(opened_), session.peer_socket(), Bytes(4, 0)));
     return {};
@@ -304,7 +325,9 @@ Result<LiveInput> start_srt_input(const std::string& text, TsSink sink, StatusCa
   if (address.listener) {
     const std::string host = address.host.empty() || address.host == "@" ? "0.0.0.0" : address.host;
     auto socket = bind_udp(host, address.port);
-    if (!socket) return fail(fmt::format("cannot listen on port {} ({})", address.port, socket.error().full()));
+    if (!socket) {
+      return fail(trf("cannot listen on port {} ({})", "không nghe được ở cổng {} ({})", address.port, socket.error().full()));
+    }
     (*socket)->want_buffer(receive_buffer);
     auto listening = std::make_shared<Listening>(address, std::move(*socket), input.stop_flag(), std::move(sink), report);
     report(listening->waiting());

@@ -1,5 +1,4 @@
-#include <fmt/format.h>
-
+#include "base/text.h"
 #include "network/input_address.h"
 #include "network/live_feed.h"
 #include "network/receivers.h"
@@ -44,16 +43,18 @@ void run_udp_ts_receiver(const StopFlag& stop, UdpSocket& socket, const StatusCa
     if (!*datagram) {
       if (receiving && now - last > 2s) {
         receiving = false;
-        report("UDP: no data - waiting");
+        report(std::string(tr("UDP: no data - waiting", "UDP: không có dữ liệu - đang chờ")));
       }
       continue;
     }
     const auto payload = ts_payload(std::span(room).first((*datagram)->size));
     if (payload.empty()) {
-      if (++foreign == most_foreign) report("UDP: the data is not MPEG-TS");
+      if (++foreign == most_foreign) {
+        report(std::string(tr("UDP: the data is not MPEG-TS", "UDP: dữ liệu không phải MPEG-TS")));
+      }
       continue;
     }
-    if (!std::exchange(receiving, true)) report("UDP: receiving");
+    if (!std::exchange(receiving, true)) report(std::string(tr("UDP: receiving", "UDP: đang nhận")));
     foreign = 0;
     last = now;
     sink(payload);
@@ -65,15 +66,21 @@ void run_udp_ts_receiver(const StopFlag& stop, UdpSocket& socket, const StatusCa
 Result<LiveInput> open_udp_input(const LiveChannelPtr& channel, const std::string& text) {
   const UdpInputAddress address = TRY(parse_udp_address(text));
   auto bound = bind_udp(address.bind_host, address.port, address.multicast ? PortUse::Shared : PortUse::Alone);
-  if (!bound) return fail(fmt::format("cannot listen on UDP port {} ({})", address.port, bound.error().full()));
+  if (!bound) {
+    return fail(trf("cannot listen on UDP port {} ({})", "không nghe được ở cổng UDP {} ({})", address.port,
+                    bound.error().full()));
+  }
   if (address.multicast) {
     if (auto joined = (*bound)->join_group(address.group); !joined) {
-      return fail(fmt::format("cannot join multicast {} ({})", address.group, joined.error().full()));
+      return fail(trf("cannot join multicast {} ({})", "không vào được nhóm multicast {} ({})", address.group,
+                      joined.error().full()));
     }
   }
   (*bound)->want_buffer(receive_buffer);
-  channel->set_live_status(address.multicast ? fmt::format("UDP: waiting for multicast {}:{}", address.group, address.port)
-                                             : fmt::format("UDP: waiting on port {}", address.port));
+  channel->set_live_status(
+      address.multicast
+          ? trf("UDP: waiting for multicast {}:{}", "UDP: đang chờ multicast {}:{}", address.group, address.port)
+          : trf("UDP: waiting on port {}", "UDP: đang chờ ở cổng {}", address.port));
   LiveInput input;
   TRY(input.run("zuno-udp-in", [stop = input.stop_flag(), socket = std::move(*bound), report = new_status_callback(channel),
                                 sink = new_ts_sink(channel, "UDP")] { run_udp_ts_receiver(stop, *socket, report, sink); }));
