@@ -53,11 +53,23 @@ Result<> write_all(int file, std::string_view bytes) {
   return {};
 }
 
+// The file that is about to be replaced lives on under the backup's name: a show with photos is saved after every edit,
+// and copying it would be half of the work. Not every disk can do that.
+bool keep_as_second_name(const fs::path& path) {
+  fs::path fresh = path;
+  fresh += "." + std::to_string(next_temporary.fetch_add(1)) + ".bak.tmp";
+  if (link(path.c_str(), fresh.c_str()) != 0) return false;
+  const bool kept = rename(fresh.c_str(), bak_path(path).c_str()) == 0;
+  unlink(fresh.c_str());  // still there when both were one file already
+  return kept;
+}
+
 void keep_copy(const fs::path& path) {
   std::error_code ignored;
   if (!fs::is_regular_file(path, ignored)) return;
   const auto size = fs::file_size(path, ignored);
   if (ignored || size == 0) return;
+  if (!fs::is_symlink(path, ignored) && keep_as_second_name(path)) return;
   fs::copy_file(path, bak_path(path), fs::copy_options::overwrite_existing, ignored);
 }
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdint>
 #include <map>
 #include <memory>
 #include <set>
 
+#include "base/base64.h"
 #include "base/guarded.h"
 #include "base/uuid.h"
 
@@ -124,17 +124,8 @@ void forget_unused_title_pictures(const std::vector<CuePtr>& show) {
 }
 
 std::string picture_data_url(std::string_view mime, std::string_view bytes) {
-  constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   std::string url = "data:";
-  url.append(mime).append(";base64,");
-  url.reserve(url.size() + (bytes.size() + 2) / 3 * 4);
-  for (size_t at = 0; at < bytes.size(); at += 3) {
-    const size_t rest = std::min<size_t>(3, bytes.size() - at);
-    uint32_t group = 0;
-    for (size_t i = 0; i < 3; ++i) group = group << 8 | (i < rest ? static_cast<uint8_t>(bytes[at + i]) : 0);
-    for (size_t i = 0; i < 4; ++i) url += i <= rest ? letters[group >> (18 - 6 * i) & 63] : '=';
-  }
-  return url;
+  return url.append(mime).append(";base64,").append(encode_base64(bytes));
 }
 
 }  // namespace zuno

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <filesystem>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/result.h"
@@ -21,5 +23,11 @@ Result<> write_png(const std::filesystem::path& path, const BgraImage& image);
 // large the picture is.
 Result<> write_smaller_copy(const std::filesystem::path& picture, const std::filesystem::path& copy, const char* format,
                             double pixels);
+// The same in memory: a PNG when the picture can be seen through, else a JPEG.
+struct SmallPicture {
+  std::string bytes;
+  bool see_through = false;
+};
+Result<SmallPicture> smaller_copy(std::string_view picture, double pixels);
 
 }  // namespace zuno

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <mutex>
 
+#include "base/base64.h"
 #include "base/strings.h"
 #include "media/media_cache.h"
 #include "media/thumbnails.h"

@@ -1,7 +1,6 @@
 #include "remote/http_text.h"
 
 #include <algorithm>
-#include <cstdint>
 
 #include "base/strings.h"
 #include "model/title_field.h"
@@ -39,23 +38,6 @@ std::string percent_decode(std::string_view text) {
     }
   }
   return valid_utf8(bytes);
-}
-
-std::string decode_base64(std::string_view text) {
-  constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  std::string bytes;
-  uint32_t bits = 0;
-  int count = 0;
-  for (char each : text) {
-    const size_t digit = alphabet.find(each);
-    if (digit == alphabet.npos) continue;
-    bits = bits << 6 | static_cast<uint32_t>(digit);
-    count += 6;
-    if (count < 8) continue;
-    count -= 8;
-    bytes += static_cast<char>(bits >> count & 0xff);
-  }
-  return bytes;
 }
 
 std::string compose_function_value(std::string_view function, std::string_view selected_name,

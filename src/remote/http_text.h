@@ -15,9 +15,6 @@ std::string query_value(const QueryPairs& pairs, std::string_view key);
 // "+" is a blank; a "%" without two hexadecimal digits stays.
 std::string percent_decode(std::string_view text);
 
-// Forgiving: what is no Base64 character is passed over.
-std::string decode_base64(std::string_view text);
-
 // The value that a function gets: with a selected name, the functions for titles want "field=value".
 std::string compose_function_value(std::string_view function, std::string_view selected_name, const std::string& value);
 

@@ -12,7 +12,6 @@
 #include "model/title_pictures.h"
 #include "platform/archive.h"
 #include "platform/picture_files.h"
-#include "state/data_dir.h"
 #include "titles/gt_document.h"
 #include "titles/gt_picture.h"
 
@@ -116,20 +115,9 @@ std::string gt_picture(std::string_view name, const std::string& bytes) {
   if (mime.empty()) return {};
   const bool scales = mime != "image/svg+xml" && mime != "image/gif";
   if (bytes.size() <= kept_as_it_is || !scales) return picture_data_url(mime, bytes);
-  const bool photo = mime == "image/jpeg";
-  const auto id = new_uuid();
-  const fs::path folder = data_subdir("cache"), picture = folder / ((id ? id->text() : "import") + ".tmp"),
-                 copy = picture.native() + ".copy.tmp";
-  std::string smaller;
-  if (write_file_atomic(picture, bytes, false) &&
-      write_smaller_copy(picture, copy, photo ? "jpg" : "png", 3840.0 * 2160.0)) {
-    smaller = read_file(copy).value_or("");
-  }
-  std::error_code ignored;
-  fs::remove(picture, ignored);
-  fs::remove(copy, ignored);
-  if (smaller.empty() || smaller.size() >= bytes.size()) return picture_data_url(mime, bytes);
-  return picture_data_url(photo ? "image/jpeg" : "image/png", smaller);
+  const auto smaller = smaller_copy(bytes, 3840.0 * 2160.0);
+  if (!smaller || smaller->bytes.size() >= bytes.size()) return picture_data_url(mime, bytes);
+  return picture_data_url(smaller->see_through ? "image/png" : "image/jpeg", smaller->bytes);
 }
 
 Result<Json> import_gt_title(const std::string& path) {

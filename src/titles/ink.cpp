@@ -65,6 +65,24 @@ void tell_active(App& app, Json message) {
   if (const ChannelPtr channel = get_channel(app, app.active_channel)) tell_page(*channel, std::move(message));
 }
 
+// Keys, panels and the console press at once: each change begins with what the one before it has left.
+template <class Change>
+void change_ink_state(App& app, Change change) {
+  bool on = false;
+  {
+    auto held = pen().lock();
+    change(held->state);
+    on = held->state.on;
+  }
+  for (const ChannelPtr& channel : list_channels(app)) {
+    if (channel->active && on) hurry_extra_windows(*channel, "overlay");
+    tell_pen(*channel);
+    arrange_output_windows(*channel);
+  }
+  const uint64_t number = next_state_number();
+  emit_state("main", "ink-state", number, record_to_text(get_ink_state()));
+}
+
 ChannelPtr channel_of_page(App& app, std::string_view label) {
   for (const ChannelPtr& channel : list_channels(app)) {
     if (window_label("overlay", *channel) == label) return channel;
@@ -137,17 +155,17 @@ Result<CommandAnswer> ink_get(App& app, const CommandArgs& args) {
 Result<> ink_function(App& app, const FunctionCall& call) {
   if (call.op == "penundo") return run_ink_command(app, "undo");
   if (call.op == "penclear") return run_ink_command(app, "clear");
-  InkState state = get_ink_state();
-  if (call.op == "pen") {
-    state.on = !state.on;
-    if (state.on && state.tool == "laser") state.tool = "pen";
-  } else if (call.op == "laser") {
-    state.on = !(state.on && state.tool == "laser");
-    if (state.on) state.tool = "laser";
-  } else {
-    state.on = call.op == "penon";
-  }
-  apply_ink_state(app, std::move(state));
+  change_ink_state(app, [&](InkState& state) {
+    if (call.op == "pen") {
+      state.on = !state.on;
+      if (state.on && state.tool == "laser") state.tool = "pen";
+    } else if (call.op == "laser") {
+      state.on = !(state.on && state.tool == "laser");
+      if (state.on) state.tool = "laser";
+    } else {
+      state.on = call.op == "penon";
+    }
+  });
   return {};
 }
 
@@ -167,14 +185,7 @@ const JsonShape& json_shape(const InkState*) {
 InkState get_ink_state() { return pen().lock()->state; }
 
 void apply_ink_state(App& app, InkState state) {
-  pen().lock()->state = state;
-  for (const ChannelPtr& channel : list_channels(app)) {
-    if (channel->active && state.on) hurry_extra_windows(*channel, "overlay");
-    tell_pen(*channel);
-    arrange_output_windows(*channel);
-  }
-  const uint64_t number = next_state_number();
-  emit_state("main", "ink-state", number, record_to_text(get_ink_state()));
+  change_ink_state(app, [&](InkState& now) { now = std::move(state); });
 }
 
 Result<> run_ink_command(App& app, std::string_view command) {

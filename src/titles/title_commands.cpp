@@ -70,8 +70,10 @@ Result<CommandAnswer> title_image(App&, const CommandArgs& args) {
   return Json(keep ? keep_title_picture(std::move(picture)) : std::move(picture));
 }
 
+// For the console's small frames. A dozen photos as they are would keep it busy for seconds.
 Result<CommandAnswer> title_picture_of(App&, const CommandArgs& args) {
-  return Json(title_picture(TRY(args.get<std::string>("address"))));
+  const auto address = TRY(args.get<std::string>("address"));
+  return Json(small_title_picture(title_picture(address), TRY(args.get<uint32_t>("width"))));
 }
 
 Result<CommandAnswer> title_import_gt(App&, const CommandArgs& args) {
@@ -95,7 +97,7 @@ void add_title_commands(App& app) {
   add("sequence_pages", sequence_pages);
   add("sequence_count", sequence_count, Route::Blocking);
   add("title_image", title_image, Route::Blocking);
-  add("title_picture", title_picture_of);
+  add("title_picture", title_picture_of, Route::Blocking);
   add("title_import_gt", title_import_gt, Route::Blocking);
   function_adder(app)("TitleBeginAnimation", title_begin_animation);
   add_ink_commands(app);

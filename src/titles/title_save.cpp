@@ -9,6 +9,7 @@
 #include <set>
 #include <system_error>
 
+#include "base/base64.h"
 #include "base/file_descriptor.h"
 #include "base/log.h"
 #include "base/strings.h"
@@ -18,6 +19,7 @@
 #include "model/title_pictures.h"
 #include "output/overlays.h"
 #include "output/web_pages.h"
+#include "platform/picture_files.h"
 #include "state/data_dir.h"
 #include "state/events.h"
 #include "state/input_check.h"
@@ -41,6 +43,8 @@ Result<fs::path> page_file(const Uuid& id) {
 // In one step, so that a full disk never leaves half a title behind the one on air. Without waiting for the disk: after
 // a power cut the page is made again from the show.
 Result<> replace_page(const fs::path& path, std::string_view page) {
+  std::error_code is_new;
+  if (fs::file_size(path, is_new) == page.size() && read_file(path, page.size()).value_or("") == page) return {};
   const fs::path fresh = path.native() + ".new";
   const auto give_up = [&] {
     const Error why = system_error(errno);
@@ -190,6 +194,14 @@ Result<std::string> read_title_image(const std::string& path) {
     return fail(tr("The image is too large for a title (over 3 MB)", "Ảnh quá lớn cho title (trên 3 MB)"));
   }
   return picture_data_url(mime, bytes);
+}
+
+std::string small_title_picture(std::string picture, uint32_t width) {
+  const size_t comma = picture.find(',');
+  if (comma == std::string::npos || picture.starts_with("data:image/svg")) return picture;
+  const auto small = smaller_copy(decode_base64(std::string_view(picture).substr(comma + 1)), width * (width * 9.0 / 16));
+  if (!small || small->bytes.size() * 4 / 3 >= picture.size()) return picture;
+  return picture_data_url(small->see_through ? "image/png" : "image/jpeg", small->bytes);
 }
 
 }  // namespace zuno

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,5 +45,7 @@ Result<> begin_title_animation(App& app, const Cue& cue, std::string_view storyb
 
 // A picture file as the text that a title holds: PNG, JPG, WEBP, GIF or SVG of at most 3 MiB.
 Result<std::string> read_title_image(const std::string& path);
+// A still copy of such a picture for a frame of that width; the picture itself when there is nothing to gain.
+std::string small_title_picture(std::string picture, uint32_t width);
 
 }  // namespace zuno

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/base64.h"
 #include "remote/host_port.h"
 #include "remote/http_text.h"
 #include "remote/osc.h"

@@ -3,8 +3,8 @@
 
 import { addTexts, t } from '../shared/i18n.js';
 import {
-  $, choose, clampInt, clockText, cueEditors, el, fillSelect, findCue, paintRange, redraw, S, setClass, setDisabled, setHidden,
-  shownSource, when,
+  $, choose, clampInt, clockText, cueEditors, el, fillSelect, findCue, menuEntries, paintRange, redraw, S, setClass,
+  setDisabled, setHidden, shownSource, when,
 } from './core.js';
 import { addDialog, openDialog, toast } from './dialogs.js';
 import { call } from './commands.js';
@@ -23,10 +23,16 @@ export let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
 
 export let edited = null;  // {id, layout, opts, triggers} while the editor is open
 
-export async function editCue(cue) {
+let ownEditor = cue => cueEditors.find(editor => editor.takes(cue));
+
+export function editCue(cue) {
   cue = findCue(cue.id) ?? cue;
-  const own = cueEditors.find(editor => editor.takes(cue));
-  if (own) return own.open(cue);
+  const own = ownEditor(cue);
+  return own ? own.open(cue) : editInput(cue);
+}
+
+// What all inputs have, also those with an editor of their own: triggers, transition, category, what a click does.
+export async function editInput(cue) {
   const id = cue.id, layoutBox = LAYOUT_KINDS.includes(cue.kind) && !cue.layers && !isAudioFile(cue);
   edited = {
     id,
@@ -35,6 +41,7 @@ export async function editCue(cue) {
     triggers: structuredClone(cue.triggers ?? []),
   };
   showTriggers(edited.triggers);
+  if (ownEditor(cue)) $('cueTriggers').open = true;
 
   $('dlgCueTitle').textContent = t('cue.edit.title') + ' — ' + cue.displayName;
   $('cueName').value = cue.displayName;
@@ -55,7 +62,7 @@ export async function editCue(cue) {
   $('cueLayersText').title = $('cueLayersText').textContent;
   fillSelect($('cueTransition'), [['', t('cue.transition.default')], ...TRANSITIONS], cue.transition ?? '');
   fillVideoPart(cue);
-  setHidden($('cueFallbackRow'), cue.kind !== 'Canva');
+  setHidden($('cueFallbackRow'), cue.kind !== 'Canva' || Boolean(cue.title));
   $('cueFallback').value = cue.fallbackVideo ?? '';
   fillGeneral(cue, layoutBox);
   setHidden($('layBox'), !layoutBox);
@@ -112,7 +119,7 @@ function fillGeneral(cue, layoutBox) {
   const source = cue.opts?.virtualOf && findCue(cue.opts.virtualOf);
   $('genVirtualOf').textContent = source ? t('gen.virtualOf', { name: source.displayName }) : '';
   setHidden($('genVirtualOf'), !source);
-  $('cueSource').textContent = cue.list || cue.layers ? '' : shownSource(cue.source);
+  $('cueSource').textContent = cue.list || cue.layers || cue.title ? '' : shownSource(cue.source);
   setClass($('cueIssues'), 'calm', cue.health === 'Ok');
   $('cueIssues').replaceChildren(...(cue.issues ?? []).map(issue => el('li', {}, issue)));
 }
@@ -218,6 +225,8 @@ function copySettings(from) {
   $('genCopy').value = '';
   toast(t('gen.copied', { name: other.displayName }), true);
 }
+
+menuEntries.push(cue => ownEditor(cue) && { text: t('cue.behaviour'), action: () => editInput(cue) });
 
 when('start', () => {
   $('cueListEdit').onclick = () => {
@@ -349,6 +358,7 @@ addTexts({
     'Up to 10 other inputs drawn on top of this one (logo, PIP camera, frame…)',
     'Tối đa 10 input khác vẽ lên trên input này (logo, camera nhỏ, khung…)',
   ],
+  'cue.behaviour': ['Triggers, transition…', 'Trigger, chuyển cảnh…'],
   'cue.edit.title': ['Input settings', 'Cài đặt input'],
   'cue.startIndex': ['Start page', 'Trang bắt đầu'],
   'cue.transition': ['Transition', 'Chuyển cảnh'],

@@ -8,6 +8,7 @@ import { openAddInput } from './add-input.js';
 import { markCues } from './input-marks.js';
 import { CATEGORY_COLOURS, fillPicture, kindTag } from './input-pictures.js';
 import { showActions } from './show-file.js';
+import { isTitle } from './titles.js';
 
 // Found anew when the tiles or their room change: many ask while the tiles are drawn, and each would lay out the page.
 let automatic = '';
@@ -117,7 +118,7 @@ function nameParts(name) {
     .filter(Boolean);
 }
 
-function buildTile(cue, index, list) {
+function buildTile(cue, index, list, withPicture = true) {
   const tile = tileForm(list), find = name => tile.querySelector('.' + name);
   tile.dataset.id = cue.id;
   if (cue.opts?.color) {
@@ -149,8 +150,21 @@ function buildTile(cue, index, list) {
       ['taudio', sounds],
     ])
       find(name).classList.toggle('none', !shown);
-    fillPicture(find('picture'), cue);
+    if (withPicture) fillPicture(find('picture'), cue);
   }
+  return tile;
+}
+
+// A frame loads anew when it is moved. So the tile of a title whose look is the same keeps its picture, whose texts
+// follow by themselves, and takes over all that stands around it.
+function titleLook(cue, list) {
+  return list || !isTitle(cue) ? '' : JSON.stringify([cue.inputLayers, cue.layout]) + ZunoTitle.shape(cue.title);
+}
+
+function renewAroundPicture(tile, next) {
+  for (const part of ['header', '.status', '.keys']) tile.querySelector(part).replaceWith(next.querySelector(part));
+  tile.className = next.className;
+  tile.style.cssText = next.style.cssText;
   return tile;
 }
 
@@ -169,9 +183,12 @@ export function renderCues() {
     const key = tileKey(cue, index, list);
     let tile = tiles.get(cue.id);
     if (tile?.drawnFor !== key) {
-      const settled = tile?.classList.contains('settled');
-      tile = buildTile(cue, index, list);
+      const settled = tile?.classList.contains('settled'), look = titleLook(cue, list);
+      tile = look && tile?.look === look
+        ? renewAroundPicture(tile, buildTile(cue, index, list, false))
+        : buildTile(cue, index, list);
       tile.drawnFor = key;
+      tile.look = look;
       setClass(tile, 'settled', settled);
       built.add(cue.id);
     }

@@ -5,10 +5,11 @@ import { addTexts, I18N, t } from '../shared/i18n.js';
 import { $, cueEditors, debounce, el, fillSelect, findCue, inputChoices, setDisabled, setHidden, when } from './core.js';
 import { addDialog, openDialog, takesText, toast } from './dialogs.js';
 import { call } from './commands.js';
+import { editInput } from './input-editor.js';
 import { drawBinding } from './title-data.js';
 import { drawDesigner, itemContent, stageContent, starterDesign } from './title-designer.js';
 import {
-  commandedTitle, followsText, isTitle, newestTitle, newTitleFrame, saveTitle, showPage, usualName,
+  commandedTitle, DIALOG_WIDTH, followsText, isTitle, newestTitle, newTitleFrame, saveTitle, showPage, usualName,
 } from './titles.js';
 
 // While the dialog is open: {id, title, changed: keys, undo: [titles before], step}. The title is never changed in place.
@@ -154,7 +155,7 @@ let drawPicture = debounce(120, () => {
   const frame = $('ttPrev'), { title } = editing, shape = ZunoTitle.shape(title) + ZunoTitle.fields(title);
   if (shape === drawnShape) return frame.contentWindow?.postMessage({ zunoTitle: ZunoTitle.values(title) }, '*');
   drawnShape = shape;
-  showPage(frame, ZunoTitle.html(title));
+  showPage(frame, ZunoTitle.html(title), DIALOG_WIDTH);
 });
 // Plays the entrance once more, or a storyboard.
 export function playTitle(storyboard = null) {
@@ -196,6 +197,7 @@ export async function openTitleDialog(cue, design = null) {
   $('ttName').placeholder = t('tt.name.usual');
   $('ttPrev').replaceWith(Object.assign(newTitleFrame(), { id: 'ttPrev' }));
   $('ttFields').drawnFor = drawnShape = '';
+  setHidden($('ttBehaviour'), !id);
   const closed = openDialog('dlgTitle');
   drawTitle();
   const answer = await closed;
@@ -257,7 +259,9 @@ inputChoices.push(
 );
 cueEditors.push({ takes: isTitle, open: cue => openTitleDialog(cue) });
 
-addDialog('dlgTitle', { title: 'tt.title', size: 'wide tall' }, `
+// Not on the way of Save and Cancel: the dialog stays open beneath.
+let behaviour = '<span class="grow"></span><button type="button" id="ttBehaviour" data-i18n="cue.behaviour"></button>';
+addDialog('dlgTitle', { title: 'tt.title', size: 'wide tall', more: behaviour }, `
   <div class="body title-body">
     <div class="title-left">
       <div class="screen title-screen"><iframe id="ttPrev"></iframe><div id="tdStage" class="title-stage"></div></div>
@@ -300,6 +304,7 @@ when('start', () => {
   };
   $('ttGround').onchange = $('ttGroundColour').oninput = ground;
   $('ttPlay').onclick = () => playTitle();
+  $('ttBehaviour').onclick = () => editInput(findCue(editing.id));
   for (const button of $('ttLive').querySelectorAll('[data-op]'))
     button.onclick = () => commandShown(button.dataset.op, button.dataset.value);
   $('dlgTitle').addEventListener('keydown', event => {

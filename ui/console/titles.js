@@ -11,25 +11,29 @@ export function isTitle(cue) { return Boolean(cue?.title) && cue.title.template 
 
 // --- Pictures ---
 
-// A title carries a short address in the place of each picture; the picture itself is fetched once.
+// A title carries a short address in the place of each picture. The console fetches a copy of it, once, no larger than
+// its frames: a dozen photos as they are would keep it busy for seconds.
 let ADDRESS = /data:image\/zuno;[0-9a-f-]{36}/g;
 let KEPT = 60;
-let pictures = new Map();  // address -> promise of the picture
+let TILE_WIDTH = 320;
+export let DIALOG_WIDTH = 960;
+let pictures = new Map();  // width and address -> promise of the picture
 
-function pictureAt(address) {
-  let picture = pictures.get(address);
-  pictures.delete(address);
-  picture ??= invoke('title_picture', { address }).catch(() => '');
-  pictures.set(address, picture);  // the last one used is the last to go
+function pictureAt(address, width) {
+  const key = width + address;
+  let picture = pictures.get(key);
+  pictures.delete(key);
+  picture ??= invoke('title_picture', { address, width }).catch(() => '');
+  pictures.set(key, picture);  // the last one used is the last to go
   if (pictures.size > KEPT) pictures.delete(pictures.keys().next().value);
   return picture;
 }
 
 // Shows a page of a title in a frame.
-export async function showPage(frame, page) {
+export async function showPage(frame, page, width = TILE_WIDTH) {
   const addresses = [...new Set(page.match(ADDRESS) ?? [])], turn = frame.turn = (frame.turn ?? 0) + 1;
   if (addresses.length) {
-    const found = new Map(await Promise.all(addresses.map(async address => [address, await pictureAt(address)])));
+    const found = new Map(await Promise.all(addresses.map(async address => [address, await pictureAt(address, width)])));
     if (frame.turn !== turn) return;
     page = page.replace(ADDRESS, address => found.get(address) || address);
   }

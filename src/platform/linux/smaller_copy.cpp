@@ -1,3 +1,4 @@
+#include <QBuffer>
 #include <QImageReader>
 #include <QImageWriter>
 #include <algorithm>
@@ -7,9 +8,9 @@
 
 namespace zuno {
 
-Result<> write_smaller_copy(const std::filesystem::path& picture, const std::filesystem::path& copy, const char* format,
-                            double pixels) {
-  QImageReader reader(QString::fromStdString(picture));
+namespace {
+
+Result<QImage> read_smaller(QImageReader& reader, double pixels) {
   reader.setDecideFormatFromContent(true);
   reader.setAutoTransform(true);  // the copy no longer says how the camera was held
   const QSize size = reader.size();
@@ -17,12 +18,36 @@ Result<> write_smaller_copy(const std::filesystem::path& picture, const std::fil
   const double scale = std::min(1.0, std::sqrt(pixels / (double(size.width()) * size.height())));
   // Set before reading: the picture is then scaled row by row and never lies in memory as a whole.
   reader.setScaledSize((QSizeF(size) * scale).toSize().expandedTo({1, 1}));
-  const QImage smaller = reader.read();
+  QImage smaller = reader.read();
   if (smaller.isNull()) return fail(reader.errorString().toStdString());
-  QImageWriter writer(QString::fromStdString(copy), format);
+  return smaller;
+}
+
+Result<> write_picture(QImageWriter& writer, const QImage& picture) {
   writer.setQuality(92);
-  if (!writer.write(smaller)) return fail(writer.errorString().toStdString());
+  if (!writer.write(picture)) return fail(writer.errorString().toStdString());
   return {};
+}
+
+}  // namespace
+
+Result<> write_smaller_copy(const std::filesystem::path& picture, const std::filesystem::path& copy, const char* format,
+                            double pixels) {
+  QImageReader reader(QString::fromStdString(picture));
+  const QImage smaller = TRY(read_smaller(reader, pixels));
+  QImageWriter writer(QString::fromStdString(copy), format);
+  return write_picture(writer, smaller);
+}
+
+Result<SmallPicture> smaller_copy(std::string_view picture, double pixels) {
+  QByteArray bytes = QByteArray::fromRawData(picture.data(), static_cast<qsizetype>(picture.size())), copy;
+  QBuffer source(&bytes), target(&copy);
+  QImageReader reader(&source);
+  const QImage smaller = TRY(read_smaller(reader, pixels));
+  const bool see_through = smaller.hasAlphaChannel();
+  QImageWriter writer(&target, see_through ? "png" : "jpg");
+  TRY(write_picture(writer, smaller));
+  return SmallPicture{copy.toStdString(), see_through};
 }
 
 }  // namespace zuno
