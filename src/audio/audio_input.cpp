@@ -23,7 +23,7 @@ void AudioInput::set(InputMix mix, const EffectSettings& effects) {
 void AudioInput::add(std::vector<int16_t>& samples, Clock::time_point came) {
   effects_.apply(settings_.copy(), samples.data(), samples.size());
   reduction_db_ = effects_.reduction_db();
-  timeline_.add(samples.data(), samples.size() / 2, came);
+  timeline_.add(samples.data(), samples.size() / 2, came, Clock::now());
   const float peak = peak_of(samples) * mix_.lock()->gain();
   auto meter = meter_.lock();
   meter->peak = std::max(meter->peak, peak);
@@ -43,6 +43,7 @@ std::vector<HeardInput> InputReader::read(AudioInputs& inputs, int64_t first, si
   std::vector<HeardInput> heard;
   std::vector<Known> known;
   std::vector<int16_t> samples(frames * 2);
+  longest_wait_ = 0;
   for (const AudioInputPtr& input : inputs.copy()) {
     InputMix mix = input->mix();
     const float gain = gain_of(mix);
@@ -52,6 +53,7 @@ std::vector<HeardInput> InputReader::read(AudioInputs& inputs, int64_t first, si
     if (from == 0 && gain == 0) continue;
     const int64_t delay = delayed ? std::min(mix.delay_ms, 2'000u) * int64_t{48} : 0;
     input->read(first - delay, frames, samples.data());
+    longest_wait_ = std::max(longest_wait_, input->longest_wait());
     const float level = mix.muted ? 0 : peak_of(samples) * mix.volume;
     std::vector<int32_t> scaled(samples.size());
     for (size_t i = 0; i < samples.size(); ++i) {

@@ -44,6 +44,7 @@ class AudioInput {
   // A piece that came at this time, interleaved left and right; changed by the effects.
   void add(std::vector<int16_t>& samples, Clock::time_point came);
   void read(int64_t first, size_t frames, int16_t* samples) { timeline_.read(first, frames, samples); }
+  int64_t longest_wait() { return timeline_.longest_wait(); }
 
   // The highest level of 1, behind the fader, since the last time somebody asked; whoever asks within 80 ms gets the
   // same. So several readers see every peak.
@@ -83,6 +84,8 @@ class InputReader {
   // The inputs that are heard from frame `first` of the clock on (SoundTimeline::frame_at), behind their own delays
   // when `delayed`.
   std::vector<HeardInput> read(AudioInputs& inputs, int64_t first, size_t frames, bool delayed, const GainOf& gain_of);
+  // How long the inputs heard last let wait for their sound (SoundTimeline::longest_wait).
+  int64_t longest_wait() const { return longest_wait_; }
 
  private:
   struct Known {
@@ -90,6 +93,7 @@ class InputReader {
     float gain;
   };
   std::vector<Known> known_;
+  int64_t longest_wait_ = 0;
 };
 
 }  // namespace zuno

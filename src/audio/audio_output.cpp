@@ -11,8 +11,10 @@ namespace zuno {
 
 namespace {
 
-// A piece of sound takes 10 ms to come in, and its input's thread some more.
-constexpr std::chrono::milliseconds behind{24};
+// A piece of sound takes 10 ms to come in, and its input's thread some more. A machine with too much to do takes longer:
+// then a voice that comes later is better than one with holes, as long as it is no echo.
+constexpr std::chrono::milliseconds behind{24}, furthest_behind{80}, reserve{2};
+constexpr int64_t per_ms = 48;
 
 // What one device plays; only the sound thread uses it.
 class Playing {
@@ -27,6 +29,8 @@ class Playing {
     for (const HeardInput& input : reader_.read(*inputs_, first, length, output_ == MixOutput::Monitor, gain_of)) {
       for (size_t i = 0; i < sum_.size(); ++i) sum_[i] += input.samples[i];
     }
+    pace_.stay_behind(std::clamp(reader_.longest_wait() + reserve.count() * per_ms, behind.count() * per_ms,
+                                 furthest_behind.count() * per_ms));
     fitted_.resize(frames * 2);
     fit_frames(sum_.data(), length, fitted_.data(), frames);
     std::ranges::transform(fitted_, samples,

@@ -21,6 +21,13 @@ void OutputPace::jump_to(int64_t frame) {
   least_late_ = std::numeric_limits<int64_t>::max();
 }
 
+void OutputPace::stay_behind(int64_t frames) {
+  wanted_behind_ = frames;
+  if (frames <= behind_) return;
+  next_ -= frames - behind_;
+  behind_ = frames;
+}
+
 OutputPace::Stretch OutputPace::next(size_t frames, Clock::time_point now) {
   const auto count = static_cast<int64_t>(frames);
   const int64_t due = SoundTimeline::frame_at(now) - behind_ - count;
@@ -40,8 +47,12 @@ OutputPace::Stretch OutputPace::next(size_t frames, Clock::time_point now) {
       }
     }
   }
-  const int64_t change = count >= correctable ? std::clamp<int64_t>(correction_, -1, 1) : 0;
+  int64_t change = count >= correctable ? std::clamp<int64_t>(correction_, -1, 1) : 0;
   correction_ -= change;
+  if (change == 0 && count >= correctable && behind_ > wanted_behind_) {
+    --behind_;
+    change = 1;
+  }
   const Stretch stretch{next_, static_cast<size_t>(count + change)};
   next_ += count + change;
   return stretch;

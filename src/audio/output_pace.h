@@ -22,11 +22,13 @@ class OutputPace {
   // `behind`: how old the sound must be to have arrived.
   explicit OutputPace(std::chrono::milliseconds behind) : behind_(behind.count() * 48) {}
   Stretch next(size_t frames, Clock::time_point now = Clock::now());
+  // Another age, in frames: an older one at once, as sound is missing already; back to a younger one unheard.
+  void stay_behind(int64_t frames);
 
  private:
   void jump_to(int64_t frame);
 
-  int64_t behind_;
+  int64_t behind_, wanted_behind_ = behind_;
   int64_t next_ = std::numeric_limits<int64_t>::min() / 2;
   int64_t correction_ = 0;  // frames to leave out, or to add when negative
   int64_t settled_ = 0, observed_ = 0;

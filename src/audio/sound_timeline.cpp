@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace zuno {
 
@@ -16,6 +17,8 @@ constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for 
 constexpr int64_t noticeable_loss = 10 * per_ms;     // readers come close behind
 constexpr int64_t longest_backlog = 50 * per_ms;     // what was only held up has arrived by then
 constexpr int64_t settling = 200 * per_ms;           // after a start, before anyone listens, the sound may still jump
+constexpr int64_t period_of_waits = 10'000 * per_ms;
+constexpr int64_t longest_hold_up = 200 * per_ms;    // who lets wait for longer was gone
 }  // namespace
 
 int64_t SoundTimeline::frame_at(Clock::time_point time) {
@@ -53,11 +56,26 @@ void SoundTimeline::look_for_loss(int64_t late, int64_t now) {
   if (now - lost_since_ > longest_backlog) jump_to(next_ + lost_);
 }
 
-void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now) {
+void SoundTimeline::note_wait(int64_t wait, int64_t frames) {
+  if (settled_ < settling || wait > longest_hold_up) return;
+  if ((waits_noted_ += frames) > period_of_waits) {
+    longest_before_ = std::exchange(longest_wait_, 0);
+    waits_noted_ = 0;
+  }
+  longest_wait_ = std::max(longest_wait_, wait);
+}
+
+int64_t SoundTimeline::longest_wait() {
+  std::lock_guard held(lock_);
+  return std::max(longest_wait_, longest_before_);
+}
+
+void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now, Clock::time_point ready) {
   if (frames == 0) return;
   const auto count = static_cast<int64_t>(frames);
   const int64_t begin = frame_at(now) - count;
   std::lock_guard held(lock_);
+  note_wait(frame_at(std::max(now, ready)) - next_, count);
   const int64_t earliest = settled_ < settling ? -tolerated : -largest_correction;
   if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
   look_for_loss(begin - next_, begin + count);

@@ -21,16 +21,20 @@ class SoundTimeline {
   static int64_t frame_at(Clock::time_point time);
 
   explicit SoundTimeline(int64_t size = 48'000) : size_(size), ring_(static_cast<size_t>(2 * size)) {}
-  // Interleaved left and right.
-  void add(const int16_t* samples, size_t frames, Clock::time_point now = Clock::now());
+  // Interleaved left and right. `ready`: when readers can have it, if that is later than the time at which it came.
+  void add(const int16_t* samples, size_t frames, Clock::time_point now = Clock::now(), Clock::time_point ready = {});
   // Fills `out` with the 2 x frames samples from frame `first` on.
   void read(int64_t first, size_t frames, int16_t* out);
+  // How old (in frames) the newest sound became before more was there, at most within the last 10 to 20 s. Who reads
+  // no closer than that finds no hole.
+  int64_t longest_wait();
 
  private:
   int16_t* at(int64_t frame) { return &ring_[static_cast<size_t>(frame % size_) * 2]; }
   void jump_to(int64_t frame);
   void observe(int64_t late, int64_t frames);
   void look_for_loss(int64_t late, int64_t now);
+  void note_wait(int64_t wait, int64_t frames);
 
   const int64_t size_;  // frames
   std::mutex lock_;
@@ -42,6 +46,7 @@ class SoundTimeline {
   int64_t least_late_ = std::numeric_limits<int64_t>::max();
   // Since when every piece has come far too late, and by how much at least.
   int64_t lost_since_ = 0, lost_ = 0;
+  int64_t waits_noted_ = 0, longest_wait_ = 0, longest_before_ = 0;  // frames of this period; its longest, that of the last
 };
 
 }  // namespace zuno

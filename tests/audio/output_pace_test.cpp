@@ -65,3 +65,32 @@ TEST(OutputPace, a_hiccup_leaves_no_delay) {
     EXPECT_EQ(late, 24 * 48) << n;
   }
 }
+
+// For a minute every twentieth piece comes 40 ms late; then all are punctual again.
+TEST(OutputPace, a_busy_machine_makes_a_voice_late_but_cuts_no_holes) {
+  using std::chrono::milliseconds;
+  constexpr int64_t per_ms = 48, usual = 24 * per_ms;
+  SoundTimeline timeline;
+  OutputPace pace{milliseconds(24)};
+  const SoundTimeline::Clock::time_point begin(std::chrono::seconds(1'000));
+  const std::vector<int16_t> piece(960, 1'000);
+  std::vector<int16_t> heard(962);
+  std::vector<int> holes;
+  int64_t late = 0, latest = 0;
+  for (int n = 1, came = 1; n <= 15'000; ++n) {
+    const auto now = begin + milliseconds(10 * n + 5);
+    for (; came <= n; ++came) {
+      if (came < 6'000 && came % 20 == 0 && n < came + 4) break;
+      timeline.add(piece.data(), 480, came == n ? now - milliseconds(5) : now - milliseconds(2));
+    }
+    const auto [first, frames] = pace.next(480, now);
+    timeline.read(first, frames, heard.data());
+    if (n > 100 && std::count(heard.begin(), heard.begin() + 2 * ptrdiff_t(frames), 0) > 0) holes.push_back(n);
+    pace.stay_behind(std::clamp(timeline.longest_wait() + 2 * per_ms, usual, 80 * per_ms));
+    late = SoundTimeline::frame_at(now) - first - int64_t(frames);
+    latest = std::max(latest, late);
+  }
+  EXPECT_LE(holes.size(), 4u) << "the last one after " << holes.back() << " pieces";  // the first late piece is heard
+  EXPECT_LT(latest, 60 * per_ms);
+  EXPECT_NEAR(double(late), usual, per_ms);
+}
