@@ -184,6 +184,10 @@ void CueEngine::program_command(Action action, Clock::time_point sent, std::opti
 void CueEngine::take(std::optional<Transition> transition, std::optional<double> position) {
   if (!preview_) return log_warn(target, "{}", tr("TAKE ignored: no Preview", "TAKE bỏ qua: chưa có Preview"));
   SessionInfo info = preview_->status();
+  if (info.state == SessionState::Loading) {  // the operator has decided: it goes on air as soon as it can
+    direct_take_ = DirectTake{transition, position};
+    return;
+  }
   if (info.state != SessionState::Ready) {
     return log_warn(target, "{}", trf("TAKE ignored: Preview not ready ({})", "TAKE bỏ qua: Preview chưa sẵn sàng ({})",
                                       enum_name(info.state)));
@@ -210,7 +214,8 @@ bool CueEngine::take_when_ready() {
   if (state == SessionState::Ready) {
     take(direct.transition, direct.position);
   } else if (late) {
-    log_warn(target, "CutDirect: Preview not ready after 8 s: \"{}\" {}", preview_->cue()->display_name, enum_name(state));
+    set_error(trf("TAKE given up, keeping Program. '{}'", "TAKE đã bỏ, giữ nguyên Program. '{}'", preview_->cue()->display_name),
+              Error(std::string(tr("not ready after 8 s", "chưa sẵn sàng sau 8 giây"))));
   }
   return true;
 }

@@ -48,8 +48,14 @@ const std::vector<Case> cases{
     {"take_over_another_lets_it_go_last", program_a_preview_b, take,
      {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone"}},
     {"take_without_preview", nothing, take, {}, "TAKE ignored: no Preview"},
-    {"take_while_loading", [](Stage& s) { s.sources["A"].state = SessionState::Loading, s.load("A"); }, take, {},
-     "TAKE ignored: Preview not ready (Loading)"},
+    {"take_while_loading_waits_for_preview", [](Stage& s) { s.sources["A"].state = SessionState::Loading, s.load("A"); },
+     [](Stage& s) {
+       wipe(s);
+       s.engine.poll_sessions();
+       s.sources["A"] = {.changed = true};
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"tile: A#1", "A!: open at 1", "screen: A#1 by Wipe", "A!: on air"}},
     {"take_at_previews_item", [](Stage& s) { s.load("A"), s.engine.preview_goto(7); }, take,
      {"A!: open at 7", "screen: A#7", "A!: on air"}},
     {"take_at_start_item_when_the_position_is_unknown",

@@ -49,7 +49,7 @@ export function awaitOnAir(id) {
   awaitedTimer = setTimeout(drawAwaited, 700, true);
 }
 function drawAwaited(late = false) {
-  if (onProgram() !== awaited || S.engine?.lastError) awaited = null;
+  if (onProgram() !== awaited || openError()) awaited = null;
   if (late || awaited === null) setHidden($('chipPending'), awaited === null);
 }
 
