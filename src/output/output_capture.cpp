@@ -9,6 +9,7 @@
 #include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
+#include "output/page_drawn.h"
 #include "output/status.h"
 #include "output/window_order.h"
 #include "platform/picture_files.h"
@@ -18,17 +19,49 @@ namespace zuno {
 namespace {
 using namespace std::chrono_literals;
 
-// Whether the windows stand at their place by now, and have had time to draw there.
-bool is_drawn(OutputChannel& channel) {
+using Clock = std::chrono::steady_clock;
+
+// How the windows stand at their place; none while they are on their way.
+std::optional<Standing> find_standing(OutputChannel& channel) {
   auto state = channel.state.lock();
   const OutputRect output = compute_output_rect(channel, *state);
-  return output.placed && !channel.released && state->standing && state->standing->rect == output.rect &&
-         std::chrono::steady_clock::now() - state->standing->since >= 150ms;
+  const bool stands = state->standing && state->standing->rect == output.rect && state->arranged && state->arranged->on_screen == output.rect;
+  return output.placed && !channel.released && stands ? state->standing : std::nullopt;
 }
 
-void wait_until_drawn(OutputChannel& channel, std::chrono::milliseconds limit) {
-  const auto end = std::chrono::steady_clock::now() + limit;
-  while (!is_drawn(channel) && !channel.released && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(10ms);
+bool is_aside(OutputChannel& channel) {
+  auto state = channel.state.lock();
+  return compute_output_rect(channel, *state).aside;
+}
+
+// The pages that make up the output's picture, each with its width.
+std::vector<std::pair<std::string, int32_t>> list_shown_pages(OutputChannel& channel) {
+  const auto arranged = channel.state.lock()->arranged;
+  std::vector<std::pair<std::string, int32_t>> pages;
+  for (const char* kind : {"program", "canva", "canvapvw", "overlay", "curtain"}) {
+    const WindowId window = channel_window_handle(channel, kind);
+    for (const WindowOrder::Place& place : arranged ? arranged->shown : std::vector<WindowOrder::Place>{}) {
+      if (window && place.window == window) pages.emplace_back(window_label(kind, channel), place.rect.w);
+    }
+  }
+  return pages;
+}
+
+// Whether the windows stand at their place and show what their pages have drawn in that size.
+bool wait_until_drawn(OutputChannel& channel, std::chrono::milliseconds limit) {
+  const auto end = Clock::now() + limit;
+  auto standing = find_standing(channel);
+  for (; !standing; standing = find_standing(channel)) {
+    if (channel.released || Clock::now() >= end) return false;
+    std::this_thread::sleep_for(10ms);
+  }
+  // Pages on a monitor are spared the question once they have been there for a while.
+  if (!is_aside(channel) && Clock::now() - standing->since > 2s) return true;
+  for (const auto& [label, width] : list_shown_pages(channel)) {
+    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now());
+    if (!wait_until_page_drawn(label, width, left)) return false;
+  }
+  return true;
 }
 
 void change_full_size(OutputChannel& channel, int users, Size size) {
@@ -81,7 +114,7 @@ std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, 
 
 std::optional<BgraImage> capture_whole_output(OutputChannel& channel) {
   wait_until_drawn(channel, 500ms);
-  const auto shown = is_drawn(channel) ? find_output_picture(channel) : std::nullopt;
+  const auto shown = find_standing(channel) ? find_output_picture(channel) : std::nullopt;
   if (!shown) return std::nullopt;
   const Rect output = get_output_rect(channel), picture = compute_content_rect(channel);
   auto inner = grab_window_picture(*shown, picture.w, picture.h);
@@ -98,7 +131,7 @@ std::optional<BgraImage> capture_whole_output(OutputChannel& channel) {
 std::shared_ptr<void> draw_in_full_size(const ChannelPtr& channel, Size size) {
   change_full_size(*channel, 1, size);
   std::shared_ptr<void> held(nullptr, [channel](void*) { change_full_size(*channel, -1, {}); });
-  wait_until_drawn(*channel, 1000ms);
+  wait_until_drawn(*channel, 5000ms);
   return held;
 }
 

@@ -11,7 +11,7 @@
 #include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
-#include "platform/screen_capture.h"
+#include "output/page_drawn.h"
 #include "platform/web_window.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -177,56 +177,6 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
   set_web_page_volume(*channel);  // the players of the page before are gone
 }
 
-namespace {
-
-// The page knows when it has drawn itself at the window's size; its window has that picture some frames later. A mark in
-// the page's last corner, which nobody sees yet, tells when.
-class CornerMark {
- public:
-  explicit CornerMark(const std::string& label) : window_(native_window(label)) {
-    if (auto opened = open_pixel_grabber()) grabber_ = std::move(*opened);
-  }
-
-  void wait_until_seen(std::chrono::milliseconds limit) {
-    for (auto end = Clock::now() + limit; grabber_ && Clock::now() < end; std::this_thread::sleep_for(4ms)) {
-      auto picture = grabber_->grab_window(window_);
-      if (!picture || is_marked(*picture)) return;
-    }
-  }
-
-  static constexpr std::string_view colour = "#030901";
-
- private:
-  static bool is_marked(const PixelView& picture) {
-    if (picture.width < 4 || picture.height < 4) return false;
-    const uint8_t* pixel = picture.pixels + picture.pitch * static_cast<size_t>(picture.height - 2) + 4 * static_cast<size_t>(picture.width - 2);
-    return pixel[0] == 0x01 && pixel[1] == 0x09 && pixel[2] == 0x03;
-  }
-
-  WindowId window_;
-  std::unique_ptr<PixelGrabber> grabber_;
-};
-
-// Once the page has got the window's size, two more animation frames have been drawn with it. A title waits at its
-// beginning meanwhile: its way in and its countdown are for the audience.
-void wait_until_drawn(const std::string& label, int32_t width) {
-  CornerMark mark(label);
-  run_script(label, fmt::format("window.__zunoDrawn=0;window.__zunoBegin&&__zunoBegin(true);(function f(n){{requestAnimationFrame(()=>{{"
-                                "if(Math.abs(innerWidth-{})>2)return f(2);if(n)return f(n-1);"
-                                "const m=window.__zunoMark=document.createElement('div');m.style.cssText='all:initial;position:fixed;right:0;"
-                                "bottom:0;width:4px;height:4px;z-index:2147483647;background:{}';document.documentElement.append(m);"
-                                "window.__zunoDrawn=1}})}})(2)", width, CornerMark::colour));
-  bool drawn = false;
-  for (auto limit = Clock::now() + 500ms; !drawn && Clock::now() < limit; std::this_thread::sleep_for(5ms)) {
-    auto answer = evaluate_script(label, "window.__zunoDrawn||0", 200ms);
-    drawn = answer && answer->number_or(0) == 1;
-  }
-  if (drawn) mark.wait_until_seen(400ms);
-  run_script(label, "window.__zunoMark&&__zunoMark.remove();window.__zunoBegin&&__zunoBegin()");
-}
-
-}  // namespace
-
 void watch_web_page_appear(OutputChannel& channel) {
   uint64_t number = 0;
   {
@@ -237,7 +187,10 @@ void watch_web_page_appear(OutputChannel& channel) {
     number = state->web_watch = state->render_number;
   }
   run_blocking([channel = channel.shared_from_this(), number, label = web_window_label(channel, false)] {
-    wait_until_drawn(label, compute_content_rect(*channel).w);
+    // A title waits at its beginning meanwhile: its way in and its countdown are for the audience.
+    run_script(label, "window.__zunoBegin&&__zunoBegin(true)");
+    wait_until_page_drawn(label, compute_content_rect(*channel).w, 900ms);
+    run_script(label, "window.__zunoBegin&&__zunoBegin()");
     {
       auto state = channel->state.lock();
       if (state->render_number != number) return;

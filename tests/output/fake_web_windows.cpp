@@ -65,6 +65,13 @@ void go_forward(std::string_view) {}
 void reload_page(std::string_view) {}
 void press_key(std::string_view, std::string_view) {}
 bool run_script(std::string_view label, std::string_view) { return has_web_window(label); }
-std::optional<Json> evaluate_script(std::string_view, std::string_view, std::chrono::milliseconds) { return Json(1); }
+// The page has drawn itself in the window's size, with the mark that tells so in its last corner.
+std::optional<Json> evaluate_script(std::string_view label, std::string_view, std::chrono::milliseconds) {
+  with_window(label, [](FakeWebWindow& window) {
+    const Rect place = get_window_rect(window.window->id()).value_or(Rect{});
+    window.window->fill({place.w - 4, place.h - 4, 4, 4}, 0xff030901);
+  });
+  return Json(1);
+}
 
 }  // namespace zuno

@@ -1,0 +1,60 @@
+#include "output/page_drawn.h"
+
+#include <fmt/format.h>
+
+#include <string_view>
+#include <thread>
+
+#include "platform/screen_capture.h"
+#include "platform/web_window.h"
+
+namespace zuno {
+
+namespace {
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr std::string_view mark_colour = "#030901";
+
+bool is_marked(const PixelView& picture) {
+  if (picture.width < 4 || picture.height < 4) return false;
+  const uint8_t* pixel = picture.pixels + picture.pitch * static_cast<size_t>(picture.height - 2) + 4 * static_cast<size_t>(picture.width - 2);
+  return pixel[0] == 0x01 && pixel[1] == 0x09 && pixel[2] == 0x03;
+}
+
+// The page knows when it has drawn itself at the window's size: two animation frames later. Its window has that picture
+// some frames after that, which the mark tells.
+void ask_for_mark(const std::string& label, int32_t width) {
+  run_script(label, fmt::format("window.__zunoDrawn=0;(function f(n){{requestAnimationFrame(()=>{{"
+                                "if(Math.abs(innerWidth*devicePixelRatio-{})>2)return f(2);if(n)return f(n-1);"
+                                "const m=window.__zunoMark=document.createElement('div');m.style.cssText='all:initial;position:fixed;right:0;"
+                                "bottom:0;width:4px;height:4px;z-index:2147483647;background:{}';document.documentElement.append(m);"
+                                "window.__zunoDrawn=1}})}})(2)", width, mark_colour));
+}
+
+bool wait_for_mark(const std::string& label, Clock::time_point end) {
+  for (bool drawn = false; !drawn; std::this_thread::sleep_for(5ms)) {
+    if (Clock::now() >= end) return false;
+    const auto answer = evaluate_script(label, "window.__zunoDrawn||0", 200ms);
+    drawn = answer && answer->number_or(0) == 1;
+  }
+  const WindowId window = native_window(label);
+  auto grabber = open_pixel_grabber();
+  while (grabber && Clock::now() < end) {
+    auto picture = (*grabber)->grab_window(window);
+    if (!picture) return false;
+    if (is_marked(*picture)) return true;
+    std::this_thread::sleep_for(4ms);
+  }
+  return false;
+}
+}  // namespace
+
+bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit) {
+  ask_for_mark(label, width);
+  const bool drawn = wait_for_mark(label, Clock::now() + limit);
+  run_script(label, "window.__zunoMark&&__zunoMark.remove()");
+  return drawn;
+}
+
+}  // namespace zuno

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+namespace zuno {
+
+// Waits until the window shows a picture that its page has drawn in that width (physical pixels); false when none comes
+// before `limit`. Meanwhile a mark of four dark pixels stands in the page's last corner. For pages that nobody sees yet,
+// and for any thread but the UI thread.
+bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit);
+
+}  // namespace zuno
