@@ -31,7 +31,7 @@ Result<> create_web_window(const WebWindowOptions& options) {
   auto window = std::make_unique<TestWindow>(options.rect.value_or(Rect{0, 0, 640, 360}), look);
   std::lock_guard held(fake_web_windows().lock);
   if (fake_web_windows().all.contains(options.label)) return fail("exists");
-  fake_web_windows().all[options.label].window = std::move(window);
+  fake_web_windows().all[options.label] = {std::move(window), look.color};
   return {};
 }
 bool has_web_window(std::string_view label) {
@@ -64,13 +64,18 @@ void go_back(std::string_view) {}
 void go_forward(std::string_view) {}
 void reload_page(std::string_view) {}
 void press_key(std::string_view, std::string_view) {}
-bool run_script(std::string_view label, std::string_view) { return has_web_window(label); }
-// The page has drawn itself in the window's size, with the mark that tells so in its last corner.
+
+static void fill_corner(FakeWebWindow& window, uint32_t color) {
+  const Rect place = get_window_rect(window.window->id()).value_or(Rect{});
+  window.window->fill({place.w - 4, place.h - 4, 4, 4}, color);
+}
+bool run_script(std::string_view label, std::string_view script) {
+  const bool ends = script.find("Mark.remove()") != std::string_view::npos;
+  return with_window(label, [&](FakeWebWindow& window) { if (ends) fill_corner(window, window.color); });
+}
+// Every page has drawn itself in its window's size, and shows the mark that tells so.
 std::optional<Json> evaluate_script(std::string_view label, std::string_view, std::chrono::milliseconds) {
-  with_window(label, [](FakeWebWindow& window) {
-    const Rect place = get_window_rect(window.window->id()).value_or(Rect{});
-    window.window->fill({place.w - 4, place.h - 4, 4, 4}, 0xff030901);
-  });
+  with_window(label, [](FakeWebWindow& window) { fill_corner(window, 0xff030901); });
   return Json(1);
 }
 

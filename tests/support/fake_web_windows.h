@@ -16,6 +16,7 @@ namespace zuno {
 // program that has fake_web_windows.cpp among its sources has no browser in it.
 struct FakeWebWindow {
   std::unique_ptr<TestWindow> window;
+  uint32_t color = 0;
   std::vector<std::string> visited;  // navigated to, in order
   bool muted = false;
 };
