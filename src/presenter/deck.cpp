@@ -121,13 +121,14 @@ class PaneNudge {
   std::thread thread_;
 };
 
-// No menus, rulers or status bar: they take their room from the slide. They may come back when another show ends.
-void hide_controls(const Reference<frame::XFrame>& frame) {
+// No menus, rulers or status bar: they take their room from the slide. The menu bar has to go altogether: a hidden one
+// comes back in the last window when the others close.
+void remove_controls(const Reference<frame::XFrame>& frame) {
   Reference<frame::XLayoutManager> layout;
   Reference<beans::XPropertySet>(frame, UNO_QUERY_THROW)->getPropertyValue("LayoutManager") >>= layout;
   if (!layout.is()) return;
-  layout->setVisible(true);
   layout->setVisible(false);
+  layout->destroyElement("private:resource/menubar/menubar");
 }
 
 // The office takes up a new size a moment later, and a show that begins before that lies in the wrong place.
@@ -184,7 +185,7 @@ Deck::Deck(Office& office, xcb_connection_t* windows, const std::string& address
                                            Sequence<PropertyValue>(how.data(), static_cast<sal_Int32>(how.size())));
   if (!document_.is()) refuse("the file is damaged, protected or no presentation");
   if (!Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY).is()) refuse("the file is no presentation");
-  if (frame_.is()) hide_controls(frame_);
+  if (frame_.is()) remove_controls(frame_);
   pages_.set(Reference<drawing::XDrawPagesSupplier>(document_, UNO_QUERY_THROW)->getDrawPages(), UNO_QUERY_THROW);
   slide_count_ = pages_->getCount();
   if (slide_count_ == 0) return;
@@ -260,10 +261,8 @@ void Deck::run(Start start) {
   end_show();
   closed = false;
   clicks_ = std::move(start.clicks);
-  hidden_.clear();
-  for (int slide = 1; slide <= slide_count_; ++slide) hidden_.push_back(!property(page(slide), "Visible", true));
   stage_->resize(start.size);
-  hide_controls(frame_);
+  remove_controls(frame_);
   wait_for_size(frame_, stage_->office_size());
   const Reference<presentation::XPresentation2> show(
       Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation(), UNO_QUERY_THROW);
@@ -322,7 +321,7 @@ int Deck::clicks_of(int slide) const {
 // The slide that a step from this one leads to; 0 when there is none. Hidden slides are passed over.
 int Deck::neighbour(int slide, int step) const {
   for (slide += step; slide >= 1 && slide <= slide_count_; slide += step) {
-    if (!hidden_[static_cast<size_t>(slide) - 1]) return slide;
+    if (property(page(slide), "Visible", true)) return slide;
   }
   return 0;
 }

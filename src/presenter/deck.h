@@ -86,7 +86,6 @@ class Deck {
   com::sun::star::uno::Reference<com::sun::star::presentation::XSlideShowController> control_;
   rtl::Reference<ShowEvents> events_;
   std::vector<int> clicks_;
-  std::vector<bool> hidden_;
 };
 
 }  // namespace zuno

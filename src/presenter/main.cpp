@@ -50,6 +50,7 @@ class Presenter {
   ComValue open(const PresenterCall& call);
   ComValue run_show(Deck& deck, const PresenterCall& call);
   void send(const PresenterAnswer& answer);
+  void tell_end() { send({0, std::unexpected(ComError{ComError::disconnected, ""})}); }
 
   Office office_;
   xcb_connection_t* windows_ = nullptr;
@@ -113,6 +114,8 @@ Called<ComValue> Presenter::answer(const PresenterCall& call) {
   } catch (const ComError& error) {
     return std::unexpected(error);
   } catch (const com::sun::star::lang::DisposedException&) {
+    // Told first: whoever hears of the lost show asks for the next one at once, and must not ask this office.
+    if (office_.gone_within(std::chrono::seconds(1))) tell_end();
     return gone();
   } catch (const com::sun::star::uno::Exception& error) {
     if (office_.gone()) return gone();
@@ -378,7 +381,7 @@ int Presenter::run() {
     const auto due = tend_stages();
     const auto left = due ? std::chrono::ceil<std::chrono::milliseconds>(*due - Clock::now()).count() : 100;
     poll(sources, 2, static_cast<int>(std::clamp<int64_t>(left, 1, 100)));
-    if (!office_.tend() && !std::exchange(told, true)) send({0, std::unexpected(ComError{ComError::disconnected, ""})});
+    if (!office_.tend() && !std::exchange(told, true)) tell_end();
     if (sources[0].revents && !read_socket()) return 0;
     while (windows_) {
       const std::unique_ptr<xcb_generic_event_t, decltype(&std::free)> event(xcb_poll_for_event(windows_), std::free);

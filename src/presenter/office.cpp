@@ -127,6 +127,13 @@ bool Office::tend() {
   return !gone_;
 }
 
+bool Office::gone_within(std::chrono::milliseconds limit) const {
+  for (const auto end = std::chrono::steady_clock::now() + limit; !gone_ && std::chrono::steady_clock::now() < end;) {
+    std::this_thread::sleep_for(5ms);
+  }
+  return gone_;
+}
+
 Reference<XComponentContext> Office::connect() {
   std::lock_guard held(connecting_);
   if (context_.is()) return context_;

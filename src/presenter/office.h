@@ -26,6 +26,8 @@ class Office {
   // Main thread. Starts it again when it asks for that; false once it is gone for good.
   bool tend();
   bool gone() const { return gone_; }
+  // Its connections end a moment before the process is seen to. Not the main thread.
+  bool gone_within(std::chrono::milliseconds limit) const;
   pid_t process() const { return process_; }
   // The way to its objects; waits until it is up. Null when it has ended or is not up after 30 s. Not the main thread.
   com::sun::star::uno::Reference<com::sun::star::uno::XComponentContext> connect();

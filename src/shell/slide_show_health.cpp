@@ -36,6 +36,13 @@ void SlideShowHealth::restarted(uint64_t window, bool held, Clock::time_point no
   mark_.reset();
 }
 
+SlideShowHealth::Notice SlideShowHealth::recovering() {
+  return {"recovering",
+          std::string(tr("Restarting PowerPoint and returning to the current slide…",
+                         "Đang khởi động lại PowerPoint và quay về slide đang chiếu…")),
+          false};
+}
+
 SlideShowHealth::Orders SlideShowHealth::look(const Sight& sight) {
   Orders orders;
   if (sight.rejected && sight.window && state_ != State::Recovering) {
@@ -58,6 +65,9 @@ SlideShowHealth::Orders SlideShowHealth::look(const Sight& sight) {
   }
   if (state_ == State::Recovering) {
     watch_recovery(sight, orders);
+  } else if (sight.ended && sight.may_restart && state_ != State::Failed) {
+    orders.notices.push_back(recovering());
+    restarted(*sight.window, false, sight.now);
   } else if (sight.answers) {
     if (state_ == State::Failed) settle(orders, "ok", "");
     if (state_ == State::Unresponsive) {

@@ -18,6 +18,7 @@ class SlideShowHealth {
     std::optional<uint64_t> window;  // of the slide show that a screen shows
     bool answers = false;            // the program behind it does
     bool embedded = false;           // it stands in the screen's own window
+    bool ended = false;              // the show has, and its last picture stands until the engine has taken it again
     bool force = false;              // the operator asked for a restart
     bool rejected = false;           // it has refused commands for too long
     bool may_restart = true;         // automatic recovery is on, and no file of the operator's is open
@@ -37,6 +38,7 @@ class SlideShowHealth {
   };
 
   Orders look(const Sight& sight);
+  static Notice recovering();
   // The program of this window has been ended; `held`: the screen shows its last picture until the show is back.
   void restarted(uint64_t window, bool held, Clock::time_point now);
 

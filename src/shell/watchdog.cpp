@@ -70,6 +70,14 @@ std::optional<ShownShow> find_slide_show(App& app) {
   return {};
 }
 
+bool has_ended(App& app, const ShownShow& show) {
+  const EngineSnapshotPtr state = app.engine->latest();
+  return std::ranges::any_of(state->channels, [&](const ChannelSnapshot& channel) {
+    return channel.window == show.channel->window_number && channel.program &&
+           channel.program->info.state == SessionState::Error;
+  });
+}
+
 uint32_t hang_limit(App& app) { return std::clamp(app.shared->settings.lock()->ppt_hang_secs, 3u, 120u); }
 
 void log_failed_kill(int process, const Error& error) {
@@ -103,10 +111,7 @@ void restart_powerpoint(App& app, SlideShowHealth& health, const ShownShow& show
   if (held) {
     start_detached("zuno-hold", [channel = show.channel, picture = std::move(*picture)] { hold_picture(*channel, picture); });
   }
-  emit_ppt_health({"recovering",
-                   std::string(tr("Restarting PowerPoint and returning to the current slide…",
-                                  "Đang khởi động lại PowerPoint và quay về slide đang chiếu…")),
-                   false});
+  emit_ppt_health(SlideShowHealth::recovering());
   health.restarted(show.window, held, Clock::now());
 }
 
@@ -140,6 +145,7 @@ class Watchdog {
     if (show) {
       sight.window = show->window;
       sight.embedded = get_child_window(show->channel->host_window) == show->window;
+      sight.ended = has_ended(app_, *show);
       sight.answers = is_window_responsive(show->window);
     }
     sight.now = Clock::now();

@@ -176,7 +176,7 @@ Result<> Preparation::open_in_office(PreparedDeck& deck, const std::string& path
   if (link_ && !link_->gone() && opened_ == path) return {};
   if (!link_ || link_->gone()) {
     opened_.clear();
-    link_ = TRY(PresenterLink::start(true));
+    link_ = TRY(PresenterLink::start(PresenterLink::Purpose::Pictures));
     TRY(get_powerpoint_version(*link_));
   }
   close_presentation();

@@ -21,10 +21,11 @@ constexpr const char* office = "/usr/lib/libreoffice/program/";
 
 }  // namespace
 
-Result<std::unique_ptr<PresenterLink>> PresenterLink::start(bool hidden, std::function<void()> news) {
+Result<std::unique_ptr<PresenterLink>> PresenterLink::start(Purpose purpose, std::function<void()> news) {
   const std::string program = std::filesystem::path(program_path()).parent_path() / "zuno-presenter";
-  std::vector<std::string> arguments{data_subdir("office") / (hidden ? "pictures" : "shows")};
-  if (hidden) arguments.emplace_back("hidden");
+  constexpr std::string_view profiles[] = {"pictures", "shows", "more-shows"};
+  std::vector<std::string> arguments{data_subdir("office") / profiles[static_cast<size_t>(purpose)]};
+  if (purpose == Purpose::Pictures) arguments.emplace_back("hidden");
   auto inbox = std::make_shared<Inbox>();
   inbox->news = std::move(news);
   std::unique_ptr<PresenterLink> link(new PresenterLink(inbox));

@@ -21,9 +21,11 @@ namespace zuno {
 // The presenter program that this end started, and the office behind it. Both end with the link. One thread uses it.
 class PresenterLink {
  public:
-  // `hidden`: makes pictures only, with an office of its own that leaves the processor to the show. `news` is called on
-  // another thread whenever a show has moved, and when the program has ended.
-  static Result<std::unique_ptr<PresenterLink>> start(bool hidden, std::function<void()> news = {});
+  // Each has an office of its own. The one for pictures has no windows and leaves the processor to the show; the second
+  // one for shows takes the place of the first when that dies.
+  enum class Purpose { Pictures, Shows, MoreShows };
+  // `news` is called on another thread whenever a show has moved, and when the program has ended.
+  static Result<std::unique_ptr<PresenterLink>> start(Purpose purpose, std::function<void()> news = {});
 
   // One member of an object. While the program refuses or does not react this waits for three seconds, then the error
   // is ComError::rejected; once it has ended, ComError::disconnected comes at once.

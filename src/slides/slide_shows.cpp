@@ -17,6 +17,8 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view target = "zuno::sessions";
 constexpr auto looked_after = 250ms;
+constexpr auto spare_after = 5s;   // the show has begun undisturbed
+constexpr auto spare_again = 60s;  // when it ends by itself
 constexpr size_t most_waiting = 4;
 constexpr auto refusal_lasts = 10min;
 
@@ -88,6 +90,7 @@ void SlideShows::run() {
     guarded("slide shows", [&] {
       if (task) (*task)();
       for (const ShowPtr& show : std::vector(shows_)) refresh(*show);
+      keep_spare();
     });
   }
 }
@@ -111,6 +114,20 @@ void SlideShows::set_failed(Show& show, std::string reason) {
 
 // Starting
 
+Result<std::unique_ptr<PresenterLink>> SlideShows::start_office() {
+  using enum PresenterLink::Purpose;
+  const bool second = std::exchange(second_office_, !second_office_);
+  return PresenterLink::start(second ? MoreShows : Shows, [tasks = tasks_] { tasks.send([] {}); });
+}
+
+// While a show runs, another office waits, so that one that dies keeps the audience waiting for its deck only. On a busy
+// machine the start of an office is the longer half of that.
+void SlideShows::keep_spare() {
+  if (shows_.empty() || (spare_ && !spare_->gone()) || Clock::now() < next_spare_) return;
+  next_spare_ = Clock::now() + spare_again;
+  if (auto spare = start_office()) spare_ = std::move(*spare);
+}
+
 Result<std::shared_ptr<PresenterLink>> SlideShows::connect() {
   if (link_ && !link_->gone()) return link_;
   if (link_) log_warn(target, "{}", tr("PowerPoint was closed, restarting", "PowerPoint đã tắt, khởi động lại"));
@@ -119,9 +136,13 @@ Result<std::shared_ptr<PresenterLink>> SlideShows::connect() {
   if (!is_powerpoint_installed()) return fail(context, make_powerpoint_missing_error());
   standby_.clear();  // they went with the office
   publish_waiting();
-  auto link = PresenterLink::start(false, [tasks = tasks_] { tasks.send([] {}); });
-  if (!link) return fail(context, link.error());
-  link_ = std::move(*link);
+  if (spare_ && !spare_->gone()) {
+    link_ = std::move(spare_);
+  } else {
+    auto link = start_office();
+    if (!link) return fail(context, link.error());
+    link_ = std::move(*link);
+  }
   const auto version = get_powerpoint_version(*link_);
   if (!version) return fail(context, version.error());
   log_info(target, "{}", trf("Connected to PowerPoint {} ({} ms)", "Kết nối PowerPoint {} ({} ms)", *version, ms_since(begun)));
@@ -184,6 +205,7 @@ Result<> SlideShows::bring_up(Show& show) {
 void SlideShows::start_now(const ShowPtr& show) {
   if (auto up = bring_up(*show); !up) return set_failed(*show, up.error().full());
   shows_.push_back(show);
+  next_spare_ = Clock::now() + spare_after;
   show->moved_by_us = true;
   refresh(*show);
 }

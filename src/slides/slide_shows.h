@@ -65,6 +65,8 @@ class SlideShows {
   void start_now(const ShowPtr& show);
   Result<> bring_up(Show& show);
   Result<std::shared_ptr<PresenterLink>> connect();
+  Result<std::unique_ptr<PresenterLink>> start_office();
+  void keep_spare();
   Result<OpenDeck> take_or_open(const std::string& path, uint32_t slide);
   Result<> run_deck(OpenDeck& deck, Size size);
   void release(const ShowPtr& show);
@@ -89,6 +91,9 @@ class SlideShows {
 
   // Of the thread:
   std::shared_ptr<PresenterLink> link_;
+  std::unique_ptr<PresenterLink> spare_;
+  Clock::time_point next_spare_;
+  bool second_office_ = false;  // which of the two was started last
   std::vector<ShowPtr> shows_;
   std::deque<OpenDeck> standby_;
   std::map<std::string, Clock::time_point> refused_ahead_;

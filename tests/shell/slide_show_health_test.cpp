@@ -69,6 +69,21 @@ TEST(SlideShowHealth, lifts_its_hold_when_the_new_show_answers_steadily) {
   EXPECT_EQ(back.notices[0].message, "Slide show recovered after 3.7 s");
 }
 
+// Killed or closed, it is no hang: nothing is held, and nothing ended a second time.
+TEST(SlideShowHealth, a_show_that_ended_is_waited_for) {
+  Watched show;
+  show.sight.answers = false;
+  show.sight.ended = true;
+  EXPECT_EQ(show.first_notice(0ms).substr(0, 10), "recovering");
+  EXPECT_TRUE(show.at(11000ms).notices.empty());
+  show.sight = {.now = show.begin, .window = 8, .answers = true, .embedded = true};
+  show.at(12000ms);
+  EXPECT_EQ(show.first_notice(12700ms), "recovered: Slide show recovered after 12.7 s");
+  show.sight.ended = true;
+  show.sight.may_restart = false;
+  EXPECT_EQ(show.first_notice(13000ms), "");
+}
+
 TEST(SlideShowHealth, a_failed_recovery_can_be_forced_or_left_by_another_take) {
   for (bool forced : {true, false}) {
     Watched show;

@@ -36,6 +36,18 @@ size_t lit_samples(const std::optional<Picture>& picture) {
   }
   return lit;
 }
+// The slide reaches the upper and the lower edge as it did before.
+bool same_edges(const std::optional<Picture>& before, const std::optional<Picture>& now) {
+  if (!before || !now || before->width() != now->width() || before->height() != now->height()) return false;
+  for (uint32_t x = now->width() / 8; x < now->width(); x += now->width() / 4) {
+    for (uint32_t y : {0u, now->height() - 1}) {
+      const auto was = static_cast<int>(brightness(before->at(x, y))), is = static_cast<int>(brightness(now->at(x, y)));
+      if (std::abs(was - is) > 12) return false;
+    }
+  }
+  return true;
+}
+
 std::optional<Picture> keep(Step& step, std::string_view name) {
   auto seen = look_at_program(step);
   if (seen) keep_picture(step, fmt::format("{}.png", name), *seen);
@@ -133,6 +145,7 @@ Result<> check_escape(Step& step) {
   const ChannelSnapshot before = TRY(read_channel(step));
   const auto window = show_window(before);
   if (!window) return fail("Program khong phai slide show");
+  const auto stood = look_at_program(step);
   TRY(start_program("xdotool", {"key", "--window", std::to_string(*window), "Escape"}));
   const auto start = Clock::now();
   const auto back = wait_for_new_show(step, *window, 30s);
@@ -140,7 +153,10 @@ Result<> check_escape(Step& step) {
   row(step, back && back->program->info.item_index == slide, "Bam nham Esc: slide show tu chay lai dung slide",
       back ? fmt::format("{:.1f} s, slide {} (truoc do {})", seconds_since(start), back->program->info.item_index, slide)
            : "khong khoi phuc trong 30 s");
-  keep(step, "20_after_esc");
+  std::optional<Picture> now;
+  wait_until([&] { return same_edges(stood, now = look_at_program(step)); }, 3s);
+  if (now) keep_picture(step, "20_after_esc.png", *now);
+  row(step, same_edges(stood, now), "Slide van sat mep man chieu sau khi chay lai", "");
   return {};
 }
 
