@@ -25,6 +25,7 @@ function adjust({ coming, content, item }) {
   target.spec = wanted;
 }
 
+const pictureDrawn = () => new Promise(requestAnimationFrame);
 const discard = (content) => content && ZunoPicture.discard(content.box);
 
 async function enter(slot) {
@@ -38,6 +39,11 @@ async function enter(slot) {
   await ZunoPicture.ready(box);
   if (slot.turn !== turn) return;
   if (lastValues.has(src)) tellFrame(slot.coming, { zunoTitle: lastValues.get(src) });
+  // A busy page hears it late: the title would be seen half way in, and then coming in again.
+  tellFrame(slot.coming, { zunoBegin: 'wait' });
+  await pictureDrawn();
+  await pictureDrawn();
+  if (slot.turn !== turn) return;
   tellFrame(slot.coming, { zunoBegin: 1 });
   discard(slot.content);
   slot.content = slot.coming;

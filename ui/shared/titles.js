@@ -11,7 +11,7 @@
 //
 // A page listens to window messages: {zunoTitle: values}, {zunoVideo: time} of the film on Program, {zunoBegin: 1} when
 // it comes on air, {zunoOut: 1} to play its way out. A program window calls __zunoTitle(values), and __zunoBegin(): with
-// `true` the title waits at its beginning for the next call, at most 1.5 s.
+// `true`, as with the message {zunoBegin: 'wait'}, the title waits at its beginning for the next one, at most 1.5 s.
 const ZunoTitle = (() => {
   const TEMPLATES = [
     'lower3', 'lower3c', 'name', 'text', 'countdown', 'scoreboard', 'videotime', 'clock', 'ticker', 'custom',
@@ -495,7 +495,7 @@ window.__zunoBegin=hold=>{
 addEventListener('message',({data})=>{
   if(!data||typeof data!=='object')return;
   if(data.zunoTitle)__zunoTitle(data.zunoTitle);
-  if(data.zunoBegin)__zunoBegin();
+  if(data.zunoBegin)__zunoBegin(data.zunoBegin==='wait');
   if(data.zunoOut)leave();
 });`;
 
