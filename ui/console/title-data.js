@@ -10,7 +10,7 @@ import { editing } from './title-dialog.js';
 import { followsText, isTitle, newestTitle, saveTitle, usualName } from './titles.js';
 
 let JOINED = '   •   ';
-let FRESH_MS = 3000;
+let FRESH_MS = 3000, TICK_MS = 1000;
 
 // The title with the texts of that row, counted from 1; before the first comes the last. A column with an asterisk
 // before its name gives the texts of all rows.
@@ -80,7 +80,7 @@ async function changeRow({ id, delta, row }) {
 let due = new Map();  // source -> when to read it again
 let failing = new Set();
 async function rereadSource({ id, refreshS }) {
-  due.set(id, performance.now() + refreshS * 1000);
+  due.set(id, performance.now() + refreshS * 1000 - TICK_MS / 2);  // a tick that comes a little early counts
   try {
     const table = await dataTable(id, true);
     failing.delete(id);
@@ -100,7 +100,7 @@ function rereadTables() {
 }
 
 when('start', () => listen('title-row', changeRow));
-when('ready', () => setInterval(rereadTables, 1000));
+when('ready', () => setInterval(rereadTables, TICK_MS));
 
 menuEntries.push(
   cue => isTitle(cue) && cue.title.data?.source && {
