@@ -25,6 +25,7 @@ const ZunoPicture = (() => {
   const PAGE_LIMIT_MS = 2500;
 
   const optionsOf = new WeakMap(); // video -> the options of its picture
+  const wholeImages = new WeakMap(); // image -> promise: all of it is there and decoded
   let silent = false; // the whole page
 
   const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -76,7 +77,15 @@ const ZunoPicture = (() => {
       invoke('ui_log', { msg: `the picture could not be loaded: ${path}` }).catch(() => {});
     });
     image.src = fileAddress(path);
+    wholeImages.set(image, showOnceWhole(image));
     return image;
+  }
+
+  // The browser would decode what has come of a large photo again and again, and hold up the picture on air meanwhile.
+  async function showOnceWhole(image) {
+    image.style.display = 'none';
+    await image.decode().catch(() => {});
+    if (image.naturalWidth) image.style.display = '';
   }
 
   function makeVideo(options) {
@@ -176,7 +185,7 @@ const ZunoPicture = (() => {
 
   function wholeImage(image) {
     image.decoding = 'sync'; // shown with its picture or not at all
-    return image.decode().catch(() => {});
+    return Promise.all([wholeImages.get(image), image.decode().catch(() => {})]);
   }
 
   const loadedFrame = (frame) =>
