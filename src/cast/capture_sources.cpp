@@ -15,6 +15,7 @@
 #include "output/output_capture.h"
 #include "output/output_windows.h"
 #include "output/program.h"
+#include "output/walls.h"
 #include "platform/monitors.h"
 #include "platform/screen_capture.h"
 #include "state/app.h"
@@ -118,7 +119,9 @@ Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
 Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height) {
   CaptureSource source = parse_capture_source(text);
   if (source.form == SourceForm::Multiview) {
-    return fail(tr("There is no multiview to record", "Chưa có multiview để ghi"));
+    if (is_window_capture_supported()) return hold_first_wall(app);
+    return fail(tr("The Multiview source needs a display that can capture single windows",
+                   "Nguồn Multiview cần màn hình có thể chụp từng cửa sổ"));
   }
   if (source.form == SourceForm::Monitor) return SourceHold{};
   if (source.form != SourceForm::Preview && source.form != SourceForm::Input) {
@@ -152,7 +155,7 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
     }
     return {};
   }
-  if (source.form == SourceForm::Multiview) return {};
+  if (source.form == SourceForm::Multiview) return WindowPicture{.window = first_wall_window()};
   const bool is_hidden = source.form == SourceForm::Preview || source.form == SourceForm::Input;
   const ChannelPtr channel = is_hidden ? find_hidden_screen(normal_source(text)) : get_channel(app, source.screen.value_or(0));
   auto picture = channel ? find_output_picture(*channel, source.form == SourceForm::Clean) : std::nullopt;

@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "live/live_inputs.h"
+#include "live/live_pictures.h"
 #include "model/cue_new.h"
 #include "model/render.h"
 #include "network/input_address.h"
@@ -54,6 +55,14 @@ Result<CommandAnswer> multiview_live(App& app, const CommandArgs& args) {
   }};
 }
 
+// The same as one small picture, by the input's live key.
+Result<CommandAnswer> live_frame(App&, const CommandArgs& args) {
+  const auto key = TRY(args.get<std::string>("key"));
+  const auto width = TRY(args.get<uint32_t>("w")), height = TRY(args.get<uint32_t>("h"));
+  const auto limited = [](uint32_t side, uint32_t most) { return static_cast<int32_t>(std::clamp(side, 16u, most)); };
+  return live_picture(key, {limited(width, 1920), limited(height, 1080)});
+}
+
 }  // namespace
 
 Result<> add_stream_cue(App& app, std::string_view address, std::string_view name) {
@@ -67,6 +76,7 @@ void add_stream_commands(App& app) {
   const auto add = command_adder(app);
   add("add_stream", add_stream);
   add("multiview_live", multiview_live);
+  add("live_frame", live_frame, Route::Blocking);
 }
 
 }  // namespace zuno

@@ -79,6 +79,7 @@ struct ChannelState {
   bool curtain_up = false;      // its page has drawn the picture: the window may be seen
 
   FullSize full_size;
+  bool shows_wall = false;  // a monitor wall stands in its place; Program is drawn beside the desktop
   std::optional<Rect> program_tile, preview_tile;  // where the console draws its two pictures
 };
 

@@ -34,14 +34,22 @@ Size fit_size(Size area, Aspect aspect) {
   if (w / h > *ratio) return {to_pixels(*ratio * h), area.h};
   return {area.w, to_pixels(w / *ratio)};
 }
+
+// The monitor or the window that the settings name; none in the console's tile, or without that monitor.
+std::optional<Rect> place_on_desktop(const ChannelState& state) {
+  const OutputSettings& settings = state.settings;
+  auto monitor = std::ranges::find(state.monitors, settings.monitor, &MonitorInfo::device);
+  if (!settings.monitor.empty() && monitor != state.monitors.end()) return monitor->rect;
+  if (!settings.monitor.empty() || settings.window_w <= 0 || settings.window_h <= 0) return std::nullopt;
+  return Rect{settings.window_x, settings.window_y, std::max(settings.window_w, 160), std::max(settings.window_h, 90)};
+}
 }  // namespace
 
 OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state) {
   const OutputSettings& settings = state.settings;
-  auto monitor = std::ranges::find(state.monitors, settings.monitor, &MonitorInfo::device);
-  if (!settings.monitor.empty() && monitor != state.monitors.end()) return {monitor->rect};
-  if (settings.monitor.empty() && settings.window_w > 0 && settings.window_h > 0) {
-    return {{settings.window_x, settings.window_y, std::max(settings.window_w, 160), std::max(settings.window_h, 90)}};
+  if (const auto place = place_on_desktop(state)) {
+    if (state.shows_wall) return {{beside_desktop, beside_desktop, place->w, place->h}, true, true};
+    return {*place};
   }
   if (state.full_size.users > 0) {
     const Size& size = state.full_size.size;
@@ -91,9 +99,6 @@ Rect get_output_rect(OutputChannel& channel) {
   return compute_output_rect(channel, *state).rect;
 }
 
-std::pair<std::string, Rect> get_output_monitor_rect(OutputChannel& channel) {
-  auto state = channel.state.lock();
-  return {state->settings.monitor, compute_output_rect(channel, *state).rect};
-}
+std::optional<Rect> get_output_monitor_rect(OutputChannel& channel) { return place_on_desktop(*channel.state.lock()); }
 
 }  // namespace zuno

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <string>
-#include <utility>
+#include <optional>
 
 #include "output/channels.h"
 
@@ -13,7 +12,7 @@ namespace zuno {
 struct OutputRect {
   Rect rect;
   bool placed = true;  // false: the monitor named in the settings is not there
-  bool aside = false;  // beside the desktop, for recordings and streams only
+  bool aside = false;  // beside the desktop, for recordings, streams and monitor walls only
 };
 // Called with the channel's lock held.
 OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state);
@@ -24,6 +23,7 @@ Rect fit_aspect(Rect area, Aspect aspect);
 Size compute_output_size(OutputChannel& channel);  // of the picture, at least 320 x 180
 Rect compute_content_rect(OutputChannel& channel);  // of the picture, on the screen
 Rect get_output_rect(OutputChannel& channel);       // of the whole output
-std::pair<std::string, Rect> get_output_monitor_rect(OutputChannel& channel);
+// What it has of the desktop, also while something else is shown there; none in the console's tile, or without its monitor.
+std::optional<Rect> get_output_monitor_rect(OutputChannel& channel);
 
 }  // namespace zuno

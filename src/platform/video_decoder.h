@@ -2,11 +2,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/geometry.h"
 #include "base/result.h"
+#include "platform/window_tools.h"
 
 namespace zuno {
 
@@ -26,5 +28,16 @@ class VideoDecoder {
 
 // Larger pictures are made to fit.
 Result<std::unique_ptr<VideoDecoder>> open_hevc_decoder(Size largest);
+
+// Decodes H.264 of which somebody wants small pictures now and then. One thread at a time.
+class SmallPictureDecoder {
+ public:
+  virtual ~SmallPictureDecoder() = default;
+  // An access unit as an Annex B byte stream; after a gap from a key frame on. True when there is a new picture.
+  virtual bool decode(std::span<const uint8_t> unit) = 0;
+  // The newest picture, as large as fits into `most`.
+  virtual Result<BgraImage> picture(Size most) = 0;
+};
+Result<std::unique_ptr<SmallPictureDecoder>> open_small_picture_decoder();
 
 }  // namespace zuno

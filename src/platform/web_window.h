@@ -17,8 +17,8 @@
 namespace zuno {
 
 // Native windows that each show one web page, found by their labels ("main", "program-0"). Unless a line says
-// otherwise, any thread may call these; nothing but create_web_window and evaluate_script waits, and those
-// two never wait on the UI thread.
+// otherwise, any thread may call these; nothing but create_web_window, set_web_window_frame and evaluate_script waits,
+// and those never wait on the UI thread.
 struct WebWindowOptions {
   std::string label;
   std::string page;  // one of our own pages ("program.html"), or an address with a scheme ("about:blank")
@@ -46,6 +46,8 @@ void show_web_window(std::string_view label);
 void hide_web_window(std::string_view label);
 void set_web_window_title(std::string_view label, std::string_view title);
 void set_web_window_rect(std::string_view label, Rect inner);
+// Gives the window a frame, or takes it away (see WebWindowOptions), in its new place. It stays the same native window.
+void set_web_window_frame(std::string_view label, bool frame, Rect inner);
 std::optional<Rect> web_window_rect(std::string_view label);  // inner area in physical screen pixels
 void set_web_window_focusable(std::string_view label, bool focusable);
 

@@ -28,6 +28,8 @@ void place_window(WindowId window, Rect rect, Placement placement, WindowId refe
 void hide_window(WindowId window);
 // Gives the window the keyboard and raises it.
 void bring_to_front(WindowId window);
+// The keyboard alone, for a window that no window manager looks after.
+void give_keyboard(WindowId window);
 // Lets the window paint, and be captured, also where no monitor shows it.
 void keep_window_painting(WindowId window);
 // Has the window draw all that it shows once more.

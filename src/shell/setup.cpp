@@ -10,7 +10,6 @@
 #include "cast/cast_state.h"
 #include "commands/commands.h"
 #include "commands/input_view.h"
-#include "commands/multiview.h"
 #include "control/shortcuts.h"
 #include "control/triggers.h"
 #include "data/data_commands.h"
@@ -26,6 +25,7 @@
 #include "output/output_windows.h"
 #include "output/page_commands.h"
 #include "output/program.h"
+#include "output/walls.h"
 #include "platform/page_bridge.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
@@ -131,7 +131,7 @@ Result<> open_outputs(App& app, std::chrono::milliseconds extra_windows_after) {
   set_initial_outputs_ready();
   start_monitor_watch(app);
   prepare_input_view(app);
-  start_multiviews(app);
+  start_walls(app);
   return {};
 }
 

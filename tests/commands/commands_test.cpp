@@ -8,7 +8,6 @@
 
 #include "commands/generated_picture.h"
 #include "commands/input_view.h"
-#include "commands/multiview.h"
 #include "engine/requests.h"
 #include "engine/services.h"
 #include "media/media.h"
@@ -350,34 +349,6 @@ TEST_F(Commands, TheInputViewTellsWhatToDraw) {
   EXPECT_EQ(picture(camera)["label"], Json("Cam"));
   EXPECT_EQ((*picture(view)["items"].as_array())[0]["render"]["type"], Json("camera"));
   EXPECT_EQ(error("input_view_data", R"({"id":"00000000-0000-4000-8000-000000000001"})"), "cue");
-}
-
-TEST(Multiview, FindsAPlaceWhereItCoversNoScreenOfTheShow) {
-  const std::vector<MonitorInfo> monitors{
-      {"DESK", {0, 0, 1920, 1080}, true}, {"BEAM", {1920, 0, 1280, 720}, false}, {"WALL", {3200, 0, 1280, 720}, false}};
-  struct Case {
-    MultiviewCfg settings;
-    std::optional<Rect> standing, place;
-  };
-  const std::optional<Rect> nowhere, desk = monitors[0].rect, beam = monitors[1].rect, wall = monitors[2].rect;
-  const Case cases[] = {
-      {{.mode = "off"}, nowhere, nowhere},
-      {{.mode = "Off"}, nowhere, nowhere},
-      {{.mode = "window", .win_w = 319, .win_h = 400}, nowhere, Rect{320, 180, 1280, 720}},
-      {{.mode = "window", .win_x = 50, .win_y = 60, .win_w = 400, .win_h = 300}, nowhere, Rect{50, 60, 400, 300}},
-      {{.mode = "window", .win_x = 9000, .win_y = 60, .win_w = 400, .win_h = 300}, nowhere, Rect{760, 390, 400, 300}},
-      {{.mode = "fullscreen"}, nowhere, wall},
-      {{.mode = "fullscreen"}, Rect{100, 100, 640, 360}, desk},
-      {{.mode = "fullscreen", .monitor = "BEAM"}, nowhere, beam},
-      {{.mode = "fullscreen", .monitor = "GONE"}, nowhere, nowhere},
-      {{.mode = "fullscreen", .monitor = "WALL", .region = true, .rx = 5000, .ry = -5, .rw = 640, .rh = 9000}, nowhere,
-       Rect{4464, 0, 16, 720}},
-      {{.mode = "fullscreen", .monitor = "WALL", .region = true, .rw = 10, .rh = 900}, nowhere, wall},
-  };
-  for (size_t i = 0; i < std::size(cases); ++i) {
-    const auto place = find_wall_place(cases[i].settings, monitors, cases[i].standing, {"BEAM"});
-    EXPECT_EQ(place ? std::optional(place->rect) : std::nullopt, cases[i].place) << "case " << i;
-  }
 }
 
 TEST(InputView, FillsMostOfTheConsolesMonitor) {

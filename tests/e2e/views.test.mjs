@@ -1,6 +1,6 @@
 // What the operator looks at beside the console: one input large, and a monitor wall.
 import assert from 'node:assert/strict';
-import {execFileSync} from 'node:child_process';
+import {execFileSync, spawnSync} from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -122,4 +122,42 @@ test('a wall fills its monitor, follows a take, and leaves the screen of the sho
   await until(async () => (await desktop.pixel(...program))[2] !== 255, 'the wall goes with its monitor');
   desktop.xrandr('--setmonitor', 'WALL', '960/960x540/540+2240+0', 'none');
   await shows('blue', ...program);
+});
+
+test('a screen of the show gives its place to the wall and takes it back', async () => {
+  const {settings} = (await call('get_state')).outputs[0];
+  const preview = [1600 + 160, 60], program = [1600 + 480, 60];
+  await take('red');
+  await call('select_preview', {ch: 0, id: cues.green});
+  await call('set_output', {ch: 0, settings: {...settings, multiview: true}});
+  await shows('green', ...preview);
+  await shows('red', ...program);  // and not the wall itself
+  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+  await shows('green', ...program);
+  await call('set_output', {ch: 0, settings});
+  await shows('green', ...preview);
+  await shows('green', 1600 + 320, 340);
+});
+
+test('a recorded wall never turns black, wherever its window goes', async () => {
+  const set = async (changes) => {
+    const {config} = await call('multiview_get', {idx: 0});
+    await call('multiview_set', {idx: 0, config: {...config, ...changes}});
+  };
+  await set({mode: 'off'});
+  const {config} = await call('cast_get');
+  Object.assign(config.recorders[0], {source: 'mv', folder: files, format: 'mp4'});
+  Object.assign(config.recorders[0].quality, {width: 640, height: 360});
+  await call('cast_set', {config, clearKeys: null});
+  const {outputs: [{path: film}]} = await call('cast_record', {on: true});
+  for (const changes of [{mode: 'window', winW: 640, winH: 360}, {mode: 'fullscreen', monitor: 'WALL'}, {mode: 'window'}]) await set(changes);
+  const window = execFileSync('xdotool', ['search', '--name', '^Zuno Multiview$'], {env: desktop.env, encoding: 'utf8'}).trim();
+  execFileSync('xdotool', ['windowminimize', window], {env: desktop.env});
+  await until(async () => (await call('multiview_get', {idx: 0})).config.mode === 'off', 'the wall is drawn out of sight');
+  await until(async () => (await call('cast_get')).status.outputs[0].secs > 3, 'some seconds are recorded');
+  await call('cast_record', {on: false});
+  const report = spawnSync('ffmpeg', ['-nostats', '-i', film, '-vf', 'blackdetect=d=0.01:pix_th=0.06', '-f', 'null', '-'], {encoding: 'utf8'});
+  assert.match(report.stderr, /video:/);
+  assert.doesNotMatch(report.stderr, /black_start/);
+  await until(() => zuno.page('multiview').then((page) => !page || page.closed), 'nobody needs it any more');
 });

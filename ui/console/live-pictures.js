@@ -2,14 +2,16 @@
 
 import { el, findCue, when } from './core.js';
 import { pictureFallback } from './input-pictures.js';
+import { showLive } from '../shared/live-frames.js';
 
 let TRY_AGAIN_MS = 5000;
 
 // Starts the input when it is not running yet.
-async function attach(video, cue) {
-  const picture = await invoke('multiview_live', { id: cue });
-  if (!video.isConnected) return;
-  ZunoLive.attach(video, picture.url, { muted: true });
+async function attach(element, cue) {
+  const { url } = await invoke('multiview_live', { id: cue });
+  if (!element.isConnected) return;
+  if (element.tagName === 'CANVAS') showLive(element, url);
+  else ZunoLive.attach(element, url, { muted: true });
 }
 
 // For dialogs.
@@ -37,22 +39,28 @@ export function liveTile(cue) {
     tilePictures.set(cue.id, box);
     sight.observe(box);
   }
-  const video = box.querySelector('video');
-  if (video) ZunoKey.apply(box, cue.layout ?? null);
+  const shown = box.querySelector('video, canvas.live');
+  if (shown && shown.localName !== elementFor(cue)) {
+    rest(box);
+    play(box);
+  } else if (shown) ZunoKey.apply(box, cue.layout ?? null);
   return box;
 }
 
+// The small pictures cost least; only a video can be keyed.
+function elementFor(cue) { return ZunoKey.changesPixels(cue?.layout ?? null) ? 'video' : 'canvas'; }
+
 async function play(box) {
   clearTimeout(box.again);
-  if (box.querySelector('video')) return;
-  const video = el('video');
-  video.addEventListener('loadeddata', () => {
+  if (box.querySelector('video, canvas')) return;
+  const picture = el(elementFor(findCue(box.cue.id)));
+  picture.addEventListener('loadeddata', () => {
     box.querySelector('.fallback')?.remove();
     ZunoKey.apply(box, findCue(box.cue.id)?.layout ?? null);
   }, { once: true });
-  box.append(video);
+  box.append(picture);
   // Its port may be taken at the moment; the tile says so.
-  await attach(video, box.cue.id).catch(() => {
+  await attach(picture, box.cue.id).catch(() => {
     rest(box);
     box.again = setTimeout(() => play(box), TRY_AGAIN_MS);
   });

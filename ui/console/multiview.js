@@ -5,8 +5,9 @@ import { $, chName, choose, clampInt, fillSelect, LS, S, setClass, setHidden, wh
 import { addDialog, openDialog } from './dialogs.js';
 import { call } from './commands.js';
 import { monitorLabel } from './screens.js';
+import { editBoxes, editedBoxes, EDITOR } from './wall-editor.js';
 
-let LAYOUTS = ['pp8', 'pp18', 'pp32', 'pgmbig', 'grid9', 'grid16', 'pp', 'auto', 'widepgm', 'wide', 'strip', 'tall'];
+let LAYOUTS = ['pp8', 'pp18', 'pp32', 'pgmbig', 'grid9', 'grid16', 'pp', 'auto', 'widepgm', 'wide', 'strip', 'tall', 'custom'];
 // These fill a wall of any shape by themselves.
 let ADAPTIVE = ['auto', 'widepgm', 'wide', 'strip', 'tall'];
 let CHECKS = { mvLabels: 'labels', mvClock: 'clock', mvMeters: 'meters', mvStatus: 'status', mvRegion: 'region' };
@@ -36,6 +37,7 @@ async function showWall(idx) {
   fillSelect($('mvChannel'), S.outputs.map((_, ch) => [ch, chName(ch)]), config.channel);
   choose($('mvFit'), config.fit);
   $('mvFirst').value = config.firstInput + 1;
+  editBoxes(config.boxes);
   for (const [id, name] of Object.entries(CHECKS)) $(id).checked = config[name];
   const monitor = chosenMonitor();
   for (const [id, name] of Object.entries(NUMBERS)) {
@@ -51,6 +53,7 @@ function drawForm() {
   setHidden($('mvFullPart'), !full);
   setHidden($('mvRegionRow'), !$('mvRegion').checked);
   setHidden($('mvFitRow'), ADAPTIVE.includes($('mvLayout').value));
+  setHidden($('mvCustom'), $('mvLayout').value !== 'custom');
   setHidden($('mvChannelRow'), S.outputs.length < 2);
   const taken = S.outputs.some(output => output.settings.monitor && output.settings.monitor === monitor?.device);
   $('mvNote').textContent = !full ? '' : taken ? t('mvw.clash') : monitor?.primary ? t('mvw.primary') : '';
@@ -59,6 +62,7 @@ function drawForm() {
 async function saveWall() {
   const config = { ...wall.config, mode: $('mvMode').value, layout: $('mvLayout').value, fit: $('mvFit').value };
   if (config.mode === 'fullscreen') config.monitor = $('mvMonitor').value;
+  if (config.layout === 'custom') config.boxes = editedBoxes();
   config.channel = Number($('mvChannel').value) || 0;
   config.firstInput = clampInt($('mvFirst').value, 1, 999, 1) - 1;
   for (const [id, name] of Object.entries(CHECKS)) config[name] = $(id).checked;
@@ -94,7 +98,7 @@ addDialog('dlgMultiview', { title: 'mvw.cfg' }, `
         <option value="fit" data-i18n="mvw.fit.fit"></option><option value="stretch"
             data-i18n="mvw.fit.stretch"></option></select></label>
     </div>
-    <label class="field"><span data-i18n="mvw.layout"></span><select id="mvLayout"></select></label>
+    <label class="field"><span data-i18n="mvw.layout"></span><select id="mvLayout"></select></label>${EDITOR}
     <label class="field" id="mvChannelRow"><span data-i18n="mvw.channel"></span><select id="mvChannel"></select></label>
     <label class="field"><span data-i18n="mvw.first"></span><input id="mvFirst" type="number" min="1" max="999"></label>
     <div class="checks"><label><input id="mvLabels" type="checkbox"><span data-i18n="mvw.labels"></span></label>

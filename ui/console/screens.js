@@ -192,15 +192,17 @@ export async function removeOutput(ch) {
 
 export function anyReleased() { return S.outputs.some(output => output.released); }
 
+function shownSource() { return S.output?.settings.multiview ? 'multiview' : S.engine?.source ?? 'program'; }
+
 export function drawFullscreen() {
   const released = anyReleased();
   setClass($('btnRelease'), 'off', released);
   setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window' && !output.lost));
   setClass(document.body, 'released', released);
-  const source = S.engine?.source ?? 'program';
+  const source = shownSource();
   const shown =
-    source === 'preview'
-      ? 'PREVIEW'
+    source === 'preview' || source === 'multiview'
+      ? source.toUpperCase()
       : source === 'input'
         ? t('fs.src.named', { name: S.engine.aux?.cue.displayName ?? '—' })
         : '';
@@ -229,7 +231,7 @@ function drawFullscreenMenu() {
       output.settings.monitor,
     );
   }
-  const source = S.engine?.source ?? 'program';
+  const source = shownSource();
   for (const radio of $('fsSource').querySelectorAll('input')) radio.checked = radio.value === source;
   if (document.activeElement !== $('fsInput')) {
     const wanted = S.engine?.aux?.cue.id ?? S.engine?.preview?.cue.id ?? S.engine?.program?.cue.id;
@@ -259,7 +261,9 @@ async function setScreenSource(source) {
     toast(t('fs.pickInput'), true);
     return drawFullscreenMenu();
   }
-  await call('set_screen_source', { ch: S.active, source, cueId, index: null }).finally(drawFullscreenMenu);
+  const ch = S.active, { settings } = S.outputs[ch];
+  if (settings.multiview) onOutputs(await call('set_output', { ch, settings: { ...settings, multiview: false } }));
+  await call('set_screen_source', { ch, source, cueId, index: null }).finally(drawFullscreenMenu);
 }
 
 // The question to ask before a screen goes to this monitor; empty when there is none.

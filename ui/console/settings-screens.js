@@ -17,7 +17,7 @@ function screenSource(ch) {
 }
 
 function draftOf({ ch, settings }) {
-  const source = screenSource(ch);
+  const source = settings.multiview ? 'multiview' : screenSource(ch);
   return { settings: structuredClone(settings), source, before: { settings: structuredClone(settings), source } };
 }
 
@@ -60,6 +60,7 @@ function outRow(draft, ch) {
   const sources = [
     ['program', 'Program'],
     ['preview', 'Preview'],
+    ['multiview', 'Multiview'],
     ...S.show.cues.map((cue, i) => ['input:' + cue.id, 'Input ' + (i + 1) + ': ' + cue.displayName]),
   ];
   const fade = el('input', {
@@ -260,11 +261,12 @@ async function applyScreens() {
   // Only what was edited here: a monitor that came or went meanwhile has changed the rest.
   for (const [ch, { settings, source, before }] of outDraft.entries()) {
     settings.name = settings.name.trim() || t('screen.n', { n: ch + 1 });
+    settings.multiview = source === 'multiview';
     const isEdited = ([name, value]) => JSON.stringify(value) !== JSON.stringify(before.settings[name]);
     const edits = Object.entries(settings).filter(isEdited);
     if (edits.length)
       await call('set_output', { ch, settings: { ...S.outputs[ch]?.settings, ...Object.fromEntries(edits) } });
-    if (source !== before.source) {
+    if (source !== before.source && source !== 'multiview') {
       const [kind, cueId = null] = source.split(':');
       await call('set_screen_source', { ch, source: kind, cueId, index: null }).catch(() => {});
     }

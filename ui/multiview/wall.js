@@ -2,6 +2,7 @@
 // of the page costs as much as all of them together.
 
 import { addTexts, I18N, setLanguage, t } from '../shared/i18n.js';
+import { liveCanvas, paint } from '../shared/live-frames.js';
 import { positionText } from '../shared/position.js';
 import { FRAME, smallStill } from '../shared/stills.js';
 import { layOut } from './layouts.js';
@@ -80,7 +81,13 @@ function placeholder(tile, text) {
 
 function showSpec(tile, spec, layout, options) {
   ZunoPicture.clear(tile.media);
-  const box = ZunoPicture.build(spec, { muted: true, frame: { allow: 'autoplay', allowtransparency: 'true' }, ...options });
+  const isKeyed = [layout, ...(spec.items ?? []).map(item => item.layout)].some(ZunoKey.changesPixels);
+  const box = ZunoPicture.build(spec, {
+    muted: true,
+    frame: { allow: 'autoplay', allowtransparency: 'true' },
+    stream: isKeyed ? null : liveCanvas,
+    ...options,
+  });
   if (!box.hasChildNodes()) return false;
   tile.media.append(box);
   ZunoKey.apply(box, layout ?? null);
@@ -253,32 +260,44 @@ function drawClocks() {
   }
 }
 
+function draw() {
+  if (!state) return;
+  if (I18N.lang !== state.language) setLanguage(state.language);
+  buildTiles();
+  drawInputs();
+  for (const tile of tiles) {
+    if (tile.cell.t === 'pvw') drawPreview(tile, state.preview);
+    if (tile.cell.t === 'pgm') drawProgram(tile, state.program);
+  }
+  drawClocks();
+}
+addEventListener('resize', draw);
+
 async function followState() {
   for (;;) {
-    const fresh = await invoke('multiview_state', { idx }).catch(() => null);
-    if (fresh) {
-      state = fresh;
-      if (I18N.lang !== state.language) setLanguage(state.language);
-      buildTiles();
-      drawInputs();
-      for (const tile of tiles) {
-        if (tile.cell.t === 'pvw') drawPreview(tile, state.preview);
-        if (tile.cell.t === 'pgm') drawProgram(tile, state.program);
-      }
-      drawClocks();
-    }
+    state = await invoke('multiview_state', { idx }).catch(() => null) ?? state;
+    draw();
     await pause(STATE_MS);
   }
 }
 
-function drawFrame(tile, bitmap) {
-  if (tile.canvas?.width !== bitmap.width || tile.canvas.height !== bitmap.height || !tile.canvas.isConnected) {
-    // One that gets another size after its context is scaled for ever, which costs a lot of time.
-    tile.canvas = Object.assign(document.createElement('canvas'), { width: bitmap.width, height: bitmap.height });
-    tile.painter = tile.canvas.getContext('bitmaprenderer', { alpha: false });
-    tile.media.replaceChildren(tile.canvas);
+// The program asks before it records the wall: all pictures are there, in a window of that size.
+let drawnFor = '';
+window.isDrawn = (width, height, layout) => {
+  const fits = state?.config.layout === layout && Math.abs(innerWidth * devicePixelRatio - width) < 2 && Math.abs(innerHeight * devicePixelRatio - height) < 2;
+  const isThere = media => media.hasChildNodes() && [...media.querySelectorAll('img')].every(image => image.complete);
+  const whole = fits && tiles.length && tiles.every(({ media, cell }) => !['pgm', 'pvw'].includes(cell.t) || isThere(media));
+  if (!whole) drawnFor = '';
+  else if (drawnFor !== builtFor) {
+    const key = builtFor;
+    requestAnimationFrame(() => requestAnimationFrame(() => { drawnFor = key; }));
   }
-  tile.painter.transferFromImageBitmap(bitmap);
+  return whole && drawnFor === builtFor;
+};
+
+function drawFrame(tile, bitmap) {
+  if (!tile.canvas?.isConnected) tile.media.replaceChildren(tile.canvas = document.createElement('canvas'));
+  tile.canvas = paint(tile.canvas, bitmap);
   tile.shown = 'picture';
 }
 
@@ -317,12 +336,15 @@ function setMode(mode) { invoke('multiview_set', { idx, config: { ...state.confi
 addEventListener('keydown', press => {
   const full = state?.config.mode === 'fullscreen';
   press.preventDefault();
-  if (press.key === 'F11') return press.repeat || setMode(full ? 'window' : 'fullscreen');
-  if (press.key === 'Escape') return full && setMode('window');
+  // On a screen of the show it stays where it is.
+  if (press.key === 'F11') return press.repeat || state?.onScreen || setMode(full ? 'window' : 'fullscreen');
+  if (press.key === 'Escape') return full && !state.onScreen && setMode('window');
   // The show's keys work here, too.
   const { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat } = press;
   emitTo('main', 'key', { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat });
 });
+
+addEventListener('pointerdown', () => { if (!document.hasFocus()) invoke('multiview_keys', { idx }).catch(() => {}); });
 
 let pointerTimer = 0;
 addEventListener('mousemove', () => {

@@ -612,13 +612,13 @@ const ZunoKey = (() => {
   const layouts = new WeakMap(); // source -> the layout it has
 
   function apply(container, layout) {
-    const source = container.querySelector(':scope > img, :scope > video');
+    const source = container.querySelector(':scope > img, :scope > video, :scope > canvas.live');
     if (!source) return;
     const l = complete(layout);
     layouts.set(source, l);
     let canvas = container.querySelector(':scope > canvas.key');
     let keyer = keyers.get(canvas);
-    const wanted = changesPixels(l) || (source.tagName === 'VIDEO' && l.delay > 0);
+    const wanted = source.tagName !== 'CANVAS' && (changesPixels(l) || (source.tagName === 'VIDEO' && l.delay > 0));
     if (canvas && (!wanted || keyer?.source !== source)) {
       keyer?.stop();
       canvas.remove();
@@ -651,6 +651,8 @@ const ZunoKey = (() => {
     DEFAULTS,
     // Whether a layout changes the picture.
     changes: (layout) => differs(layout, { ...STYLED, ...COMPUTED, delay: 0 }),
+    // Whether it takes a video or an image: on the canvas of a live input the rest is left out.
+    changesPixels: (layout) => changesPixels(complete(layout)),
     apply,
     // Resolves when every canvas under the element holds its first picture (or has given up).
     ready: (root) => Promise.all(canvasesIn(root).map((canvas) => keyers.get(canvas)?.firstPicture)),

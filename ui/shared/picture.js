@@ -15,6 +15,7 @@
 //   muted: true              no sound, whatever the description says
 //   frame: {name: value}     shows a web page in a frame with these attributes; without it a page has its own window
 //   image: (path) => image   hands over an image that was loaded ahead
+//   stream: (url) => element  shows a live input in its own way
 //   onFileVideo: (video)     is told of each element that plays a file; these get the event "synced" after every `sync`
 //   soundEffects: (video, fx)  runs a video's sound through the cue's effects
 const ZunoPicture = (() => {
@@ -124,6 +125,7 @@ const ZunoPicture = (() => {
     image: ({ path }, { image = makeImage }) => path && image(path),
     video: ({ path }, options) => makeFileVideo(fileAddress(path), options),
     stream(spec, options) {
+      if (options.stream) return options.stream(spec.url);
       const video = makeVideo(options);
       ZunoLive.attach(video, spec.url);
       setSound(video, spec);

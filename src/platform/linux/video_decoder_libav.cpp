@@ -16,10 +16,29 @@ struct FreeScaler {
   void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 };
 
+using Scaler = std::unique_ptr<SwsContext, FreeScaler>;
+
 Size fitted(int width, int height, Size largest) {
   const double scale = std::min({1.0, double(largest.w) / width, double(largest.h) / height});
-  const auto even = [&](int side) { return std::max(static_cast<int32_t>(std::lround(side * scale)) & ~1, 2); };
-  return {even(width), even(height)};
+  const auto side = [&](int length) { return std::max(static_cast<int32_t>(std::lround(length * scale)), 2); };
+  return {side(width), side(height)};
+}
+
+void renew_scaler(Scaler& scaler, const AVFrame& frame, Size size, AVPixelFormat format) {
+  scaler.reset(sws_getCachedContext(scaler.release(), frame.width, frame.height, static_cast<AVPixelFormat>(frame.format), size.w,
+                                    size.h, format, SWS_BILINEAR, nullptr, nullptr, nullptr));
+}
+
+Result<CodecContext> open_decoder(AVCodecID id, int threads) {
+  quiet_libav();
+  const AVCodec* codec = avcodec_find_decoder(id);
+  CodecContext context(codec ? avcodec_alloc_context3(codec) : nullptr);
+  if (!context) return fail(id == AV_CODEC_ID_HEVC ? "H.265 cannot be decoded here" : "H.264 cannot be decoded here");
+  context->thread_count = threads;
+  context->thread_type = FF_THREAD_SLICE;  // frame threads would hold back a picture each
+  context->flags |= AV_CODEC_FLAG_LOW_DELAY;
+  if (const int code = avcodec_open2(context.get(), codec, nullptr); code < 0) return std::unexpected(libav_error(code));
+  return context;
 }
 
 class LibavDecoder final : public VideoDecoder {
@@ -44,12 +63,12 @@ class LibavDecoder final : public VideoDecoder {
  private:
   Result<DecodedPicture> convert() {
     DecodedPicture picture;
-    picture.size = fitted(frame_->width, frame_->height, largest_);
+    const Size whole = fitted(frame_->width, frame_->height, largest_);
+    picture.size = {whole.w & ~1, whole.h & ~1};
     picture.time = frame_->best_effort_timestamp;
     const auto pixels = static_cast<size_t>(picture.size.w) * static_cast<size_t>(picture.size.h);
     picture.nv12.resize(pixels * 3 / 2);
-    scaler_.reset(sws_getCachedContext(scaler_.release(), frame_->width, frame_->height, static_cast<AVPixelFormat>(frame_->format),
-                                       picture.size.w, picture.size.h, AV_PIX_FMT_NV12, SWS_BILINEAR, nullptr, nullptr, nullptr));
+    renew_scaler(scaler_, *frame_, picture.size, AV_PIX_FMT_NV12);
     if (!scaler_) return fail("a kind of picture that cannot be converted");
     uint8_t* planes[] = {picture.nv12.data(), picture.nv12.data() + pixels, nullptr, nullptr};
     const int strides[] = {picture.size.w, picture.size.w, 0, 0};
@@ -61,21 +80,58 @@ class LibavDecoder final : public VideoDecoder {
   Size largest_;
   MediaPacket packet_;
   MediaFrame frame_;
-  std::unique_ptr<SwsContext, FreeScaler> scaler_;
+  Scaler scaler_;
+};
+
+class LibavSmallPictures final : public SmallPictureDecoder {
+ public:
+  explicit LibavSmallPictures(CodecContext context)
+      : context_(std::move(context)), packet_(av_packet_alloc()), newest_(av_frame_alloc()), next_(av_frame_alloc()) {}
+
+  bool decode(std::span<const uint8_t> unit) override {
+    if (av_new_packet(packet_.get(), static_cast<int>(unit.size())) < 0) return false;
+    std::ranges::copy(unit, packet_->data);
+    const int sent = avcodec_send_packet(context_.get(), packet_.get());
+    av_packet_unref(packet_.get());
+    bool fresh = false;
+    while (sent >= 0 && avcodec_receive_frame(context_.get(), next_.get()) == 0) {
+      std::swap(newest_, next_);
+      fresh = true;
+    }
+    return fresh;
+  }
+
+  Result<BgraImage> picture(Size most) override {
+    const AVFrame& frame = *newest_;
+    if (frame.width <= 0 || frame.height <= 0) return fail("no picture yet");
+    const Size size = fitted(frame.width, frame.height, most);
+    renew_scaler(scaler_, frame, size, AV_PIX_FMT_BGRA);
+    if (!scaler_) return fail("a kind of picture that cannot be converted");
+    const int* colours = sws_getCoefficients(frame.height >= 720 ? SWS_CS_ITU709 : SWS_CS_ITU601);
+    sws_setColorspaceDetails(scaler_.get(), colours, frame.color_range == AVCOL_RANGE_JPEG, colours, 1, 0, 1 << 16, 1 << 16);
+    BgraImage image{{}, static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
+    image.bytes.resize(size_t{4} * image.width * image.height);
+    uint8_t* planes[] = {image.bytes.data(), nullptr, nullptr, nullptr};
+    const int strides[] = {4 * size.w, 0, 0, 0};
+    sws_scale(scaler_.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
+    return image;
+  }
+
+ private:
+  CodecContext context_;
+  MediaPacket packet_;
+  MediaFrame newest_, next_;
+  Scaler scaler_;
 };
 
 }  // namespace
 
 Result<std::unique_ptr<VideoDecoder>> open_hevc_decoder(Size largest) {
-  quiet_libav();
-  const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_HEVC);
-  CodecContext context(codec ? avcodec_alloc_context3(codec) : nullptr);
-  if (!context) return fail("H.265 cannot be decoded here");
-  context->thread_count = 4;
-  context->thread_type = FF_THREAD_SLICE;  // frame threads would hold back a picture each
-  context->flags |= AV_CODEC_FLAG_LOW_DELAY;
-  if (const int code = avcodec_open2(context.get(), codec, nullptr); code < 0) return std::unexpected(libav_error(code));
-  return std::make_unique<LibavDecoder>(std::move(context), largest);
+  return std::make_unique<LibavDecoder>(TRY(open_decoder(AV_CODEC_ID_HEVC, 4)), largest);
+}
+
+Result<std::unique_ptr<SmallPictureDecoder>> open_small_picture_decoder() {
+  return std::make_unique<LibavSmallPictures>(TRY(open_decoder(AV_CODEC_ID_H264, 1)));
 }
 
 }  // namespace zuno

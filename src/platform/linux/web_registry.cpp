@@ -2,11 +2,13 @@
 
 #include <QWebEnginePage>
 #include <map>
+#include <thread>
 
 #include "base/channel.h"
 #include "base/guarded.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_view.h"
+#include "platform/linux/x11_window_list.h"
 
 namespace zuno {
 
@@ -50,6 +52,36 @@ void with_window(std::string_view label, std::function<void(web::Window&)> work)
   };
   if (on_ui_thread()) task();
   else run_on_ui(std::move(task));
+}
+
+// The same, and waits until it is done. Not on the UI thread.
+void in_window(std::string_view label, std::function<void(web::Window&)> work) {
+  auto [slot, answer] = make_channel<bool>();
+  with_window(label, [work = std::move(work), slot = std::move(slot)](web::Window& window) {
+    work(window);
+    slot.send(true);
+  });
+  slot.close();
+  answer.receive();
+}
+
+// Takes the window off the screen behind the toolkit's back, whose way has the page stop drawing. The window manager
+// takes it out of its frame then, and gives it a place of its own choice.
+void withdraw(WindowId window) {
+  const auto display = x11::shared_display();
+  if (!display) return;
+  xcb_unmap_notify_event_t event{};  // for one that is minimised: it is not mapped
+  event.response_type = XCB_UNMAP_NOTIFY;
+  event.event = display->root();
+  const xcb_window_t id = event.window = static_cast<xcb_window_t>(window);
+  xcb_unmap_window(display->connection(), id);
+  xcb_send_event(display->connection(), 0, display->root(),
+                 XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                 reinterpret_cast<const char*>(&event));
+  display->finish();
+  for (int i = 0; i < 500 && x11::top_level_of(*display, id) != id; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
 }
 
 Json to_json(const QVariant& value) {
@@ -162,6 +194,17 @@ void set_web_window_title(std::string_view label, std::string_view title) {
 }
 void set_web_window_rect(std::string_view label, Rect inner) {
   with_window(label, [inner](web::Window& window) { window.setGeometry(inner.x, inner.y, inner.w, inner.h); });
+}
+void set_web_window_frame(std::string_view label, bool frame, Rect inner) {
+  withdraw(native_window(label));
+  in_window(label, [=](web::Window& window) {
+    const bool minimised = window.isMinimized();
+    if (minimised) window.hide();
+    window.set_frame(frame);
+    window.setGeometry(inner.x, inner.y, inner.w, inner.h);
+    if (minimised) window.showNormal();
+  });
+  place_window(native_window(label), inner, Placement::Topmost);
 }
 std::optional<Rect> web_window_rect(std::string_view label) {
   auto known = facts_of(label);

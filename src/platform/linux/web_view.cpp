@@ -22,10 +22,11 @@ namespace zuno::web {
 namespace {
 
 constexpr auto hang_limit = std::chrono::seconds(2);
+constexpr Qt::WindowFlags frameless = Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint;
 
 Qt::WindowFlags flags_of(const WebWindowOptions& options) {
   Qt::WindowFlags flags = Qt::Window;
-  if (!options.frame) flags |= Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint;
+  if (!options.frame) flags |= frameless;
   if (!options.focusable) flags |= Qt::Tool | Qt::WindowDoesNotAcceptFocus;
   if (options.always_on_top) flags |= Qt::WindowStaysOnTopHint;
   return flags;
@@ -77,6 +78,11 @@ void Window::show_page() {
 void Window::set_focusable(bool focusable) {
   setAttribute(Qt::WA_ShowWithoutActivating, !focusable);
   if (windowHandle()) windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !focusable);
+}
+
+void Window::set_frame(bool frame) {
+  overrideWindowFlags(frame ? windowFlags() & ~frameless : windowFlags() | frameless);
+  windowHandle()->setFlags(windowFlags());  // setWindowFlags() would make a new native window
 }
 
 void Window::end_hung_page() {

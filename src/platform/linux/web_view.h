@@ -15,6 +15,7 @@ class Window : public QWebEngineView {
   const std::string& label() const { return label_; }
   void show_page();
   void set_focusable(bool focusable);
+  void set_frame(bool frame);  // while it is hidden
   // Before the page is loaded anew or replaced. One that hangs shares its process with the next from the same site,
   // which would wait for ever.
   void end_hung_page();

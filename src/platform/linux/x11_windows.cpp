@@ -160,6 +160,19 @@ void hide_window(WindowId window) {
   display->finish();
 }
 
+static void set_focus(const Display& display, WindowId window) {
+  xcb_set_input_focus(display.connection(), XCB_INPUT_FOCUS_POINTER_ROOT, xid(window), XCB_CURRENT_TIME);
+}
+
+void give_keyboard(WindowId window) {
+  auto display = x11::shared_display();
+  if (!display || !window) return;
+  const auto attributes = attributes_of(*display, window);
+  if (!attributes || !attributes->override_redirect) return;
+  set_focus(*display, window);
+  display->flush();
+}
+
 void bring_to_front(WindowId window) {
   auto display = x11::shared_display();
   if (!display || !window) return;
@@ -169,7 +182,7 @@ void bring_to_front(WindowId window) {
   if (attributes->override_redirect) {  // no window manager looks after it
     uint32_t above = XCB_STACK_MODE_ABOVE;
     xcb_configure_window(connection, xid(window), XCB_CONFIG_WINDOW_STACK_MODE, &above);
-    xcb_set_input_focus(connection, XCB_INPUT_FOCUS_POINTER_ROOT, xid(window), XCB_CURRENT_TIME);
+    set_focus(*display, window);
   } else {
     xcb_client_message_event_t request{};
     request.response_type = XCB_CLIENT_MESSAGE;

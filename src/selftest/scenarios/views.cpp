@@ -1,5 +1,6 @@
 // Pictures put together: a presenter before a green screen in a studio, and the monitor walls.
 
+#include "output/walls.h"
 #include "platform/picture_files.h"
 #include "platform/web_window.h"
 #include "platform/window_picture.h"
@@ -11,6 +12,7 @@
 namespace zuno::scenario {
 
 namespace {
+using namespace std::chrono_literals;
 
 // A red disc stands for the presenter.
 Result<> write_green_screen(const std::filesystem::path& path) {
@@ -76,6 +78,14 @@ Result<> virtual_set(Step& step) {
   return {};
 }
 
+double share_of_red(const Picture& seen) {
+  size_t red = 0;
+  for (uint32_t y = 0; y < seen.height(); y += 4) {
+    for (uint32_t x = 0; x < seen.width(); x += 4) red += is_red(seen.at(x, y));
+  }
+  return 16.0 * double(red) / (double(seen.width()) * seen.height());
+}
+
 Result<> set_wall(Step& step, uint64_t idx, const MultiviewCfg& settings) {
   TRY(command(step, "multiview_set", {{"idx", idx}, {"config", record_to_json(settings)}}));
   return {};
@@ -83,7 +93,6 @@ Result<> set_wall(Step& step, uint64_t idx, const MultiviewCfg& settings) {
 
 // Two walls at once; the second has a layout of its own, Program left and Preview right.
 Result<> second_wall(Step& step) {
-  using namespace std::chrono_literals;
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "heavy_photo.jpg"}));
   TRY(show_on_program(step, cues[0]));
@@ -121,11 +130,75 @@ Result<> second_wall(Step& step) {
   return {};
 }
 
+// The first wall with all that it meets as the source of a recording, in the shapes of LED walls.
+Result<> wall_as_source(Step& step) {
+  const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "anim_test.pdf", "selftest_red_green.png",
+                                          "video/v1080p30_h264.mp4", "heavy_60p.pdf", "selftest_transparent.png",
+                                          "video/v1080p60_h264.mp4", "selftest_red_green.tiff"}));
+  TRY(show_on_program(step, cues[2]));
+  TRY(preview(step, cues[1]));
+  std::shared_ptr<void> recording = hold_first_wall(step.app);
+  const WindowId window = native_window(walls[0].label);
+  if (!window) return fail("khong co cua so multiview");
+  const auto where = [&] { return get_window_rect(window).value_or(Rect{}); };
+  const auto stands = [&](const Rect& wanted) { return wait_until([&] { return where() == wanted; }, 5s); };
+  // Program shows a picture that is red on its left.
+  const auto keep = [&](const std::string& file, int32_t w, int32_t h) {
+    constexpr auto loaded = "[...document.images].every(image => image.src && image.complete)";
+    wait_until([&] { return evaluate_script(walls[0].label, loaded) == Json(true); }, 15s);
+    std::optional<Picture> seen;
+    const auto has_program = [&] {
+      auto image = grab_window_picture({.window = window}, w, h);
+      if (image) seen.emplace(std::move(*image));
+      return seen && share_of_red(*seen) > 0.03;
+    };
+    const bool drawn = wait_until(has_program, 30s);
+    return seen && keep_picture(step, file, *seen) && drawn;
+  };
+  const auto set = [&](const MultiviewCfg& settings) {
+    step.app.shared->settings.lock()->multiview = settings;
+    for (const Wall& wall : walls) apply_wall(step.app, wall);
+  };
+  const Rect parked = where();
+  step.check(parked.x < -9999 && keep("mv.jpg", 1920, 1080), "Cua so an: vi tri ({}, {}), kich thuoc {}x{} -> mv.jpg",
+             parked.x, parked.y, parked.w, parked.h);
+
+  struct Shape {
+    std::string_view layout, fit;
+    int32_t w, h;
+    std::string_view file;
+  };
+  for (const auto& [layout, fit, w, h, file] : {Shape{"pp8", "fit", 1280, 720, "mv_window.jpg"},
+                                                {"pp8", "stretch", 2560, 640, "mv_led_stretch.jpg"},
+                                                {"auto", "fit", 2560, 640, "mv_led_auto_4x1.jpg"},
+                                                {"widepgm", "fit", 3840, 640, "mv_led_widepgm_6x1.jpg"},
+                                                {"wide", "fit", 3840, 640, "mv_led_wide_6x1.jpg"},
+                                                {"tall", "fit", 1080, 1920, "mv_led_tall.jpg"}}) {
+    MultiviewCfg settings{.mode = "window", .layout = std::string(layout), .win_x = -30000, .win_y = -30000};
+    settings.win_w = static_cast<uint32_t>(w);
+    settings.win_h = static_cast<uint32_t>(h);
+    settings.fit = fit;
+    set(settings);
+    const bool placed = stands({-30000, -30000, w, h}), drawn = keep(std::string(file), w, h);
+    step.check(placed && drawn, "LED {}x{} {} ({}): dung cho {}, chup {} -> {}", w, h, layout, fit, placed, drawn, file);
+  }
+  set({.mode = "fullscreen", .monitor = "NOPE_MONITOR"});
+  step.check(stands(parked), "Toan man hinh, man LED khong co: vi tri ({}, {})", where().x, where().y);
+  set({});
+  const bool kept = native_window(walls[0].label) == window;
+  step.check(kept, "Tat nhung dang lam nguon: con cua so {}", kept);
+  recording.reset();
+  const bool closed = wait_until([] { return !has_web_window(walls[0].label); }, 5s);
+  step.check(closed, "Het nguon ghi: con cua so {}", !closed);
+  return {};
+}
+
 }  // namespace
 
 Scenarios views_scenarios() {
   static constexpr Scenario all[] = {{"vset", "Virtual set", virtual_set},
-                                     {"mv2", "Multiview 2 + bo cuc tu chinh", second_wall}};
+                                     {"mv2", "Multiview 2 + bo cuc tu chinh", second_wall},
+                                     {"multiview", "Multiview", wall_as_source, 0, "", "eval_mv"}};
   return all;
 }
 
