@@ -23,7 +23,7 @@ namespace zuno {
 namespace {
 
 constexpr uint64_t most_memory = uint64_t{512} << 20;
-constexpr uint64_t most_shown_pixels = 64'000'000;
+constexpr uint64_t most_shown_pixels = 34'000'000;  // an 8K picture; the pages need seconds for a photo of twice that
 constexpr double pixels_of_smaller_copy = 16e6;  // twice those of a 4K screen
 
 using Header = std::array<uint8_t, 32>;
