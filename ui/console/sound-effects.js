@@ -80,7 +80,7 @@ addTexts({
   'fx.comp': ['Compressor: hold what is louder', 'Nén: ghìm tiếng to hơn ngưỡng'],
   'fx.thr': ['Threshold (dB)', 'Ngưỡng (dB)'],
   'fx.ratio': ['Ratio', 'Tỉ lệ nén'],
-  'fx.pan': ['Balance', 'Cân bằng trái phải'],
+  'fx.pan': ['Balance', 'Cân bằng'],
   'fx.channels': ['Channels', 'Kênh'],
   'fx.ch.stereo': ['Stereo', 'Stereo'],
   'fx.ch.left': ['Left on both', 'Kênh trái cho cả hai'],
