@@ -56,18 +56,19 @@ void SoundTimeline::look_for_loss(int64_t late, int64_t now) {
   if (now - lost_since_ > longest_backlog) jump_to(next_ + lost_);
 }
 
+// What was held up comes all at once, and only its first piece let wait.
 void SoundTimeline::note_wait(int64_t wait, int64_t frames) {
+  const bool grew = wait > std::exchange(last_wait_, wait);
   if (settled_ < settling || wait > longest_hold_up) return;
-  if ((waits_noted_ += frames) > period_of_waits) {
-    longest_before_ = std::exchange(longest_wait_, 0);
-    waits_noted_ = 0;
-  }
-  longest_wait_ = std::max(longest_wait_, wait);
+  if ((waits_.frames += frames) > period_of_waits) waits_before_ = std::exchange(waits_, {});
+  if (!grew) return;
+  waits_.second = std::max(waits_.second, std::min(wait, waits_.longest));
+  waits_.longest = std::max(waits_.longest, wait);
 }
 
 int64_t SoundTimeline::longest_wait() {
   std::lock_guard held(lock_);
-  return std::max(longest_wait_, longest_before_);
+  return std::max(waits_.second, waits_before_.second);
 }
 
 void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now, Clock::time_point ready) {

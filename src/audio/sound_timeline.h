@@ -25,8 +25,8 @@ class SoundTimeline {
   void add(const int16_t* samples, size_t frames, Clock::time_point now = Clock::now(), Clock::time_point ready = {});
   // Fills `out` with the 2 x frames samples from frame `first` on.
   void read(int64_t first, size_t frames, int16_t* out);
-  // How old (in frames) the newest sound became before more was there, at most within the last 10 to 20 s. Who reads
-  // no closer than that finds no hole.
+  // How old (in frames) the newest sound became before more was there, at most within the last 10 to 20 s, but for one
+  // hiccup. Who reads no closer than that finds no hole but that one.
   int64_t longest_wait();
 
  private:
@@ -46,7 +46,11 @@ class SoundTimeline {
   int64_t least_late_ = std::numeric_limits<int64_t>::max();
   // Since when every piece has come far too late, and by how much at least.
   int64_t lost_since_ = 0, lost_ = 0;
-  int64_t waits_noted_ = 0, longest_wait_ = 0, longest_before_ = 0;  // frames of this period; its longest, that of the last
+  struct Waits {
+    int64_t frames = 0, longest = 0, second = 0;
+  };
+  Waits waits_, waits_before_;  // of this period and the last
+  int64_t last_wait_ = 0;
 };
 
 }  // namespace zuno

@@ -75,7 +75,7 @@ TEST(OutputPace, a_busy_machine_makes_a_voice_late_but_cuts_no_holes) {
   const SoundTimeline::Clock::time_point begin(std::chrono::seconds(1'000));
   const std::vector<int16_t> piece(960, 1'000);
   std::vector<int16_t> heard(962);
-  std::vector<int> holes;
+  int holes = 0;  // after the first second, as one hiccup is no reason for delay: the second is
   int64_t late = 0, latest = 0;
   for (int n = 1, came = 1; n <= 15'000; ++n) {
     const auto now = begin + milliseconds(10 * n + 5);
@@ -85,12 +85,12 @@ TEST(OutputPace, a_busy_machine_makes_a_voice_late_but_cuts_no_holes) {
     }
     const auto [first, frames] = pace.next(480, now);
     timeline.read(first, frames, heard.data());
-    if (n > 100 && std::count(heard.begin(), heard.begin() + 2 * ptrdiff_t(frames), 0) > 0) holes.push_back(n);
+    holes += n > 100 && std::count(heard.begin(), heard.begin() + 2 * ptrdiff_t(frames), 0) > 0;
     pace.stay_behind(std::clamp(timeline.longest_wait() + 2 * per_ms, usual, 80 * per_ms));
     late = SoundTimeline::frame_at(now) - first - int64_t(frames);
     latest = std::max(latest, late);
   }
-  EXPECT_LE(holes.size(), 4u) << "the last one after " << holes.back() << " pieces";  // the first late piece is heard
+  EXPECT_EQ(holes, 0);
   EXPECT_LT(latest, 60 * per_ms);
   EXPECT_NEAR(double(late), usual, per_ms);
 }

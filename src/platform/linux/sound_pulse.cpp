@@ -214,7 +214,8 @@ class Connection {
                     "Máy này không hỗ trợ thu riêng âm thanh ứng dụng ({}) - thu toàn bộ âm thanh hệ thống", why));
   }
 
-  // The pages' output is heard where everything else is.
+  // The pages' output is heard where everything else is. Also while nothing plays, though that costs the server 5 % of a
+  // core: a loopback that has just begun drops a quarter of a second, and that would be a film's first.
   void arrange_speakers(const std::string& output) {
     speakers_ = default_output_;
     if (speakers_ == output) {
