@@ -296,6 +296,9 @@ when('start', () => {
   $('ttTemplate').onchange = () => {
     const chosen = $('ttTemplate').value, { title } = editing;
     const design = chosen === 'custom' && !title.items?.length ? starterDesign({ ...ZunoTitle.DEFAULTS, ...title }) : {};
+    // The name of nobody stands over no clock: a new title has it only where a name belongs.
+    const somebody = newTitle().title, named = !['countdown', 'scoreboard', 'videotime', 'clock'].includes(chosen);
+    if (!editing.id && ['', somebody].includes(title.title)) design.title = named ? somebody : '';
     changeTitle({ ...title, ...design, template: chosen });
   };
   const ground = () => {

@@ -238,7 +238,7 @@ draw();setInterval(draw,200);`;
 .a{font-size:${size(look.full ? 2.6 : 1.3)};opacity:.85;letter-spacing:.1em;text-transform:uppercase}
 #c{font-size:${size(look.full ? 14 : 4)};font-weight:800;line-height:1.1;${DIGITS}}
 #c.over{color:${look.accent}}
-.bar{${look.full ? `width:${size(40)};` : ''}height:${size(0.35)};margin-top:${size(0.5)};background:rgba(255,255,255,.18)}
+.bar{${look.full ? `width:${size(40)};` : ''}height:${size(0.35)};margin:${size(0.5)} auto 0;background:rgba(255,255,255,.18)}
 #f{height:100%;width:0;background:${look.accent}}`,
       body: `<div id="t" class="none"><div>${field('title', title.title, 'a')}<div id="c">--:--</div><div class="bar"><div id="f"></div></div></div></div>`,
       script: `${CLOCK_TEXT}
@@ -257,8 +257,9 @@ requestAnimationFrame(draw)})();`,
 #c{font-size:${size(look.full ? 14 : 4)};font-weight:800;line-height:1;${DIGITS}}
 #d{font-size:${size(look.full ? 2.6 : 1.3)};opacity:.85;margin-top:${size(0.3)}}`,
       body: `<div id="t"><div id="c"></div>${title.showDate ? '<div id="d"></div>' : ''}</div>`,
+      // Vietnamese also on an English desktop, when the operator works in it.
       script: `
-const form=(navigator.language||'vi').startsWith('vi')?'vi-VN':'en-GB',two='2-digit';
+const form=${document.documentElement.lang === 'vi'}||(navigator.language||'vi').startsWith('vi')?'vi-VN':'en-GB',two='2-digit';
 function draw(){const now=new Date();put(c,now.toLocaleTimeString(form,{hour:two,minute:two,second:two,hourCycle:'h23'}));
 ${title.showDate ? `put(d,now.toLocaleDateString(form,{weekday:'long',day:two,month:two,year:'numeric'}));` : ''}}
 draw();setInterval(draw,250);`,
