@@ -86,6 +86,32 @@
       await pause(400);
       same(saves().length, 1);
     },
+    async 'its picture in the list stays while its name and its texts change'() {
+      open({ template: 'lower3' });
+      const cue = standIn.world.show.cues.at(-1), tile = () => document.querySelector(`.tile[data-id="${cue.id}"]`);
+      const frame = () => tile()?.querySelector('iframe');
+      await until('the tile', frame);
+      const first = frame();
+      Object.assign(cue, { displayName: 'Other name', pageVersion: 9, title: { ...cue.title, title: 'B' } });
+      standIn.sendShow();
+      await until('the name', () => tile().textContent.includes('Other name'));
+      same(frame() === first, true);
+      cue.title = { ...cue.title, accent: '#00ff00' };
+      cue.pageVersion = 10;
+      standIn.sendShow();
+      await until('the new look', () => frame() !== first);
+    },
+    async 'its triggers are set beside its own dialog'() {
+      open({ template: 'lower3' });
+      openTitleDialog(S.show.cues.at(-1));
+      $('ttBehaviour').click();
+      $('btnAddTrigger').click();
+      $('dlgCueOk').click();
+      const edit = () => standIn.calls.find(([called]) => called === 'update_cue')?.[1].cue;
+      await until('the trigger', () => edit()?.triggers.length === 1);
+      same([edit().title.template, $('dlgTitle').open], ['lower3', true]);
+      $('dlgTitle').close('cancel');
+    },
     async 'rows go round, and a column can be one line'() {
       const table = { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', ''], ['Chi']] };
       const bound = row => bindTitle({ data: { map: { title: 'name', subtitle: 'role', text: '*role', label: 'gone' } } }, table, row);
