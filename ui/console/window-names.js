@@ -70,7 +70,7 @@ hand(overlays, 'openOverlayFx');
 hand(playlist, 'openPlaylist');
 hand(programPicture, 'overlayOpen');
 hand(recording, 'castInfo', 'loadCastInfo', 'openCast');
-hand(screens, 'checkNewMonitor', 'knownMons', 'removeOutput', 'toggleFullscreenMenu');
+hand(screens, 'addOutput', 'checkNewMonitor', 'knownMons', 'removeOutput', 'toggleFullscreenMenu');
 hand(scripts, 'openScripts', 'startScript', 'stopScript');
 hand(settings, 'openSettings', 'setTab');
 hand(settingsScreens, 'outDraft', 'renderOutRows');
