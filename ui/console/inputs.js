@@ -176,7 +176,13 @@ export function renderCues() {
   const name = 'cuelist ' + (list ? 'list' : 'tiles size-' + size);
   if (root.className !== name) root.className = name;
   setText($('cueCount'), cues.length ? `(${cues.length})` : '');
-  const filter = drawCategories();
+  // Another show comes with inputs of its own: none of those before is left.
+  const added = cues.some(cue => tiles.has(cue.id)) ? cues.filter(cue => !tiles.has(cue.id)) : [];
+  let filter = drawCategories();
+  if (filter && added.some(cue => cue.opts?.color !== filter)) {
+    LS.set('catFilter', '');
+    filter = drawCategories();
+  }
 
   const focused = document.activeElement?.dataset?.id, next = new Map(), order = [], built = new Set();
   cues.forEach((cue, index) => {
@@ -225,6 +231,8 @@ export function renderCues() {
     if (first) first.tabIndex = 0;
   }
   if (focused) tiles.get(focused)?.focus({ preventScroll: true });
+  // The operator sees what was just added: of many the first, and as many more as there is room for.
+  if (added.length) for (const cue of [added.at(-1), added[0]]) tiles.get(cue.id).scrollIntoView({ block: 'nearest' });
   drawSizes(size);
   markCues(built);
   settling ||= requestIdleCallback(settleTiles, { timeout: 1000 });
