@@ -13,6 +13,7 @@
 #include "media/video_copies.h"
 #include "model/layers.h"
 #include "output/output_windows.h"
+#include "output/overlays.h"
 #include "platform/file_scope.h"
 #include "platform/monitors.h"
 #include "platform/web_window.h"
@@ -115,21 +116,9 @@ RenderSpec image_or_none(const std::optional<std::string>& path) {
 
 // The cue's own picture while nobody plays it.
 RenderSpec picture_at_rest(App& app, const Cue& cue) {
-  switch (cue.kind) {
-    case SourceKind::Image: return describe_source(cue, path_for_pages(app.displayable_image(cue.source)));
-    case SourceKind::Video: return describe_source(cue, path_for_pages(resolve_playable_video(cue.source)));
-    case SourceKind::Camera: return describe_source(cue, "");
-    case SourceKind::Stream: {
-      auto address = start_live_input(app, cue);
-      return address ? describe_source(cue, std::move(*address)) : RenderNone{};
-    }
-    case SourceKind::Canva:
-      if (cue.title) return describe_source(cue, cue.source + page_version_mark(cue));
-      break;
-    case SourceKind::Pdf:
-    case SourceKind::PowerPoint: break;
-  }
-  return image_or_none(list_cue_thumbnails(cue));
+  const bool is_web_page = cue.kind == SourceKind::Canva && !cue.title;  // it may be slow, or do something when it opens
+  auto picture = is_web_page ? std::nullopt : find_picture_for_pages(app, cue).value_or(std::nullopt);
+  return picture ? std::move(*picture) : image_or_none(list_cue_thumbnails(cue));
 }
 
 RenderSpec describe_at_rest(App& app, const Cue& cue) {

@@ -33,36 +33,17 @@ bool shows_cue(const OverlaySlots& slots, const Uuid& cue) {
   return std::ranges::any_of(slots, [&](const auto& item) { return item && item->cue_id == cue; });
 }
 
-// What the pages load for a cue's own picture, or why it cannot be an overlay.
-Result<std::string> address_for_pages(App& app, const Cue& cue) {
+Result<OverlayItem> single_item(App& app, const Cue& cue) {
   if ((cue.kind == SourceKind::Image || cue.kind == SourceKind::Video) && !is_file(cue.source)) {
     return fail(trf("File not found: {}", "Không tìm thấy tệp: {}", valid_utf8(cue.source)));
   }
-  switch (cue.kind) {
-    case SourceKind::Image: {
-      std::string extension = lower_ascii(path_extension(cue.source));
-      if (extension == "tif" || extension == "tiff") {
-        return fail(tr("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
-      }
-      return path_for_pages(app.displayable_image(cue.source));
-    }
-    case SourceKind::Video: return path_for_pages(app.playable_video(cue.source));
-    case SourceKind::Camera: return std::string();
-    case SourceKind::Stream:
-      if (!live_input_starter()) return fail("network inputs are not available");
-      return live_input_starter()(cue);
-    case SourceKind::Canva:
-      if (!lower_case(cue.source).contains("canva.")) return cue.source + page_version_mark(cue);
-      break;
-    case SourceKind::Pdf:
-    case SourceKind::PowerPoint: break;
+  const std::string extension = lower_ascii(path_extension(cue.source));
+  if (cue.kind == SourceKind::Image && (extension == "tif" || extension == "tiff")) {
+    return fail(tr("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
   }
+  if (auto picture = TRY(find_picture_for_pages(app, cue))) return make_overlay_item(cue, *picture);
   return fail(tr("Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)",
                  "Chỉ ảnh, video và trang web làm overlay được (Canva, PDF và PowerPoint thì không)"));
-}
-
-Result<OverlayItem> single_item(App& app, const Cue& cue) {
-  return make_overlay_item(cue, describe_source(cue, TRY(address_for_pages(app, cue))));
 }
 
 void append_layers(App& app, const std::vector<ResolvedLayer>& layers, std::vector<OverlayItem>& items) {
@@ -83,6 +64,23 @@ std::chrono::milliseconds leave_time(App& app, size_t slot) {
 void on_overlay_change(OverlayChange listener) { overlay_listeners().push_back(std::move(listener)); }
 
 void set_live_input_starter(LiveInputStarter starter) { live_input_starter() = std::move(starter); }
+
+Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cue) {
+  switch (cue.kind) {
+    case SourceKind::Image: return describe_source(cue, path_for_pages(app.displayable_image(cue.source)));
+    case SourceKind::Video: return describe_source(cue, path_for_pages(app.playable_video(cue.source)));
+    case SourceKind::Camera: return describe_source(cue, "");
+    case SourceKind::Stream:
+      if (!live_input_starter()) return fail("network inputs are not available");
+      return describe_source(cue, TRY(live_input_starter()(cue)));
+    case SourceKind::Canva:
+      if (!lower_case(cue.source).contains("canva.")) return describe_source(cue, cue.source + page_version_mark(cue));
+      break;
+    case SourceKind::Pdf:
+    case SourceKind::PowerPoint: break;
+  }
+  return std::nullopt;
+}
 
 Result<OverlayItem> layer_overlay_item(App& app, const ResolvedLayer& layer) {
   OverlayItem item = TRY(build_overlay_item(app, *layer.cue));

@@ -8,6 +8,10 @@
 
 namespace zuno {
 
+// A cue's own picture as any page can draw it beside others; none for what needs a window or a session of its own. May
+// wait for a network input.
+Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cue);
+
 // The item that shows a cue as an overlay, or why it cannot be one. May wait for a network input.
 Result<OverlayItem> build_overlay_item(App& app, const Cue& cue);
 // The same for one layer of a picture.

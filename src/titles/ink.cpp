@@ -9,7 +9,6 @@
 #include "engine/requests.h"
 #include "output/arrange.h"
 #include "output/channel_management.h"
-#include "output/geometry.h"
 #include "output/output_windows.h"
 #include "state/events.h"
 
@@ -196,21 +195,6 @@ Result<> run_ink_command(App& app, std::string_view command) {
 
 void send_ink_pointer(App& app, std::string_view kind, float x, float y) {
   if (get_ink_state().on) tell_active(app, Json::Object{{"op", "ptr"}, {"kind", kind}, {"x", x}, {"y", y}});
-}
-
-void send_screen_pointer(App& app, std::string_view kind, float x, float y) {
-  const ChannelPtr channel = get_channel(app, app.active_channel);
-  if (!channel) return;
-  const Rect picture = compute_content_rect(*channel), screen = [&] {
-    auto state = channel->state.lock();
-    return compute_output_rect(*channel, *state).rect;
-  }();
-  if (screen.w <= 0 || screen.h <= 0 || picture.w <= 0 || picture.h <= 0) return;
-  const auto within = [](float part, int32_t start, int32_t length, int32_t picture_start, int32_t picture_length) {
-    return (part * static_cast<float>(length) + static_cast<float>(start - picture_start)) / static_cast<float>(picture_length);
-  };
-  send_ink_pointer(app, kind, within(x, screen.x, screen.w, picture.x, picture.w),
-                   within(y, screen.y, screen.h, picture.y, picture.h));
 }
 
 bool is_ink_active() {

@@ -26,8 +26,6 @@ void apply_ink_state(App& app, InkState state);
 Result<> run_ink_command(App& app, std::string_view command);
 // A pointer over the picture, whose area is 0 to 1: "down", "move", "up", "hover" or "leave". Nothing while the pen is off.
 void send_ink_pointer(App& app, std::string_view kind, float x, float y);
-// The same from a window that shows the whole screen, with what is black beside the picture.
-void send_screen_pointer(App& app, std::string_view kind, float x, float y);
 // The pen is on, or there is something drawn on any screen.
 bool is_ink_active();
 uint64_t ink_strokes(App& app);  // on the active screen
