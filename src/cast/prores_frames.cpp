@@ -1,6 +1,7 @@
 #include "cast/prores_frames.h"
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "containers/box_writer.h"
@@ -61,19 +62,21 @@ ProResFrames::ProResFrames(uint32_t width, uint32_t height, ProResProfile profil
 
 Result<std::vector<uint8_t>> ProResFrames::encode(std::span<const uint8_t> nv12) {
   if (nv12.size() < size_t{width_} * height_ * 3 / 2) return fail("short frame");
-  fill_planes(nv12);
-
   const size_t processors = std::thread::hardware_concurrency();  // those that this process may use
   const size_t workers = processors == 0 ? 4 : std::min(most_workers, processors);
-  const size_t share = (slices_.size() + workers - 1) / workers;
+  const size_t rows = planes_.height / 16, per_row = slices_.size() / rows;
   std::vector<std::vector<uint8_t>> coded(slices_.size());
-  std::vector<ParallelWork::Job> jobs;
-  for (size_t first = 0; first < slices_.size(); first += share) {
-    jobs.push_back([&, first, end = std::min(first + share, slices_.size())] {
-      for (size_t i = first; i < end; ++i) coded[i] = encode_prores_slice(slices_[i], planes_, matrix_, quantiser_);
-    });
-  }
-  workers_.run(jobs);
+  // Each takes the next row: one that the system lets wait holds up no more than that.
+  std::atomic<size_t> next_row = 0;
+  const ParallelWork::Job job = [&] {
+    for (size_t row = next_row++; row < rows; row = next_row++) {
+      fill_row(nv12, row);
+      for (size_t i = row * per_row; i < (row + 1) * per_row; ++i) {
+        coded[i] = encode_prores_slice(slices_[i], planes_, matrix_, quantiser_);
+      }
+    }
+  };
+  workers_.run(std::vector(std::min(workers, rows), job));
   if (std::ranges::any_of(coded, &std::vector<uint8_t>::empty)) return fail("a part of the picture was not encoded");
 
   std::vector<uint8_t> frame = assemble(coded);
@@ -86,9 +89,9 @@ Result<std::vector<uint8_t>> ProResFrames::encode(std::span<const uint8_t> nv12)
 }
 
 // From 8 bits and 4:2:0. Beyond the picture its last column and row go on.
-void ProResFrames::fill_planes(std::span<const uint8_t> nv12) {
+void ProResFrames::fill_row(std::span<const uint8_t> nv12, size_t macroblock_row) {
   const auto ten_bits = [](uint8_t value) { return static_cast<uint16_t>(value << 2 | value >> 6); };
-  for (size_t r = 0; r < planes_.height; ++r) {
+  for (size_t r = macroblock_row * 16; r < (macroblock_row + 1) * 16; ++r) {
     const size_t row = std::min<size_t>(r, height_ - 1);
     const uint8_t* luma = nv12.data() + row * width_;
     const uint8_t* chroma = nv12.data() + size_t{width_} * height_ + row / 2 * width_;

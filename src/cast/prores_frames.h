@@ -20,7 +20,7 @@ class ProResFrames {
   Result<std::vector<uint8_t>> encode(std::span<const uint8_t> nv12);
 
  private:
-  void fill_planes(std::span<const uint8_t> nv12);
+  void fill_row(std::span<const uint8_t> nv12, size_t macroblock_row);
   std::vector<uint8_t> assemble(const std::vector<std::vector<uint8_t>>& coded) const;
 
   uint32_t width_, height_;
