@@ -68,6 +68,7 @@ void AudioMixer::apply() {
   std::lock_guard held(applying_);
   const AppSettings settings = shared_->settings.copy();
   set_page_volume(static_cast<float>(settings.audio_master) / 100, settings.audio_master_mute);
+  set_slides_volume(static_cast<float>(settings.audio_ppt) / 100, settings.audio_ppt_mute);
   *ducking_.lock() = settings.audio_duck;
   *master_.lock() = {effect_settings(settings.audio_master_fx), settings.audio_master_delay_ms};
   apply_inputs(settings);

@@ -49,6 +49,7 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   void measure_instead(const std::vector<int16_t>& samples);
 
   ProgramLevel read_program_level() { return program_meter_.read(); }
+  ProgramLevel read_slides_level() { return slides_meter_.read(); }
   // One for each input, in their order.
   std::vector<InputReading> read_inputs();
   // The factor by which the ducking lowers the sound now.
@@ -91,7 +92,7 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   Guarded<MasterSettings> master_;
   Guarded<Devices> devices_;
   LoudnessMeter loudness_;
-  ProgramMeter program_meter_;
+  ProgramMeter program_meter_{SoundTap::Pages}, slides_meter_{SoundTap::Slides};
   std::atomic<float> ducked_{1}, master_reduction_db_{0};
   std::atomic<Clock::time_point> encoder_fed_{Clock::time_point()}, asked_{Clock::time_point()},
       measured_instead_{Clock::time_point()};

@@ -205,7 +205,7 @@ Result<CommandAnswer> audio_outputs(App&, const CommandArgs&) {
 
 Json mixer_state(App& app) {
   AudioMixer& mixer = *app.audio;
-  const ProgramLevel program = mixer.read_program_level();
+  const ProgramLevel program = mixer.read_program_level(), slides = mixer.read_slides_level();
   const std::vector<InputReading> readings = mixer.read_inputs();
   const std::vector<Uuid> on_program = mixer.on_program();
   const AppSettings settings = app.shared->settings.copy();
@@ -231,9 +231,9 @@ Json mixer_state(App& app) {
       {"ppt", settings.audio_ppt},
       {"pptMute", settings.audio_ppt_mute},
       {"appPeak", program.peak},
-      {"pptPeak", 0},
+      {"pptPeak", slides.peak},
       {"appPresent", program.playing},
-      {"pptPresent", false},
+      {"pptPresent", slides.playing},
       {"lufs", loudness_json(mixer.read_loudness(capture_mode(settings)))},
   };
 }

@@ -60,12 +60,13 @@ AudioCaptureMode ProgramSound::mode() const {
 ProgramLevel ProgramMeter::read() {
   using Clock = SoundTimeline::Clock;
   const Clock::time_point now = Clock::now();
-  if (is_page_sound_apart() && !are_pages_playing()) return {};  // a capture would cost, and hear nothing
+  const bool slides = tap_ == SoundTap::Slides, playing = slides ? are_slides_playing() : are_pages_playing();
+  if ((slides || is_page_sound_apart()) && !playing) return {};  // a capture would cost, and hear nothing
   listening_->asked = now;
   auto capture = listening_->capture.lock();
   if (!*capture) {
     *capture =
-        capture_sound(SoundTap::Pages, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames) {
+        capture_sound(tap_, [listening = std::weak_ptr(listening_)](const int16_t* samples, size_t frames) {
           const auto here = listening.lock();
           if (!here) return;
           int peak = here->peak;
@@ -79,7 +80,7 @@ ProgramLevel ProgramMeter::read() {
   if (now - told->time >= std::chrono::milliseconds(80)) {
     *told = {static_cast<float>(listening_->peak.exchange(0)) / 32768, now};
   }
-  return {told->peak, are_pages_playing()};
+  return {told->peak, playing};
 }
 
 }  // namespace zuno

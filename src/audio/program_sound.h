@@ -39,7 +39,7 @@ class ProgramSound {
   int64_t place_ = 0;
 };
 
-// How loud the program's sound is, of 1, at most since the last time it was asked for (within 80 ms everybody gets the
+// How loud the program's sound is, or a part of it, of 1, at most since the last time it was asked for (within 80 ms everybody gets the
 // same); silent when no page has a stream of sound open.
 struct ProgramLevel {
   float peak = 0;
@@ -49,6 +49,7 @@ struct ProgramLevel {
 // Listens while someone asks at least every 5 s.
 class ProgramMeter {
  public:
+  explicit ProgramMeter(SoundTap tap) : tap_(tap) {}
   ProgramLevel read();
 
  private:
@@ -61,6 +62,7 @@ class ProgramMeter {
     std::atomic<SoundTimeline::Clock::time_point> asked{SoundTimeline::Clock::time_point()};
     Guarded<SoundCapture> capture;
   };
+  SoundTap tap_;
   Guarded<Told> told_;
   std::shared_ptr<Listening> listening_ = std::make_shared<Listening>();
 };

@@ -28,6 +28,7 @@ bool is_page_sound_apart();
 enum class SoundTap {
   Pages,     // what start_page_sound gathers; everything that is played when it cannot be kept apart
   Speakers,  // everything that is played
+  Slides,    // of the pages' output, what slide shows play; silence while they play nothing
 };
 
 // Gets what is played, some ten milliseconds at a time, on the sound thread: must return quickly.
@@ -62,6 +63,9 @@ SoundDeviceUse play_on_output(const std::string& what, const std::string& id, ui
 
 // Of everything the pages play, before it is captured: a linear factor from 0 to 1. Streams that start later obey too.
 void set_page_volume(float volume, bool muted);
+// The same of what slide shows play; both count.
+void set_slides_volume(float volume, bool muted);
+bool are_slides_playing();
 // As long as the handle lives, what another program plays goes to the pages' output: a window that is shown is heard, too.
 using SoundGuest = std::shared_ptr<const int>;
 SoundGuest host_program_sound(int process);

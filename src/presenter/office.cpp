@@ -142,7 +142,7 @@ Reference<XComponentContext> Office::connect() {
   static const auto local = cppu::defaultBootstrap_InitialComponentContext();
   const auto resolver = com::sun::star::bridge::UnoUrlResolver::create(local);
   const OUString address = ascii("uno:pipe,name=" + pipe_ + ";urp;StarOffice.ComponentContext");
-  for (auto limit = std::chrono::steady_clock::now() + 30s; !gone_ && std::chrono::steady_clock::now() < limit;) {
+  for (auto limit = std::chrono::steady_clock::now() + 90s; !gone_ && std::chrono::steady_clock::now() < limit;) {
     try {
       context_.set(resolver->resolve(address), UNO_QUERY);
       if (context_.is()) return context_;

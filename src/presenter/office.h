@@ -29,7 +29,7 @@ class Office {
   // Its connections end a moment before the process is seen to. Not the main thread.
   bool gone_within(std::chrono::milliseconds limit) const;
   pid_t process() const { return process_; }
-  // The way to its objects; waits until it is up. Null when it has ended or is not up after 30 s. Not the main thread.
+  // The way to its objects; waits until it is up. Null when it has ended or is not up after 90 s, which a busy machine may need. Not the main thread.
   com::sun::star::uno::Reference<com::sun::star::uno::XComponentContext> connect();
 
  private:

@@ -65,6 +65,19 @@ function videoStrip(channel, several) {
   };
 }
 
+function slidesStrip() {
+  return {
+    id: 'ppt',
+    name: 'PowerPoint',
+    vol: mixState.ppt,
+    mute: mixState.pptMute,
+    peak: mixState.pptPeak,
+    dim: !mixState.pptPresent,
+    set: volume => mixer('mixer_set', { target: 'ppt', volume }),
+    toggle: mute => mixer('mixer_set', { target: 'ppt', mute }),
+  };
+}
+
 function webStrip(channel, several) {
   const { ch, program } = channel, cue = findCue(program.cue.id) ?? program.cue;
   const values = { volume: cue.volume ?? 100, muted: Boolean(cue.muted) };
@@ -136,6 +149,7 @@ function strips() {
   return [
     ...onAir.filter(({ program }) => ['Video', 'Stream'].includes(program.cue.kind) && program.info.video)
       .map(channel => videoStrip(channel, several)),
+    slidesStrip(),
     ...onAir.filter(({ program }) => program.cue.kind === 'Canva' && !(findCue(program.cue.id) ?? program.cue).title)
       .map(channel => webStrip(channel, several)),  // titles are silent
     ...mixState.inputs.map(inputStrip),

@@ -28,14 +28,16 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view log_target = "zuno_cast::audio", device_target = "zuno_cast::audio_in";
+// The office behind slide shows: the program that they start in plays on the pages' output, as the pages do.
+constexpr std::string_view slides_program = "soffice.bin";
 constexpr auto check_interval = std::chrono::seconds(1);
 constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // between attempts to find a server
 
 // What the program wants of the sound thread.
 struct Wishes {
   std::string output;  // the name of the pages' own; empty before it is asked for
-  float volume = 1;
-  bool muted = false;
+  float volume = 1, slides_volume = 1;
+  bool muted = false, slides_muted = false;
   bool stop = false;
   std::vector<std::weak_ptr<SoundUse>> uses;
   std::vector<std::weak_ptr<const int>> guests;  // processes that are to be heard with the pages
@@ -50,7 +52,7 @@ struct Devices {
 struct Shared {
   Guarded<Wishes> wishes;
   Guarded<Devices> devices;
-  std::atomic<bool> apart{true}, playing{false};
+  std::atomic<bool> apart{true}, playing{false}, slides_playing{false};
   int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 
   void wake_up() const { eventfd_write(wake, 1); }
@@ -284,14 +286,17 @@ class Connection {
     struct Stream {
       Level level;
       uint32_t output;
+      bool slides;
     };
     std::vector<Stream> streams;
     finish(pa_context_get_sink_input_info_list(
         context_,
         [](auto*, const pa_sink_input_info* info, int, void* data) {
           if (!info || !info->has_volume) return;
-          static_cast<std::vector<Stream>*>(data)->push_back(
-              {{info->index, info->volume, info->mute != 0}, info->sink});
+          const char* program = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_BINARY);
+          static_cast<std::vector<Stream>*>(data)->push_back({{info->index, info->volume, info->mute != 0},
+                                                              info->sink,
+                                                              program && std::string_view(program) == slides_program});
         },
         &streams));
     const Output* output = find_output(wishes.output);
@@ -299,11 +304,15 @@ class Connection {
       return !output || stream.output != output->level.index || hosted_.contains(stream.level.index);
     });
     shared_.playing = !streams.empty();
+    const auto slides = std::ranges::find_if(streams, &Stream::slides);
+    slides_stream_ = slides == streams.end() ? PA_INVALID_INDEX : slides->level.index;
+    shared_.slides_playing = slides != streams.end();
     if (!output) return;
     set_level(output->level, wishes.volume, wishes.muted, pa_context_set_sink_volume_by_index,
               pa_context_set_sink_mute_by_index);
     for (const Stream& stream : streams) {
-      set_level(stream.level, 1, false, pa_context_set_sink_input_volume, pa_context_set_sink_input_mute);
+      set_level(stream.level, stream.slides ? wishes.slides_volume : 1, stream.slides && wishes.slides_muted,
+                pa_context_set_sink_input_volume, pa_context_set_sink_input_mute);
     }
   }
 
@@ -339,8 +348,12 @@ class Connection {
       const Output* output = find_output(use.id.empty() ? speakers_ : use.id);
       return output ? std::optional(output->endpoint) : std::nullopt;
     }
+    if (use.of == SoundUse::Of::Slides) {
+      if (slides_stream_ == PA_INVALID_INDEX) return {};
+      return SoundEndpoint{wishes.output + ".monitor", {}, {}, slides_stream_};
+    }
     const bool pages = (use.of == SoundUse::Of::Pages && shared_.apart) || speakers_.empty();
-    return SoundEndpoint{(pages ? wishes.output : speakers_) + ".monitor", {}, {}};
+    return SoundEndpoint{(pages ? wishes.output : speakers_) + ".monitor", {}, {}, PA_INVALID_INDEX};
   }
 
   void arrange_streams(const Wishes& wishes) {
@@ -348,7 +361,7 @@ class Connection {
       const std::shared_ptr<SoundUse> use = stream->use();
       if (!use || !stream->is_good()) return true;
       const std::optional<SoundEndpoint> endpoint = endpoint_of(*use, wishes);
-      return !endpoint || endpoint->id != stream->endpoint();
+      return !endpoint || !stream->is_at(*endpoint);
     });
     for (const std::weak_ptr<SoundUse>& weak : wishes.uses) {
       const std::shared_ptr<SoundUse> use = weak.lock();
@@ -394,6 +407,7 @@ class Connection {
   std::vector<SoundEndpoint> inputs_;
   std::vector<std::unique_ptr<SoundStream>> streams_;
   std::set<uint32_t> hosted_;  // streams of guests
+  uint32_t slides_stream_ = PA_INVALID_INDEX;
 };
 
 // Lets `first` go when the server has been arranged for the first time, or is not there.
@@ -435,7 +449,7 @@ void run_sound_thread(Sender<int> first) {
           }
         }
         current = nullptr;
-        all.playing = false;
+        all.playing = all.slides_playing = false;
       }
     }
     if (!std::exchange(warned, true)) {
@@ -496,7 +510,8 @@ static std::shared_ptr<SoundUse> begin_use(SoundUse::Of of, const std::function<
 }
 
 SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver) {
-  return begin_use(tap == SoundTap::Pages ? SoundUse::Of::Pages : SoundUse::Of::Speakers,
+  constexpr SoundUse::Of taps[] = {SoundUse::Of::Pages, SoundUse::Of::Speakers, SoundUse::Of::Slides};
+  return begin_use(taps[static_cast<size_t>(tap)],
                    [&](SoundUse& use) { use.receive = std::move(receiver); });
 }
 
@@ -523,15 +538,20 @@ SoundDeviceUse play_on_output(const std::string& what, const std::string& id, ui
   return {use, &use->running};
 }
 
-void set_page_volume(float volume, bool muted) {
+static void wish_volume(float Wishes::*volume, bool Wishes::*muted, float wanted, bool silent) {
   {
     auto wishes = shared().wishes.lock();
-    volume = std::clamp(volume, 0.0f, 1.0f);
-    if (wishes->volume == volume && wishes->muted == muted) return;
-    wishes->volume = volume;
-    wishes->muted = muted;
+    wanted = std::clamp(wanted, 0.0f, 1.0f);
+    if ((*wishes).*volume == wanted && (*wishes).*muted == silent) return;
+    (*wishes).*volume = wanted;
+    (*wishes).*muted = silent;
   }
   shared().wake_up();
+}
+
+void set_page_volume(float volume, bool muted) { wish_volume(&Wishes::volume, &Wishes::muted, volume, muted); }
+void set_slides_volume(float volume, bool muted) {
+  wish_volume(&Wishes::slides_volume, &Wishes::slides_muted, volume, muted);
 }
 
 SoundGuest host_program_sound(int process) {
@@ -549,5 +569,6 @@ SoundGuest host_program_sound(int process) {
 }
 
 bool are_pages_playing() { return shared().playing; }
+bool are_slides_playing() { return shared().slides_playing; }
 
 }  // namespace zuno

@@ -26,7 +26,7 @@ bool own_names(const SoundEndpoint& endpoint, uint32_t pair, pa_channel_map& nam
 }  // namespace
 
 SoundStream::SoundStream(pa_context* context, const std::shared_ptr<SoundUse>& use, const SoundEndpoint& endpoint)
-    : use_(use), endpoint_(endpoint.id), plays_(use->of == SoundUse::Of::Output) {
+    : use_(use), endpoint_(endpoint.id), heard_(endpoint.stream), plays_(use->of == SoundUse::Of::Output) {
   connect(context, *use, endpoint);
 }
 
@@ -58,6 +58,7 @@ void SoundStream::connect(pa_context* context, const SoundUse& use, const SoundE
     return;
   }
   buffer.fragsize = piece;
+  if (heard_ != PA_INVALID_INDEX) pa_stream_set_monitor_stream(stream_, heard_);
   pa_stream_set_read_callback(
       stream_, [](auto*, auto, void* self) { static_cast<SoundStream*>(self)->deliver(); }, this);
   pa_stream_connect_record(stream_, endpoint.id.c_str(), &buffer, pa_stream_flags_t(flags));

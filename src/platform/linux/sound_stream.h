@@ -13,7 +13,7 @@ namespace zuno {
 
 // Something of the sound server that the program uses for as long as somebody holds it.
 struct SoundUse {
-  enum class Of { Pages, Speakers, Input, Output };
+  enum class Of { Pages, Speakers, Slides, Input, Output };
   Of of = Of::Pages;
   std::string what, id;  // of a device: what it is for, and which
   uint32_t pair = 0;
@@ -32,6 +32,7 @@ struct SoundUse {
 struct SoundEndpoint {
   std::string id, name;
   pa_channel_map channels;
+  uint32_t stream = PA_INVALID_INDEX;  // of all that is played there, only this one is heard
 };
 
 // A running stream for one use. Its address goes to the server library; only the sound thread uses it.
@@ -43,7 +44,7 @@ class SoundStream {
   SoundStream& operator=(const SoundStream&) = delete;
 
   std::shared_ptr<SoundUse> use() const { return use_.lock(); }
-  const std::string& endpoint() const { return endpoint_; }
+  bool is_at(const SoundEndpoint& endpoint) const { return endpoint.id == endpoint_ && endpoint.stream == heard_; }
   // False once the device is gone or has refused.
   bool is_good() const { return stream_ && PA_STREAM_IS_GOOD(pa_stream_get_state(stream_)); }
 
@@ -55,6 +56,7 @@ class SoundStream {
 
   std::weak_ptr<SoundUse> use_;
   std::string endpoint_;
+  uint32_t heard_;
   bool plays_;
   pa_stream* stream_ = nullptr;
 };

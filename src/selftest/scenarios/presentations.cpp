@@ -156,7 +156,12 @@ Result<> check_escape(Step& step) {
   std::optional<Picture> now;
   wait_until([&] { return same_edges(stood, now = look_at_program(step)); }, 3s);
   if (now) keep_picture(step, "20_after_esc.png", *now);
-  row(step, same_edges(stood, now), "Slide van sat mep man chieu sau khi chay lai", "");
+  const bool lies_right = same_edges(stood, now);
+  if (!lies_right && stood && now) {
+    keep_picture(step, "21_edges_before.png", *stood);
+    keep_picture(step, "21_edges_after.png", *now);
+  }
+  row(step, lies_right, "Slide van sat mep man chieu sau khi chay lai", "");
   return {};
 }
 
