@@ -133,14 +133,29 @@ export function composeLayers(root, layers, live) {
   }
 }
 
+// Every title is a page of its own. They come one after the other, and the console answers in between.
+let comingTitles = [];  // {root, cue}
+function showTitle(root, cue) {
+  if (comingTitles.push({ root, cue }) === 1) requestIdleCallback(showNextTitle, { timeout: 300 });
+}
+function showNextTitle() {
+  const { root, cue } = comingTitles.shift();
+  if (comingTitles.length) requestIdleCallback(showNextTitle, { timeout: 300 });
+  if (root.isConnected) showPicture(root, cue, titleFrame(findCue(cue.id) ?? cue));
+}
+
+function showPicture(root, { layout }, picture) {
+  root.append(picture);
+  if (layout && !picture.classList.contains('fallback')) ZunoKey.apply(root, layout);
+}
+
 export function fillPicture(root, cue) {
   ZunoPicture.clear(root);
   if (cue.layers) return composeLayers(root, cue.layers, false);
   if (cue.inputLayers?.length)
     return composeLayers(root, [{ cue: cue.id, layout: cue.layout }, ...cue.inputLayers], false);
-  const picture = tilePicture(cue, true);
-  root.append(picture);
-  if (cue.layout && !picture.classList.contains('fallback')) ZunoKey.apply(root, cue.layout);
+  if (isTitle(cue)) return showTitle(root, cue);
+  showPicture(root, cue, tilePicture(cue, true));
 }
 
 addTexts({
