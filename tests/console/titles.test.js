@@ -101,6 +101,13 @@
       standIn.sendShow();
       await until('the new look', () => frame() !== first);
     },
+    async 'an imported design is saved as it lies'() {
+      standIn.commands.title_import_gt = () => ({ template: 'custom', title: 'GT', items: [{ type: 'rect', x: 4.7, y: 74.53, dur: 0.33 }] });
+      importGtTitle('/a.gtzip');
+      await until('the designer', () => $('dlgTitle').open);
+      $('dlgTitleOk').click();
+      await until('the title', () => saves().some(({ id, cfg }) => id === null && cfg.items[0].x === 4.7));
+    },
     async 'its triggers are set beside its own dialog'() {
       open({ template: 'lower3' });
       openTitleDialog(S.show.cues.at(-1));

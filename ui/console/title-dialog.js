@@ -306,6 +306,7 @@ when('start', () => {
     changeTitle({ ...editing.title, bg: bg === '#000000' && $('ttGround').value === 'custom' ? '#000001' : bg }, 'bg');
   };
   $('ttGround').onchange = $('ttGroundColour').oninput = ground;
+  $('dlgTitle').firstChild.noValidate = true;  // the steps of numbers are for the arrows: imported designs lie anywhere
   $('ttPlay').onclick = () => playTitle();
   $('ttBehaviour').onclick = () => editInput(findCue(editing.id));
   for (const button of $('ttLive').querySelectorAll('[data-op]'))
