@@ -40,11 +40,6 @@ Runner& runner() {
   return only;
 }
 
-PlaylistStatus current_status() {
-  std::lock_guard held(runner().lock);
-  return runner().status;
-}
-
 // Changes the status and tells the console. False, and nothing happens, when the turn is over.
 template <class Change>
 bool change_status(std::optional<uint64_t> turn, Change change) {
@@ -206,14 +201,13 @@ class Turn {
 
 void begin_turn(App& app, size_t index, int step) {
   uint64_t turn = 0;
-  {
-    std::lock_guard held(runner().lock);
-    turn = ++runner().turn;
-    runner().status.running = true;
-    runner().status.index = index;
-    runner().next = index + 1;
-    runner().gone = false;
-  }
+  change_status(std::nullopt, [&turn, index](Runner& all) {
+    turn = ++all.turn;
+    all.status.running = true;
+    all.status.index = index;
+    all.next = index + 1;
+    all.gone = false;
+  });
   runner().turned.notify_all();
   start_detached("zuno-playlist", [&app, turn, index, step] { Turn(app, turn).run(index, step); });
 }
@@ -230,7 +224,7 @@ Result<CommandAnswer> playlist_cmd(App& app, const CommandArgs& args) {
   else if (word == "next") jump_playlist(app, 1);
   else if (word == "prev") jump_playlist(app, -1);
   else return fail("unknown playlist command");
-  return JsonText{record_to_text(current_status())};
+  return JsonText{record_to_text(playlist_status())};
 }
 
 }  // namespace
@@ -269,7 +263,10 @@ void jump_playlist(App& app, int offset) {
   begin_turn(app, index, offset > 0 ? 1 : -1);
 }
 
-bool is_playlist_running() { return current_status().running; }
+PlaylistStatus playlist_status() {
+  std::lock_guard held(runner().lock);
+  return runner().status;
+}
 
 PlaceAfterEdit place_after_edit(const std::vector<PlaylistItem>& before, const std::vector<PlaylistItem>& after, size_t at) {
   if (at >= before.size()) return {std::nullopt, std::min(at, after.size())};
@@ -300,16 +297,15 @@ PlaylistStatus save_playlist(App& app, Playlist playlist) {
     return std::move(playlist.items);
   }();
   app.shared->autosave_and_emit_show();
-  std::lock_guard held(runner().lock);
-  PlaylistStatus& status = runner().status;
-  status.count = after.size();
-  if (status.running) {
-    const PlaceAfterEdit moved = place_after_edit(before, after, status.index);
-    runner().next = moved.next;
-    runner().gone |= !moved.place;
-    status.index = moved.place.value_or(moved.next ? moved.next - 1 : 0);
-  }
-  return status;
+  change_status(std::nullopt, [&](Runner& all) {
+    all.status.count = after.size();
+    if (!all.status.running) return;
+    const PlaceAfterEdit moved = place_after_edit(before, after, all.status.index);
+    all.next = moved.next;
+    all.gone |= !moved.place;
+    all.status.index = moved.place.value_or(moved.next ? moved.next - 1 : 0);
+  });
+  return playlist_status();
 }
 
 void add_playlist_commands(App& app) {
@@ -326,7 +322,7 @@ void add_playlist_commands(App& app) {
   function("StopPlayList", stop_playlist);
   function("NextPlayListEntry", [](App& show) { jump_playlist(show, 1); });
   function("PreviousPlayListEntry", [](App& show) { jump_playlist(show, -1); });
-  app.playlist_runs = is_playlist_running;
+  app.playlist_runs = [] { return playlist_status().running; };
 }
 
 }  // namespace zuno

@@ -19,15 +19,16 @@ void start_playlist(App& app, uint64_t index);
 void stop_playlist(App& app);  // what is on air stays there
 // The next entry (1) or the one before (-1), round the list; while stopped, the first or the last one.
 void jump_playlist(App& app, int offset);
-bool is_playlist_running();
 
-// What the console is told. `remaining`: seconds of the present entry, below 0 until its end.
+// What the event `playlist` tells the console after every change. `remaining`: seconds of the present entry, below 0
+// until its end.
 struct PlaylistStatus {
   bool running = false;
   uint64_t index = 0, count = 0;
   float remaining = 0;
 };
 const JsonShape& json_shape(const PlaylistStatus*);
+PlaylistStatus playlist_status();
 
 // Stores the edited list; a running one goes on behind the entry that is on air.
 PlaylistStatus save_playlist(App& app, Playlist playlist);

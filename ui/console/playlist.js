@@ -12,10 +12,11 @@ let TRANSITIONS = ['Cut', 'Fade', 'Wipe', 'WipeDown', 'Slide', 'SlideUp', 'Zoom'
 let playlist = { items: [], looped: false };  // the copy that the dialog edits
 let status = { running: false, index: 0, count: 0, remaining: 0 };
 
-async function save() { takeStatus(await call('playlist_set', { playlist })); }
+// Their answers may be older than an event that has come meanwhile; each change is told by one.
+const save = () => call('playlist_set', { playlist });
 let saveSoon = debounce(250, save);
 
-async function run(cmd, index = null) { takeStatus(await call('playlist_cmd', { cmd, index })); }
+const run = (cmd, index = null) => call('playlist_cmd', { cmd, index });
 async function start(index) {
   await save();
   await run('start', index);
