@@ -1,12 +1,14 @@
-// How well films play on Program, and whether they follow the operator's hand; the delay of a picture.
+// How well films play on Program, and whether they follow the operator's hand; the delay of a picture; the playlist.
 
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <thread>
 
+#include "containers/probe_mp4.h"
 #include "engine/video_reports.h"
 #include "engine/video_stats.h"
+#include "media/playlist.h"
 #include "output/channels.h"
 #include "output/output_capture.h"
 #include "platform/web_window.h"
@@ -271,10 +273,89 @@ static Result<> picture_delay(Step& step) {
   return {};
 }
 
+// What stands on Program, each with the seconds since the playlist was started.
+struct Shown {
+  float time;
+  std::string name;
+};
+
+static std::string name_on_program(Step& step) {
+  const auto state = read_channel(step);
+  const CuePtr cue = state && state->program ? step.app.shared->find_cue(state->program->cue->id) : nullptr;
+  return cue ? cue->display_name : "-";
+}
+
+// Until the playlist has ended. The film is moved to its last second.
+static std::vector<Shown> watch_playlist(Step& step, const CuePtr& film) {
+  const auto start = std::chrono::steady_clock::now();
+  std::vector<Shown> log;
+  bool moved = false;
+  wait_until(
+      [&] {
+        const std::string name = name_on_program(step);
+        const float time = std::chrono::duration<float>(std::chrono::steady_clock::now() - start).count();
+        if (log.empty() || log.back().name != name) log.push_back({time, name});
+        if (name == film->display_name && !moved && is_playing(step) && position(step) > 0.5) {
+          const auto info = probe_mp4(film->source);
+          const double last_second = std::max((info ? info->duration_secs : 0) - 1, 0.0);
+          moved = step.app.functions.run("SetPosition", "", fmt::format("{:.1f}", last_second)).has_value();
+        }
+        return !playlist_status().running;
+      },
+      40s);
+  return log;
+}
+
+static Result<> playlist_runs_the_show(Step& step) {
+  place_output(step);
+  const auto files = TRY(add_inputs(step, {"heavy_photo.jpg", "video/v1080p30_h264.mp4"}));
+  const CuePtr photo = files[0], film = files[1];
+  TRY(command(step, "add_generated", {{"kind", "bars"}, {"color", ""}, {"color2", ""}, {"name", "Bars"}}));
+  const CuePtr bars = step.app.shared->cues().back();
+  const CuePtr blue = TRY(add_colour(step, "#1d4ed8", "Xanh"));
+
+  Playlist playlist;
+  playlist.items = {{photo->id.text(), 2, "Cut"}, {bars->id.text(), 1.5, "Fade"}, {film->id.text(), 0, "Cut"}, {blue->id.text(), 1, "Cut"}};
+  TRY(command(step, "playlist_set", {{"playlist", record_to_json(playlist)}}));
+
+  TRY(step.app.functions.run("StartPlayList", "", ""));
+  const bool started = playlist_status().running;
+  const std::vector<Shown> log = watch_playlist(step, film);
+  std::vector<std::string> told, names;
+  for (const Shown& entry : log) {
+    told.push_back(fmt::format("{:.1f}s {}", entry.time, entry.name));
+    if (entry.name != "-") names.push_back(entry.name);
+  }
+  step.check(names == std::vector<std::string>{"heavy_photo", "Bars", "v1080p30_h264", "Xanh"}, "thu tu len Program: {}", shown(told));
+  const bool stopped = !playlist_status().running;
+  step.check(started && stopped, "dang chay: {}, tu dung khi het: {}", started, stopped);
+  const auto since = [&log](std::string_view name) { return std::ranges::find(log, name, &Shown::name); };
+  if (since("heavy_photo") != log.end() && since("Bars") != log.end()) {
+    const float held = since("Bars")->time - since("heavy_photo")->time;
+    step.check(held >= 1.6 && held < 3.2, "anh giu {:.1f} s (dat 2 s)", held);
+  }
+
+  TRY(step.app.functions.run("StartPlayList", "", ""));
+  wait_until([&] { return name_on_program(step) == "heavy_photo"; }, 10s);
+  TRY(step.app.functions.run("NextPlayListEntry", "", ""));
+  const bool next = wait_until([&] { return name_on_program(step) == "Bars"; }, 10s);
+  const uint64_t index = playlist_status().index;
+  const std::string name = name_on_program(step);
+  TRY(step.app.functions.run("StopPlayList", "", ""));
+  const bool running = playlist_status().running;
+  step.check(next && index == 1 && !running, "Next -> {} (muc {}), Stop -> dang chay {}", name, index + 1, running);
+
+  in_console("void openPlaylist()");
+  const bool open = wait_for_console("document.getElementById('dlgPlaylist').open", 5s);
+  step.note("hop thoai: {}", photograph_console(step, "playlist.jpg") && open);
+  return {};
+}
+
 Scenarios playback_scenarios() {
   static constexpr Scenario all[] = {
       {.id = "video", .title = "Video eval", .run = video_quality, .arguments = 1, .any_number = true},
       {"vdelay", "Tre hinh / khu xen ke", picture_delay},
+      {"playlist", "Playlist", playlist_runs_the_show},
   };
   return all;
 }
