@@ -150,6 +150,8 @@ test('a click puts a comment on air, whatever it holds; a lost line is taken up 
   await reached(`${shown}[0].matches('.on')`);
   await console_(`${shown}[1].click()`);
   await onAir(hostile);
+  await console_(`invoke('social_show', {id: Number(${shown}[0].dataset.comment), slot: 1})`);  // without a page
+  await onAir('Chào 🔥 a a');
   assert.equal(await console_('S.show.cues.filter(({title}) => title?.social).length'), 1);
 
   chatters.at(-1).destroy();
