@@ -113,7 +113,7 @@ window.__zunoBegin=hold=>{
   if(hold)timer=setTimeout(__zunoBegin,1500);
   else if(shown===0)start=performance.now();
 };
-addEventListener('message',({data})=>{if(data&&data.zunoBegin)__zunoBegin()});
+addEventListener('message',({data})=>{if(data&&data.zunoBegin)__zunoBegin(data.zunoBegin==='wait')});
 if(N)requestAnimationFrame(tick);
 })()</script></body></html>
 )html";
