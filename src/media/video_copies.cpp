@@ -1,5 +1,6 @@
 #include "media/video_copies.h"
 
+#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -91,6 +92,12 @@ std::optional<std::string> why_not_playable(const Probe& probe) {
   return trf("The player cannot play its sound ({})", "Trình phát không phát được âm thanh của tệp ({})", media.silent_sound);
 }
 
+// A video that is merely too large stutters, and one with strange sound is silent: better than nothing.
+bool plays_at_all(const Probe& probe) {
+  const auto& codec = probe.info.codec;
+  return probe.media.foreign_container.empty() && (!codec || classify_player_codec(*codec) == PlayerCodec::Plays);
+}
+
 bool is_larger(const VideoInfo& info, Size box) {
   return info.width > static_cast<uint32_t>(box.w) || info.height > static_cast<uint32_t>(box.h);
 }
@@ -159,7 +166,10 @@ VideoCheck check_video_conversion(const std::string& path) {
 Result<std::string> find_playable_video(const std::string& path) {
   const VideoCheck check = check_video_conversion(path);
   if (check.kind == VideoCheck::Unreadable) return fail(check.error);
-  return check.kind == VideoCheck::Ready ? check.copy.string() : path;
+  if (check.kind == VideoCheck::Ready) return check.copy.string();
+  if (plays_at_all(probe_video(path))) return path;
+  if (check.kind == VideoCheck::ConversionFailed) return fail(check.reason, Error(check.error));
+  return fail(trf("still being converted so that it can play: {}%", "đang chuyển đổi để phát được: {}%", std::lround(100 * check.progress)));
 }
 
 std::string resolve_playable_video(const std::string& path) { return find_playable_video(path).value_or(path); }

@@ -34,7 +34,8 @@ struct VideoCheck {
 // Asking about a video that needs a copy also has it made.
 VideoCheck check_video_conversion(const std::string& path);
 
-// The file to play: the copy once it is ready, else the video itself. Fails for a file that nobody can play.
+// The file to play: the copy once it is ready, else the video itself. Fails for a file that nobody can play, and while
+// the video itself would be black.
 Result<std::string> find_playable_video(const std::string& path);
 // The same for those who only list it: a broken file stands for itself.
 std::string resolve_playable_video(const std::string& path);

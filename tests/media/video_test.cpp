@@ -67,6 +67,7 @@ TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
     EXPECT_EQ(resolve_playable_video(path), path) << name;
     const VideoCheck asked = check_video_conversion(path);
     EXPECT_EQ(asked.kind, VideoCheck::Converting) << name;
+    EXPECT_EQ(find_playable_video(path).has_value(), std::string_view(name) == "e.mp4") << name;  // the others would be black
 
     std::vector<double> progress;
     ConversionQueue queue;
