@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "platform/http.h"
 
 namespace zuno {
@@ -118,7 +119,9 @@ Result<> perform(HttpSession::Handles& handles, const std::string& host, Clock::
     if (const CURLMsg* message = curl_multi_info_read(multi, &queued); message && message->msg == CURLMSG_DONE) {
       const CURLcode code = message->data.result;
       if (code == CURLE_OK || incoming.refused) return {};
-      if (code == CURLE_COULDNT_CONNECT || code == CURLE_COULDNT_RESOLVE_HOST) return fail("cannot reach " + host);
+      if (code == CURLE_COULDNT_CONNECT || code == CURLE_COULDNT_RESOLVE_HOST) {
+        return fail(trf("cannot reach {}", "không kết nối được tới {}", host));
+      }
       return fail(host + ": " + curl_easy_strerror(code));
     }
     if (handles.is_stopped()) return fail("stopped");
@@ -142,10 +145,14 @@ Result<HttpAnswer> fetch(HttpSession& session, std::string address, const HttpLi
     const char* next = nullptr;
     curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &next);
     if (!next) return HttpAnswer{int(status_of(easy)), {}, address};
-    if (redirects == limits.redirects) return fail(at.host + ": too many redirects");
+    if (redirects == limits.redirects) {
+      return fail(trf("{}: too many redirects", "{}: chuyển hướng quá nhiều lần", at.host));
+    }
     const std::string target = next;
     const Address to = TRY(read_address(target));
-    if (at.scheme == "https" && to.scheme != "https") return fail(at.host + ": the redirect leaves https");
+    if (at.scheme == "https" && to.scheme != "https") {
+      return fail(trf("{}: the redirect leaves https", "{}: chuyển hướng rời khỏi https", at.host));
+    }
     address = target;
     at = to;
   }
