@@ -6,6 +6,7 @@ namespace zuno {
 
 namespace {
 constexpr double shortest_look = 0.06;               // the next entry needs a moment to come
+constexpr std::chrono::seconds late_report(3);
 constexpr std::chrono::seconds longest_start(15);  // a film that has not begun by then never will
 }  // namespace
 
@@ -19,11 +20,20 @@ bool EntryEnd::is_over(const std::optional<BusState>& program, const std::option
   }
   // What is known of Program and its film may still be from before the take.
   const bool is_there = program && program->cue->id == cue_->id;
-  const bool has_news = is_there && video && video->arrived > taken_;
+  const bool has_news =
+      is_there && video && video->arrived > taken_ && (has_played_ || !is_of_run_before(*video));
   if (!has_played_ && !(has_news && (video->playing || video->failed))) return now - taken_ > longest_start;
   if (has_news) return is_film_over(program->info, *video);
   left_ -= passed;
   return left_ <= 0;
+}
+
+// The same film twice: on a busy machine its page still tells of the end of the first run when the second has been
+// taken. A film can't be further than the time since then.
+bool EntryEnd::is_of_run_before(const VideoReport& video) const {
+  const auto since = video.arrived - taken_;
+  const double begin = cue_->list ? 0 : cue_->mark_in;
+  return since < late_report && video.position - begin > std::chrono::duration<double>(since).count() * video.rate + 0.5;
 }
 
 bool EntryEnd::is_film_over(const SessionInfo& info, const VideoReport& video) {

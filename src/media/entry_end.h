@@ -20,6 +20,7 @@ class EntryEnd {
   bool is_over(const std::optional<BusState>& program, const std::optional<VideoReport>& video, Clock::time_point now);
 
  private:
+  bool is_of_run_before(const VideoReport& video) const;
   bool is_film_over(const SessionInfo& info, const VideoReport& video);
 
   CuePtr cue_;

@@ -36,7 +36,8 @@ TEST(Playlist, FollowsTheEntryOnAirThroughAnEdit) {
 namespace {
 
 struct Film {
-  explicit Film(Cue cue) : cue(std::make_shared<const Cue>(std::move(cue))), end(this->cue, start) {
+  explicit Film(Cue cue, EntryEnd::Clock::duration ago = 1s)
+      : start(EntryEnd::Clock::now() - ago), cue(std::make_shared<const Cue>(std::move(cue))), end(this->cue, start) {
     program.emplace();
     program->cue = this->cue;
   }
@@ -45,7 +46,7 @@ struct Film {
     return end.is_over(program, report, start + time);
   }
 
-  EntryEnd::Clock::time_point start = EntryEnd::Clock::now() - 1s;
+  EntryEnd::Clock::time_point start;
   CuePtr cue;
   EntryEnd end;
   std::optional<BusState> program;
@@ -69,15 +70,20 @@ TEST(EntryEnd, IsWhereTheFilmEnds) {
 
   Cue trimmed_cue = film_cue();
   trimmed_cue.mark_out = 4;
-  Film trimmed(trimmed_cue);
+  Film trimmed(trimmed_cue, 4s);
   EXPECT_FALSE(trimmed.at(1s, 3.5));
   EXPECT_TRUE(trimmed.at(2s, 3.99, false));
 
-  Film looped(film_cue());
+  Film looped(film_cue(), 10s);
   EXPECT_FALSE(looped.at(1s, 9.8));
   EXPECT_TRUE(looped.at(2s, 0.1)) << "it has begun again";
 
-  Film replaced(film_cue());
+  Film again(film_cue(), 20ms);
+  EXPECT_FALSE(again.at(20ms, 9.97)) << "the page still speaks of its first run";
+  EXPECT_FALSE(again.at(40ms, 0.1));
+  EXPECT_TRUE(again.at(10s, 9.99, false));
+
+  Film replaced(film_cue(), 5s);
   EXPECT_FALSE(replaced.at(1s, 5));
   replaced.program.reset();
   EXPECT_FALSE(replaced.end.is_over({}, {}, replaced.start + 4s));
