@@ -199,6 +199,28 @@
       LS.set('tileSize', 'auto');
       renderCues();
     },
+    async 'an input that was just added is in sight, also behind a filter'() {
+      const { show } = standIn.world, before = show.cues;
+      const add = (name, more = {}) => ({ ...before[0], id: crypto.randomUUID(), displayName: name, ...more });
+      const inSight = async name => {
+        standIn.sendShow();
+        await until(name, () => $('cueList').textContent.includes(name));
+        const list = $('cueList').getBoundingClientRect(), last = tile(S.show.cues.length - 1).getBoundingClientRect();
+        same([last.height > 0, last.top >= list.top - 1, last.bottom <= list.bottom + 1], [true, true, true], name);
+      };
+      show.cues = [...before, ...Array.from({ length: 40 }, (_, i) => add('Many ' + i, { opts: { color: '#c0392b' } }))];
+      standIn.sendShow();
+      await until('the tiles', () => tiles.size === show.cues.length);
+      $('cueList').scrollTop = 0;
+      show.cues = [...show.cues, add('Late')];
+      await inSight('Late');
+      $('cueList').scrollTop = 0;
+      $('catFilter').querySelector('.cat-chip').click();
+      show.cues = [...show.cues, add('Later', { opts: {} })];
+      await inSight('Later');
+      show.cues = before;
+      standIn.sendShow();
+    },
     async 'the language changes every text at once'() {
       $('selLang').value = 'vi';
       $('selLang').onchange({ target: $('selLang') });
