@@ -99,6 +99,7 @@ void arrange_now(OutputChannel& channel) {
   update_web_windows(channel);
   take_slide_show(channel);
   WindowOrder order = find_window_order(channel);
+  if (!order.monitor.window) place_program_monitor(channel, order);  // first: the console wants to show a dialog there
   zoom_web_windows(channel, order.preview_page.window ? order.preview_page.rect.w : 0);
   note_standing(channel, order.on_screen, false);
   place_shown_windows(channel, order);

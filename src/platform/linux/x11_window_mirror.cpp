@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cmath>
 #include <mutex>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -87,7 +88,6 @@ class Layer {
  public:
   Layer(const Display& display, xcb_window_t window, Format format, Rect part, Size size) : display_(display) {
     xcb_connection_t* c = display.connection();
-    xcb_composite_redirect_window(c, window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);  // whole, also where others cover it
     source_ = xcb_generate_id(c);
     const uint32_t with_children = XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS;
     xcb_render_create_picture(c, source_, window, format.id, XCB_RENDER_CP_SUBWINDOW_MODE, &with_children);
@@ -214,7 +214,12 @@ class X11WindowMirror final : public WindowMirror {
     const auto id = static_cast<xcb_window_t>(window);
     auto attributes = x11::reply(*display_, xcb_get_window_attributes_reply, xcb_get_window_attributes(display_->connection(), id));
     const Format format = attributes ? find_format(*display_, attributes->visual) : Format();
-    if (format.id) layers_.push_back(std::make_unique<Layer>(*display_, id, format, part, Size{place_.w, place_.h}));
+    if (!format.id) return;
+    // With a picture of its own a window is whole, also where others cover it. It keeps that: the server counts each wish.
+    if (redirected_.insert(id).second) {
+      xcb_composite_redirect_window(display_->connection(), id, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    }
+    layers_.push_back(std::make_unique<Layer>(*display_, id, format, part, Size{place_.w, place_.h}));
   }
 
   void present() {
@@ -277,6 +282,7 @@ class X11WindowMirror final : public WindowMirror {
   Rect place_;  // of the picture in the mirror
   std::vector<std::unique_ptr<Layer>> layers_;  // from the bottom up
   std::unique_ptr<Surface> together_;
+  std::set<xcb_window_t> redirected_;
 
   std::thread follower_;
 };
