@@ -127,8 +127,9 @@ Result<CommandAnswer> describe_wall(App& app, const CommandArgs& args) {
   Json::Object state{{"ch", ch}, {"config", record_to_json(settings)}, {"cues", describe_inputs(app)}};
   state["onScreen"] = on_screen;
   state["program"] = known ? describe_bus(screen->program) : Json();
-  state["preview"] = known ? describe_bus(screen->preview) : Json();
-  state["pvwId"] = state["preview"]["cue"]["id"];
+  const Json preview = known ? describe_bus(screen->preview) : Json();
+  state["preview"] = preview;
+  state["pvwId"] = preview["cue"]["id"];
   Json::Array seen;
   for (const Uuid& id : seen_by_audience(app, *engine)) seen.push_back(id.text());
   state["pgmIds"] = std::move(seen);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 #include <ranges>
 #include <thread>
+#include <tuple>
 
 #include "output/arrange.h"
 #include "output/geometry.h"
@@ -13,6 +15,7 @@
 #include "output/status.h"
 #include "output/window_order.h"
 #include "platform/picture_files.h"
+#include "platform/window_drawing.h"
 
 namespace zuno {
 
@@ -95,20 +98,43 @@ std::optional<WindowPicture> find_output_picture(OutputChannel& channel, bool cl
   return std::nullopt;
 }
 
-std::optional<BgraImage> capture_output(OutputChannel& channel, int32_t max_width, int32_t max_height) {
-  const auto shown = find_output_picture(channel);
-  if (!shown) return std::nullopt;
-  const double w = std::max(shown->part->w, 1), h = std::max(shown->part->h, 1);
+static std::optional<BgraImage> capture(const WindowPicture& shown, int32_t max_width, int32_t max_height) {
+  const double w = std::max(shown.part->w, 1), h = std::max(shown.part->h, 1);
   const double scale = std::min({max_width / w, max_height / h, 1.0});
   auto scaled = [&](double length, int32_t least) { return std::max(static_cast<int32_t>(std::round(length * scale)), least); };
-  return grab_window_picture(*shown, scaled(w, 16), scaled(h, 9));
+  return grab_window_picture(shown, scaled(w, 16), scaled(h, 9));
 }
 
+std::optional<BgraImage> capture_output(OutputChannel& channel, int32_t max_width, int32_t max_height) {
+  const auto shown = find_output_picture(channel);
+  return shown ? capture(*shown, max_width, max_height) : std::nullopt;
+}
+
+// The console and the walls ask many times a second, also while the picture stands.
 std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, int32_t max_width, int32_t max_height) {
-  const auto picture = capture_output(channel, max_width, max_height);
+  struct Packed {
+    WindowPicture shown;
+    uint64_t version = 0;
+    std::vector<uint8_t> jpeg;
+  };
+  using Key = std::tuple<uint64_t, int32_t, int32_t>;
+  static auto& packed = *new Guarded<std::map<Key, Packed>>;
+
+  const auto shown = find_output_picture(channel);
+  if (!shown) return std::nullopt;
+  const uint64_t version = count_drawings(*shown);
+  const Key key{channel.window_number, max_width, max_height};
+  {
+    auto all = packed.lock();
+    const auto last = all->find(key);
+    if (last != all->end() && last->second.shown == *shown && last->second.version == version) return last->second.jpeg;
+    if (all->size() > 30) all->clear();  // of windows that had other sizes
+  }
+  const auto picture = capture(*shown, max_width, max_height);
   if (!picture) return std::nullopt;
   auto jpeg = encode_jpeg(*picture, 85);
   if (!jpeg) return std::nullopt;
+  (*packed.lock())[key] = {*shown, version, *jpeg};
   return std::move(*jpeg);
 }
 

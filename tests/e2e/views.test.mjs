@@ -30,6 +30,7 @@ before(async () => {
   desktop = await startDesktop({size: '3200x900',
                                 monitors: [monitor('DESK', 0, 1600, 900), monitor('BEAM', 1600, 640, 360), monitor('WALL', 2240, 960, 540)]});
   zuno = await startZuno(desktop);
+  assert.equal((await call('multiview_state')).preview, null);
   const {outputs} = await call('get_state');
   await call('set_output', {ch: 0, settings: {...outputs[0].settings, monitor: 'BEAM'}});
   await call('add_sources', {paths: Object.keys(COLOURS).map((colour) => `${files}/${colour}.png`)});

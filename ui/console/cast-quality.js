@@ -63,6 +63,7 @@ function sourceChoices(current) {
       t('cast.grp.preview'),
       screens.map(screen => [screen.id.replace('pgm:', 'pvw:'), named('cast.src.preview', screen.name)]),
     ],
+    ['Multiview', [['mv', 'Multiview']]],
     [t('cast.grp.input'), cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.name])],
     [
       t('cast.grp.monitor'),

@@ -310,13 +310,20 @@ function isStill() {
   return (!program || program.render.type === 'image') && performance.now() - changedAt > 2000;
 }
 
+function isSame(before, now) {
+  if (before?.byteLength !== now.byteLength) return false;
+  const old = new Uint8Array(before), fresh = new Uint8Array(now);
+  return old.every((value, i) => value === fresh[i]);
+}
+
 async function followProgram() {
   for (;;) {
     const begun = performance.now(), shown = tiles.filter(({ cell }) => cell.t === 'pgm');
     for (const tile of shown) {
       const bytes = !state.program ? new ArrayBuffer(0) :
         await invoke('program_frame', { ch: state.ch, w: tile.cell.w, h: tile.cell.h }).catch(() => null);
-      if (!bytes || !tile.root.isConnected) continue;
+      if (!bytes || !tile.root.isConnected || (bytes.byteLength && tile.shown === 'picture' && isSame(tile.bytes, bytes))) continue;
+      tile.bytes = bytes;
       const bitmap = bytes.byteLength ? await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' })).catch(() => null) : null;
       const text = t(state.program ? 'mvw.noSignal' : 'mvw.none');
       if (bitmap) drawFrame(tile, bitmap);
