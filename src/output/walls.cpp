@@ -182,6 +182,7 @@ void apply_wall(App& app, const Wall& wall) {
   arrange_all_outputs(app);  // a new window may have come above them
   if (!is_first || holders == 0) return;
   wait_until_drawn(app, wall, *place);
+  std::this_thread::sleep_for(100ms);  // from the page to its window
   first_is_drawn = true;
 }
 
