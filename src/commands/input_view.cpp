@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <thread>
 
 #include "base/log.h"
@@ -9,6 +10,7 @@
 #include "commands/commands.h"
 #include "engine/requests.h"
 #include "live/live_inputs.h"
+#include "media/pdf_renderer.h"
 #include "media/thumbnails.h"
 #include "media/video_copies.h"
 #include "model/layers.h"
@@ -114,8 +116,37 @@ RenderSpec image_or_none(const std::optional<std::string>& path) {
   return path ? RenderSpec(RenderImage{*path, {}}) : RenderSpec(RenderNone{});
 }
 
+struct OpenDocument {
+  std::mutex lock;
+  std::string path;
+  std::unique_ptr<PdfView> view;
+};
+
+// The page with which a document begins, drawn to be read: its thumbnail is too small for that. None until it is there:
+// whoever asks again gets it. The document that was looked at last stays open.
+std::optional<RenderSpec> find_page(const Cue& cue) {
+  static auto& last = *new OpenDocument;
+  std::lock_guard held(last.lock);
+  if (last.path != cue.source || !last.view || last.view->outdated()) {
+    auto opened = pdf_renderer().open_view(cue.source);
+    if (!opened) return std::nullopt;
+    last.path = cue.source;
+    last.view = std::move(*opened);
+  }
+  constexpr Size size{1920, 1080};
+  const uint32_t page = std::clamp(cue.start_index, 1u, std::max(last.view->page_count(), 1u));
+  last.view->keep_page(page, size);
+  const PdfPageState state = last.view->page_state(page, size);
+  if (state == PdfPageState::Ready) return RenderImage{last.view->page_address(page, size), {}};
+  if (state == PdfPageState::Missing) last.view->want_page(page, size, PdfPriority::Preview);
+  return std::nullopt;
+}
+
 // The cue's own picture while nobody plays it.
 RenderSpec picture_at_rest(App& app, const Cue& cue) {
+  if (cue.kind == SourceKind::Pdf) {
+    if (auto page = find_page(cue)) return std::move(*page);
+  }
   const bool is_web_page = cue.kind == SourceKind::Canva && !cue.title;  // it may be slow, or do something when it opens
   auto picture = is_web_page ? std::nullopt : find_picture_for_pages(app, cue).value_or(std::nullopt);
   return picture ? std::move(*picture) : image_or_none(list_cue_thumbnails(cue));
