@@ -38,6 +38,7 @@ using namespace com::sun::star::uno;
 using rtl::OUString;
 
 constexpr auto longest_transition = 5s;
+constexpr auto first_picture = 1200ms;  // a slide without anything on it takes that long, too
 constexpr auto step_limit = 1000ms;  // a step that has had no effect by then has none
 
 OUString text(const std::string& utf8) {
@@ -259,9 +260,13 @@ bool Deck::answers() {
 
 void Deck::run(Start start) {
   end_show();
+  stage_->resize(start.size);
+  begin(std::move(start));
+}
+
+void Deck::begin(Start start) {
   closed = false;
   clicks_ = std::move(start.clicks);
-  stage_->resize(start.size);
   remove_controls(frame_);
   wait_for_size(frame_, stage_->office_size());
   const Reference<presentation::XPresentation2> show(
@@ -286,9 +291,10 @@ void Deck::run(Start start) {
   jump_without_transition(std::clamp(start.slide, 1, std::max(slide_count_, 1)));
   replay(start.click);
   stage_->show_office();
-  for (auto limit = std::chrono::steady_clock::now() + 400ms; !stage_->has_picture();) {
-    if (std::chrono::steady_clock::now() > limit) break;
-    std::this_thread::sleep_for(10ms);
+  // The office may draw white once more after its first picture.
+  const auto limit = std::chrono::steady_clock::now() + first_picture;
+  for (int steady = 0; steady < 4 && std::chrono::steady_clock::now() < limit; std::this_thread::sleep_for(10ms)) {
+    steady = stage_->has_picture() ? steady + 1 : 0;
   }
   stage_->keep_picture();
   stage_->cover_for_move();
@@ -296,7 +302,8 @@ void Deck::run(Start start) {
 
 void Deck::restart() {
   const Position at = position();
-  run({stage_->size(), at.slide, at.click, clicks_});
+  end_show();
+  begin({stage_->size(), at.slide, at.click, clicks_});
   stage_->uncover();
 }
 

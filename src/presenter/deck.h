@@ -65,6 +65,7 @@ class Deck {
   std::atomic<bool> closed{false};
 
  private:
+  void begin(Start start);
   using Page = com::sun::star::uno::Reference<com::sun::star::beans::XPropertySet>;
   Page page(int slide) const;
   int clicks_of(int slide) const;

@@ -155,8 +155,10 @@ void Stage::set_aspect(double aspect) {
 
 void Stage::resize(Size size) {
   std::lock_guard held(lock_);
-  if (on_output_ || size.w < 1 || size.h < 1) return;
-  // Whoever parked it may have changed its size, and on the output each change would be seen.
+  if (size.w < 1 || size.h < 1) return;
+  // Whoever parked it may have changed its size, and on the output each change would be seen. It may also still lie in the
+  // output's hidden window, where the office draws nothing.
+  on_output_ = false;
   xcb_reparent_window(connection_, outer_, parking_, 0, 0);
   box(parking_, {-32000, -32000, size.w, size.h});
   box(outer_, {0, 0, size.w, size.h});
@@ -211,6 +213,9 @@ void Stage::hide_office() {
 void Stage::show_office() {
   std::lock_guard held(lock_);
   if (!curtain_) return;
+  // The kept picture would stand on in the office's window, and be taken for what the office has drawn.
+  xcb_change_window_attributes(connection_, curtain_, XCB_CW_BACK_PIXEL, &screen_.black_pixel);
+  xcb_clear_area(connection_, 0, curtain_, 0, 0, 0, 0);
   xcb_destroy_window(connection_, std::exchange(curtain_, 0));
   finish();
 }
@@ -255,20 +260,28 @@ void Stage::uncover() {
   covered_until_ = Clock::now() + white_moment;
 }
 
-// One row through the middle tells: before it has drawn, all of it is black or white.
+// Some rows tell, away from the edges, where the office draws lines and its wait symbol: before it has drawn the slide,
+// they are all black or all white.
 bool Stage::has_picture() {
   std::lock_guard held(lock_);
-  const auto width = static_cast<uint16_t>(std::max(office_.w, 1));
-  const xcb_pixmap_t row = xcb_generate_id(connection_);
+  constexpr int rows = 9;
+  const int left = office_.w / 10, width = std::max(office_.w - 2 * left, 1);
+  const xcb_pixmap_t picture = xcb_generate_id(connection_);
   const xcb_gcontext_t context = xcb_generate_id(connection_);
   const uint32_t values[] = {XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
-  xcb_create_pixmap(connection_, screen_.root_depth, row, canvas_, width, 1);
+  xcb_create_pixmap(connection_, screen_.root_depth, picture, canvas_, static_cast<uint16_t>(width), rows);
   xcb_create_gc(connection_, context, canvas_, XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, values);
-  xcb_copy_area(connection_, canvas_, row, context, 0, static_cast<int16_t>(office_.h / 2), 0, 0, width, 1);
+  for (int row = 0; row < rows; ++row) {
+    const int y = margin + slide_.h * (row + 1) / (rows + 1);
+    xcb_copy_area(connection_, canvas_, picture, context, static_cast<int16_t>(left), static_cast<int16_t>(y), 0,
+                  static_cast<int16_t>(row), static_cast<uint16_t>(width), 1);
+  }
   const std::unique_ptr<xcb_get_image_reply_t, Free> image(xcb_get_image_reply(
-      connection_, xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, row, 0, 0, width, 1, 0xffffff), nullptr));
+      connection_,
+      xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, picture, 0, 0, static_cast<uint16_t>(width), rows, 0xffffff),
+      nullptr));
   xcb_free_gc(connection_, context);
-  xcb_free_pixmap(connection_, row);
+  xcb_free_pixmap(connection_, picture);
   if (!image) return true;
   const uint8_t* bytes = xcb_get_image_data(image.get());
   for (int i = 0; i + 3 < xcb_get_image_data_length(image.get()); i += 4) {

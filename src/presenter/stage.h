@@ -29,7 +29,7 @@ class Stage {
   void set_aspect(double aspect);
   Size office_size();
   Size size();
-  // While parked: what the output will need.
+  // For a show that is not on the output: what that will need.
   void resize(Size size);
 
   // Keeps what is seen now as the background: it stays when the office ends or its window goes.
