@@ -153,6 +153,7 @@ Result<std::string> start_live_input(App& app, const Cue& cue) {
   const std::string key = live_key(cue);
   Registry& all = registry();
   RunningInputPtr receiver, replaced;
+  const bool in_show = app.shared->find_cue(cue.id) != nullptr;
   bool mine = false;
   {
     std::lock_guard held(all.lock);
@@ -161,6 +162,7 @@ Result<std::string> start_live_input(App& app, const Cue& cue) {
     if (!place) {
       place = std::make_shared<RunningInput>();
       place->source = cue.source;
+      place->was_in_show = in_show;
       mine = true;
     }
     place->asked_for = Clock::now();

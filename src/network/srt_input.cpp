@@ -116,8 +116,14 @@ class Listening final : public SrtReceiver {
     if (session_ && sender == peer_ && asked.socket == session_->peer_socket()) {  // our answer was lost
       return send(accepted_, sender);
     }
-    // One that has just broken off comes back with another number.
+    // One that has just broken off comes back with another number. Refused at once, it would give up: it asks several times
+    // a second, and is refused when the one before has spoken since.
     const bool is_busy = session_ && session_->silence() < replaced_after;
+    if (is_busy && sender != asking_) {
+      asking_ = sender;
+      asked_ = Clock::now();
+    }
+    if (is_busy && session_->silence() >= Clock::now() - asked_) return;
     const uint32_t refusal = is_busy ? 1005 : open_session(asked, reply, sender);
     if (refusal == 0) return;
     reply.type = refusal;
@@ -189,7 +195,8 @@ class Listening final : public SrtReceiver {
   const Clock::time_point opened_ = Clock::now();
   const uint32_t salt_ = random_number().value_or(1);
   uint32_t own_ = 0;
-  SocketAddress peer_;
+  SocketAddress peer_, asking_;
+  Clock::time_point asked_{};
   Bytes accepted_;  // the last handshake that we sent
   std::optional<SrtSession> session_;
   Clock::time_point looked_{};

@@ -34,7 +34,13 @@ void SrtSession::take_data(ByteView datagram, const SrtData& head) {
   const int32_t distance = srt_distance(static_cast<uint32_t>(next_) & srt_number_mask, head.number);
   if (distance < 0) return;  // came after all, too late
   const uint64_t number = next_ + static_cast<uint64_t>(distance);
-  if (number >= next_ + most_ahead || waiting_.contains(number)) return;
+  if (number >= next_ + most_ahead) {  // the line was down: what was sent meanwhile is lost
+    for (const auto& [earlier, packet] : waiting_) sink_(packet.payload);
+    waiting_.clear();
+    lost_.clear();
+    next_ = newest_ = number;
+  }
+  if (waiting_.contains(number)) return;
 
   Bytes payload;
   if (head.key == SrtKey::None) {

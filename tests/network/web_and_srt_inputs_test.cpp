@@ -13,6 +13,7 @@
 #include "network/srt_input.h"
 #include "network/srt_protocol.h"
 #include "network/srt_sender.h"
+#include "network/srt_session.h"
 #include "platform/http.h"
 #include "support/encoded_clip.h"
 
@@ -189,6 +190,29 @@ TEST(SrtInput, SaysThatASenderUsedAWrongPassphrase) {
   ASSERT_TRUE(heard.input) << heard.input.error().full();
   EXPECT_EQ(send_srt(heard.port, "passphrase=9876543210")->state(), ConnectionState::Ended);
   EXPECT_EQ(heard.reports.copy().back(), "SRT: a sender used a wrong passphrase");
+}
+
+TEST(SrtInput, ASenderThatBrokeOffReturnsAtOnce) {
+  HeardBySrt heard("");
+  ASSERT_TRUE(heard.input) << heard.input.error().full();
+  std::optional<BadLine> line(std::in_place, heard.port, true);
+  const auto gone = send_srt(line->port(), "");
+  ASSERT_EQ(gone->state(), ConnectionState::Live) << gone->problem();
+  line.reset();  // it cannot say goodbye
+  const auto back = send_srt(heard.port, "");
+  EXPECT_EQ(back->state(), ConnectionState::Live) << back->problem();
+}
+
+TEST(SrtSession, GoesOnAfterMoreWasLostThanItCanWaitFor) {
+  std::string heard;
+  const TsSink sink = [&](std::span<const uint8_t> data) { heard.append(data.begin(), data.end()); };
+  SrtSession session({.first_number = 7}, sink, [](const Bytes&) {});
+  for (const uint32_t number : {7u, 9u, 50'000u, 50'001u}) {
+    Bytes packet = build_srt_data_header({.number = number});
+    packet.push_back(static_cast<uint8_t>('a' + number % 10));
+    session.take(packet);
+  }
+  EXPECT_EQ(heard, "hjab");
 }
 
 class SrtOverABadLine : public testing::TestWithParam<bool> {};

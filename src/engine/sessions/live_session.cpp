@@ -8,6 +8,10 @@
 
 namespace zuno {
 
+namespace {
+constexpr std::chrono::seconds try_again_after{2};
+}
+
 Result<> CameraSession::prepare(uint32_t) {
   state_ = SessionState::Ready;
   return {};
@@ -30,8 +34,12 @@ StreamSession::StreamSession(CuePtr cue, bool live, ContextPtr context)
 
 Result<> StreamSession::prepare(uint32_t) {
   state_ = SessionState::Loading;
-  opening_.start(*context_, [cue = cue(), services = context_->services] { return services->start_live_input(*cue); });
+  open();
   return {};
+}
+
+void StreamSession::open() {
+  opening_.start(*context_, [cue = cue(), services = context_->services] { return services->start_live_input(*cue); });
 }
 
 std::optional<std::string> StreamSession::waiting_note() const {
@@ -45,13 +53,18 @@ bool StreamSession::poll() {
   bool changed = false;
   if (auto result = opening_.take()) {
     state_ = *result ? SessionState::Ready : SessionState::Error;
+    error_.reset();
     if (*result) {
       address_ = std::move(**result);
     } else {
       error_ = result->error().full();
+      next_try_ = std::chrono::steady_clock::now() + try_again_after;
     }
     changed = true;
   }
+  // Whoever has its port or its screen's number at the moment may let go of it.
+  const bool waits = state_ == SessionState::Error && !opening_.running();
+  if (waits && std::chrono::steady_clock::now() >= next_try_) open();
   auto note = waiting_note();
   if (note != warning_) {
     warning_ = std::move(note);

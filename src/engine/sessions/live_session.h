@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <optional>
 #include <string>
 
 #include "engine/session.h"
@@ -30,12 +32,14 @@ class StreamSession : public SourceSession {
   bool poll() override;
 
  private:
+  void open();
   std::optional<std::string> waiting_note() const;
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_, warning_;
   Opening<std::string> opening_;
+  std::chrono::steady_clock::time_point next_try_;  // after a failure
   std::string address_;
 };
 
