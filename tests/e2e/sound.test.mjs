@@ -85,12 +85,18 @@ before(async () => {
   make('tone.mp4', 'color=gray:s=320x180:r=30', "aevalsrc='0.5*sin(2*PI*440*t)|0.5*sin(2*PI*440*t)':s=48000");
   make('flash.mp4', "color=black:s=320x180:r=30,drawbox=color=white:t=fill:enable='lt(mod(n,30),3)'",
        "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)|0':s=48000");
-  desktop = await startDesktop({size: '1920x720', monitors, sound: true});
-  zuno = await startZuno(desktop, {data: inFolder('data')});
+  await start(true);
 });
-after(async () => {
+async function start(sound) {
+  desktop = await startDesktop({size: '1920x720', monitors, sound});
+  zuno = await startZuno(desktop, {data: inFolder('data')});
+}
+async function stop() {
   await zuno?.stop();
   await desktop?.stop();
+}
+after(async () => {
+  await stop();
   fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
 });
 
@@ -149,21 +155,31 @@ test('a tone is in the file at the level of the master fader, a muted video is n
   await zuno.waitFor('program-0', "!document.querySelector('video').muted");
 });
 
-test('a recording and its video outlast the sound server, and the sound comes back with it', async () => {
-  await startRecording('lost');
+async function outlastSoundServer(name) {
+  await startRecording(name);
   await until(async () => await recorded() >= 2, 'the recording runs', 30000);
   await desktop.stopSound();
   const {time} = await video();
   await until(async () => (await video()).time > time + 1, 'the video plays on', 20000);
   await until(async () => await recorded() >= 5, 'the recording goes on', 30000);
   await desktop.startSound();
-  const streams = () => spawnSync('pactl', ['list', 'short', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout;
-  const playing = () => streams().includes('protocol-native');
-  await until(playing, 'the sound is back', 20000);
+  const streams = () => spawnSync('pactl', ['list', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout;
+  await until(() => streams().includes('QtWebEngineProc'), 'the sound is back', 20000);
   const back = await recorded();
   await until(async () => await recorded() >= back + 4, 'the recording goes on', 30000);
   await call('cast_record', {on: false});
-  const file = inFolder('recordings/lost.mp4');
+  const file = inFolder(`recordings/${name}.mp4`);
   const heard = [0.5, 3.5, back + 2].map((second) => level(file, second));
   assert.ok(heard[0] > -20 && heard[1] < -60 && heard[2] > -20, `${heard} dB`);
+}
+
+test('a recording and its video outlast the sound server, and the sound comes back with it', async () => {
+  await outlastSoundServer('lost');
+});
+
+test('they do so with PipeWire, too', async () => {
+  await stop();
+  await start('pipewire');
+  await playOnProgram(inFolder('tone.mp4'));
+  await outlastSoundServer('lost-pipewire');
 });

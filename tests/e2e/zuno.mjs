@@ -56,11 +56,12 @@ async function end(child, signal = 'SIGTERM') {
 }
 
 // size: the whole screen; monitors: [{name, x, y, w, h}] for xrandr, one for the whole screen when left out.
-// display: a number to begin with; the first free one from there is taken.
+// display: a number to begin with; the first free one from there is taken. sound: true or 'pipewire'.
 export async function startDesktop({size = '1920x1080', monitors = [], display = 200 + process.pid % 700,
                                     compositor = true, sound = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
+  const pipeWire = sound === 'pipewire' || process.env.ZUNO_TEST_SOUND === 'pipewire';
   let screen;
   const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1',
                DBUS_SESSION_BUS_ADDRESS: 'disabled:'};
@@ -84,15 +85,15 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
         'load-module module-null-sink sink_name=room norewinds=1',  // else it begins with two seconds of silence
         'load-module module-remap-source master=room.monitor source_name=mic source_properties=device.description=Microphone',
         'set-default-sink speakers', 'set-default-source mic', 'load-module module-native-protocol-unix', ''].join('\n'));
-      if (process.env.ZUNO_TEST_SOUND === 'pipewire') return desktop.startPipeWire();
+      if (pipeWire) return desktop.startPipeWire();
       desktop.soundServer = start('pulseaudio', ['--daemonize=no', '--exit-idle-time=-1', '-n', '-F', `${folder}/sound.pa`]);
       await until(() => fs.existsSync(`${folder}/pulse/native`), 'the sound server starts');
     },
-    // The same with what newer desktops bring: packages pipewire-pulse and wireplumber.
+    // The same with what newer desktops bring.
     async startPipeWire() {
       // Nothing of it outlives the session.
       const script = 'pipewire & a=$!; sleep 1; wireplumber & b=$!; pipewire-pulse & c=$!; ' +
-        'while kill -0 $PPID; do sleep 1; done; kill $a $b $c';
+        'while kill -0 $PPID; do sleep 0.2; done; kill $a $b $c';
       desktop.soundServer = start('dbus-run-session', ['sh', '-c', script]);
       const pactl = (...args) => spawnSync('pactl', args, {env, encoding: 'utf8'});
       await until(() => pactl('info').status === 0, 'the sound server starts');
@@ -100,7 +101,10 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
         if (!line.includes('protocol')) pactl(...line.split(' '));
       }
     },
-    stopSound: () => end(desktop.soundServer, 'SIGKILL'),
+    async stopSound() {
+      await end(desktop.soundServer, 'SIGKILL');
+      if (pipeWire) await until(() => !fs.existsSync(`${folder}/pipewire-0`), 'the sound server ends');
+    },
     async stop() {
       screen?.close();
       for (const child of children.reverse()) await end(child);

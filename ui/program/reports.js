@@ -59,7 +59,7 @@ async function reportStats(record) {
     presented: record.presented,
     maxGapMs: Math.round(record.maxGapMs),
     firstFrameMs: record.firstFrameMs === null ? null : Math.max(0, Math.round(record.firstFrameMs)),
-    error: video.error?.code ?? null,
+    error: hasLostSound(video) ? null : video.error?.code ?? null,
     src: video.src,
     raf: paintedFrames,
     muted: video.muted,

@@ -29,10 +29,13 @@ function holdPicture(video) {
   video.requestVideoFrameCallback(() => requestAnimationFrame(() => picture.remove()));
 }
 
-// Before the listeners of the video itself: nothing is wrong with its file.
+// Nothing is wrong with its file then.
+const hasLostSound = (video) => Boolean(video.error?.message.startsWith('AUDIO_RENDERER_ERROR'));
+
+// Before the listeners of the video itself.
 addEventListener('error', (event) => {
   const video = event.target;
-  if (!video.error?.message.startsWith('AUDIO_RENDERER_ERROR')) return;
+  if (!hasLostSound(video)) return;
   if (!video.getAttribute('src') || video.dataset.live) return; // a live stream connects by itself
   event.stopImmediatePropagation();
   const { currentTime, paused } = video;
