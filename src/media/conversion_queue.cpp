@@ -1,5 +1,7 @@
 #include "media/conversion_queue.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -32,6 +34,12 @@ ConversionState ConversionQueue::send(ConversionJob job, bool again) {
   (job.proxy ? proxies_ : needed_).push_back(std::move(job));
   changed_.notify_all();
   return {};
+}
+
+void ConversionQueue::prefer(const std::string& path) {
+  std::lock_guard held(lock_);
+  const auto waiting = std::ranges::find(needed_, path, &ConversionJob::path);
+  if (waiting != needed_.end()) std::rotate(needed_.begin(), waiting, waiting + 1);
 }
 
 void ConversionQueue::forget_failed() {

@@ -39,6 +39,7 @@ class ConversionQueue {
   // Queues the job unless the video waits or runs already; the answer is its state now. A failed video stays
   // failed unless `again`.
   ConversionState send(ConversionJob job, bool again = false);
+  void prefer(const std::string& path);  // the next to be taken, if it waits: somebody wants to play it
   void forget_failed();
 
   // For the one thread that converts. Waits; while `hold_proxies` answers true it takes none of them. None once

@@ -37,10 +37,21 @@ void recheck_video_inputs(App& app, const std::string& path) {
   if (!cues.empty()) spawn_input_check(app, std::move(cues));
 }
 
-// The next take then plays the copy. What is on Program stays as it is.
+bool has_layer_with(App& app, const Cue& cue, const std::string& path) {
+  const auto plays_it = [&](const LayerCfg& layer) {
+    const CuePtr shown = app.shared->find_cue(layer.cue);
+    return shown && can_play(*shown, path);
+  };
+  return std::ranges::any_of(cue.input_layers, plays_it) || (cue.layers && std::ranges::any_of(*cue.layers, plays_it));
+}
+
+// The next take then plays the copy. What is on Program stays as it is, and so does a list that plays something else.
 void reload_previews(App& app, const std::string& path) {
   for (const ChannelSnapshot& channel : app.engine->latest()->channels) {
-    if (!channel.preview || !channel.preview->cue || channel.preview->cue->source != path) continue;
+    if (!channel.preview || !channel.preview->cue) continue;
+    const Cue& cue = *channel.preview->cue;
+    const bool failed = channel.preview->info.state == SessionState::Error && can_play(cue, path);
+    if (cue.source != path && !failed && !has_layer_with(app, cue, path)) continue;
     app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.ch, true});
   }
 }

@@ -1,6 +1,5 @@
 #include "media/video_copies.h"
 
-#include <cmath>
 #include <map>
 #include <mutex>
 
@@ -169,7 +168,9 @@ Result<std::string> find_playable_video(const std::string& path) {
   if (check.kind == VideoCheck::Ready) return check.copy.string();
   if (plays_at_all(probe_video(path))) return path;
   if (check.kind == VideoCheck::ConversionFailed) return fail(check.reason, Error(check.error));
-  return fail(trf("still being converted so that it can play: {}%", "đang chuyển đổi để phát được: {}%", std::lround(100 * check.progress)));
+  conversion_queue().prefer(path);
+  return fail(tr("still being converted so that it can play; its tile shows how far it is",
+                 "đang chuyển đổi để phát được; ô của nó cho biết tiến độ"));
 }
 
 std::string resolve_playable_video(const std::string& path) { return find_playable_video(path).value_or(path); }

@@ -178,7 +178,12 @@ class House : public testing::Test {
       std::ifstream(path) >> name;
       return name == "x" ? path : "/" + name + path;
     };
-    services.playable_video = [](const std::string& path) { return path; };
+    services.playable_video = [](const std::string& path) -> Result<std::string> {
+      std::string content;
+      std::ifstream(path) >> content;
+      if (path.ends_with(".mov") && content != "converted") return fail("being converted");
+      return path;
+    };
     services.small_video_copy = [](const std::string& path) { return std::optional(path + ".small"); };
     services.list_play_order = [](const Cue& cue) { return cue.list->files; };
     services.online = [&world] { return world.online.load(); };

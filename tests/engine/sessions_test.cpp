@@ -195,6 +195,27 @@ TEST_F(Sessions, video_list_passes_over_what_the_page_cannot_play) {
   EXPECT_TRUE(eventually([&] { return page_fails(), !video_on().playing; }));
 }
 
+TEST_F(Sessions, video_list_leaves_out_films_whose_copy_is_still_being_made) {
+  start(1);
+  load(list(SourceKind::Video, {"only.mov"}));
+  EXPECT_TRUE(eventually([&] { return preview().error == "being converted"; }));
+
+  put_on_air(list(SourceKind::Video, {"early.mov", "one.mp4", "late.mov"}));
+  EXPECT_EQ(file_of(video_on()), "one.mp4");
+  EXPECT_EQ(program().item_index, 2u);
+  settle();
+  report(1, folder / "one.mp4", 5, 10);
+  std::this_thread::sleep_for(300ms);
+  report(1, folder / "one.mp4", 10, 10, false);
+  EXPECT_TRUE(eventually([&] { return !video_on().playing; }));
+  EXPECT_EQ(file_of(video_on()), "one.mp4");  // its last picture stays
+  EXPECT_EQ(program().item_index, 2u);
+
+  file("late.mov", "converted");
+  command(Action::NextItem);
+  EXPECT_TRUE(eventually([&] { return file_of(video_on()) == "late.mov"; }));
+}
+
 TEST_F(Sessions, picture_chosen_again_is_shown_as_its_file_is_now) {
   start(1);
   auto logo = picture("logo.png");

@@ -9,6 +9,7 @@ import {
 import { confirmBox } from './dialogs.js';
 import { call, cmd } from './commands.js';
 import { cuePicture } from './input-pictures.js';
+import { remedyOf } from './input-marks.js';
 import { animateMediaBars, drawMediaBars } from './media-bars.js';
 import { reportTiles } from './program-picture.js';
 
@@ -42,14 +43,17 @@ function drawBus(side, bus) {
 
 // Tells whoever pressed CUT that it was heard: a slide show can take seconds to start.
 let awaited = null, awaitedTimer = 0;  // what is on Program until then
+let awaitedCue = null;
 let onProgram = () => S.engine?.program?.cue.id ?? '';
 export function awaitOnAir(id) {
   awaited = id && id !== onProgram() ? onProgram() : null;
+  awaitedCue = id;
   clearTimeout(awaitedTimer);
   awaitedTimer = setTimeout(drawAwaited, 700, true);
 }
 function drawAwaited(late = false) {
-  if (onProgram() !== awaited || openError()) awaited = null;
+  const preview = S.engine?.preview, failed = preview?.cue.id === awaitedCue && preview?.info.state === 'Error';
+  if (onProgram() !== awaited || failed || openError()) awaited = null;
   if (late || awaited === null) setHidden($('chipPending'), awaited === null);
 }
 
@@ -123,7 +127,7 @@ export function drawPreview() {
   const root = $('pvwScreen'), bus = S.engine?.preview;
   const render = bus?.render ?? { type: 'none' };
   const key = bus
-    ? ZunoPicture.keyOf(render) + bus.cue.id + bus.info.state + (bus.info.error ?? '')
+    ? ZunoPicture.keyOf(render) + bus.cue.id + bus.info.state + (bus.info.error ?? '') + conversionOf(bus)
     : 'none ' + I18N.lang;
   if (key !== previewKey) {
     previewKey = key;
@@ -135,6 +139,12 @@ export function drawPreview() {
   }
   previewRender = render;
   if (bus) ZunoKey.apply(root, currentLayout(bus.cue));
+}
+
+// How far the copy is that Preview waits for.
+function conversionOf(bus) {
+  if (bus.info.state !== 'Error') return '';
+  return (findCue(bus.cue.id)?.issues ?? []).map(remedyOf).find(text => text.endsWith('%')) ?? '';
 }
 
 export function isAtEnd(player, cue) { return !(player.currentTime < (cue.markOut || player.duration) - 0.1); }
@@ -152,6 +162,8 @@ function buildPreview(root, bus, render) {
   const failed = bus?.info.state === 'Error';
   const seen = ZunoPicture.show(root, failed ? { type: 'none' } : render, { muted: true });
   if (!bus) return root.append(emptyNote(t('pvw.placeholder'), t('pvw.placeholder.more')));
+  const conversion = conversionOf(bus);
+  if (conversion) return root.append(emptyNote(t('pvw.converting'), conversion));
   if (failed) return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
   // Its own window lies over this, but for when a dialog is open.
   if (findCue(bus.cue.id)?.title) return root.append(cuePicture(findCue(bus.cue.id)));
@@ -239,6 +251,7 @@ addTexts({
   'pvw.placeholder': ['Select a cue to preview', 'Chọn một cue để xem trước'],
   'pvw.placeholder.more': ['The audience does not see Preview', 'Khán giả không thấy Preview'],
   'pvw.loadFailed': ['Failed to load', 'Không nạp được'],
+  'pvw.converting': ['Not ready yet: it appears here by itself', 'Chưa sẵn sàng: sẽ tự hiện ở đây'],
   'pvw.openCanva': ['Open Canva (preview / sign in)', 'Mở Canva (xem trước / đăng nhập)'],
   'pvw.rendering': ['Generating preview…', 'Đang tạo hình xem trước…'],
   'pgm.empty': ['Nothing on air', 'Chưa phát gì'],

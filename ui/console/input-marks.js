@@ -82,17 +82,19 @@ function prerenderText(cue) {
   return t('cue.prProgress', { done: entry.done, total: entry.total });
 }
 
+// A remark ends with what Zuno does about it, such as how far a film's copy is.
+export const remedyOf = remark => remark.split(' - ').at(-1);
+
 function drawSubLine(tile, cue, bus) {
   if (!cue) return;
   const position = bus && ['PowerPoint', 'Pdf'].includes(cue.kind) ? positionText(bus) : '';
   const remarks = position && cue.health === 'Ok' ? [] : cue.issues ?? [];
-  const notes = [position || prerenderText(cue), ...remarks].filter(Boolean).join(' · ');
-  const text =
-    notes ||
-    (tileSize() === 'list' ? shownSource(cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.source) : '');
+  const notes = [position || prerenderText(cue), ...remarks].filter(Boolean);
+  const source =
+    tileSize() === 'list' ? shownSource(cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.source) : '';
   const line = tile.querySelector('.sub');
-  setText(line, text);
-  setTitle(line, text);
+  setText(line, notes.map(remedyOf).join(' · ') || source);
+  setTitle(line, notes.join(' · ') || source);
 }
 
 // A document on a bus shows the page it stands on.

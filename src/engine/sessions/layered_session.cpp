@@ -195,8 +195,12 @@ void LayeredSession::start_at(double seconds) {
   if (base()) base()->start_at(seconds);
 }
 
+// Loaded or taken again, it tries again what could not be shown.
 bool LayeredSession::outdated() {
-  return std::ranges::any_of(layers_, [](const Layer& layer) { return layer.session->outdated(); });
+  return std::ranges::any_of(layers_, [this](const Layer& layer) {
+    const bool failed = state_ == SessionState::Ready && layer.session->status().state == SessionState::Error;
+    return failed || layer.session->outdated();
+  });
 }
 
 void LayeredSession::on_air() {

@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cmath>
 
+#include "base/log.h"
+#include "base/strings.h"
 #include "base/text.h"
 #include "engine/media_file.h"
 
@@ -32,11 +34,28 @@ VideoSession::VideoSession(CuePtr played, bool live, ContextPtr context)
       muted_(cue()->muted),
       volume_(std::min<uint8_t>(cue()->volume, 100)) {}
 
-VideoSession::Opened VideoSession::open_on_disk(const EngineServices& services, const std::string& path) {
-  // The page says what it cannot play, and a list then goes on.
-  std::string file = services.playable_video(path).value_or(path);
+Result<VideoSession::Opened> VideoSession::open_on_disk(const EngineServices& services, const std::string& path) {
+  std::string file = TRY(services.playable_video(path));
   KeptFile kept = keep_file(file);
-  return {{}, 0, std::move(file), std::move(kept)};
+  return Opened{{}, 0, std::move(file), std::move(kept)};
+}
+
+// A list leaves out what would be black, such as a film whose copy is still being made.
+Result<VideoSession::Opened> VideoSession::open_first_playable(const EngineServices& services,
+                                                               const std::vector<std::string>& entries, size_t item,
+                                                               bool around) {
+  std::optional<Error> first;
+  for (size_t left = around ? entries.size() : entries.size() - item; left > 0; --left, item = (item + 1) % entries.size()) {
+    auto opened = open_on_disk(services, entries[item]);
+    if (opened) {
+      opened->item = item;
+      return opened;
+    }
+    log_warn("zuno::sessions", "{}", trf("The list leaves out '{}': {}", "Danh sách bỏ qua '{}': {}",
+                                       valid_utf8(path_file_name(entries[item])), opened.error().full()));
+    if (!first) first = opened.error();
+  }
+  return std::unexpected(*first);
 }
 
 Result<> VideoSession::prepare(uint32_t start_index) {
@@ -45,7 +64,6 @@ Result<> VideoSession::prepare(uint32_t start_index) {
   opening_.start(*context_, [cue = cue(), services = context_->services, wanted]() -> Result<Opened> {
     if (!cue->list) {
       TRY(check_media_file(cue->source));
-      TRY(services->playable_video(cue->source));
       return open_on_disk(*services, cue->source);
     }
     std::vector<std::string> entries = services->list_play_order(*cue);
@@ -53,9 +71,7 @@ Result<> VideoSession::prepare(uint32_t start_index) {
     if (entries.empty()) {
       return fail(tr("no file of the list was found", "không tìm thấy tệp nào của danh sách"));
     }
-    const size_t item = std::min(wanted, entries.size() - 1);
-    Opened opened = open_on_disk(*services, entries[item]);
-    opened.item = item;
+    Opened opened = TRY(open_first_playable(*services, entries, std::min(wanted, entries.size() - 1), true));
     opened.entries = std::move(entries);
     return opened;
   });
@@ -64,7 +80,11 @@ Result<> VideoSession::prepare(uint32_t start_index) {
 
 void VideoSession::opened(Result<Opened> result) {
   if (!result) {
-    if (state_ == SessionState::Ready) return;  // the list goes on with the file it plays
+    if (state_ == SessionState::Ready) {  // it stays with what it plays
+      item_ = played_item_;
+      if (std::exchange(went_on_, false)) armed_ = playing_ = false;
+      return;
+    }
     state_ = SessionState::Error;
     error_ = result.error().full();
     return;
@@ -72,6 +92,8 @@ void VideoSession::opened(Result<Opened> result) {
   bool same_file = file_ == result->file;
   file_ = std::move(result->file);
   kept_ = std::move(result->kept);
+  item_ = played_item_ = result->item;
+  went_on_ = false;
   if (state_ == SessionState::Ready) {
     if (!is_list() && same_file) return;
     ended_ = false;
@@ -83,7 +105,6 @@ void VideoSession::opened(Result<Opened> result) {
     return;
   }
   entries_ = std::move(result->entries);
-  item_ = result->item;
   state_ = SessionState::Ready;
   playing_ = is_live() && cue()->auto_play;
   stand_at(0);
@@ -93,7 +114,9 @@ void VideoSession::opened(Result<Opened> result) {
 
 void VideoSession::open_entry(size_t index) {
   item_ = std::min(index, entries_.size() - 1);
-  open_file(entries_[item_]);
+  opening_.start(*context_, [entries = entries_, item = item_, around = looped_, services = context_->services] {
+    return open_first_playable(*services, entries, item, around);
+  });
 }
 
 void VideoSession::open_file(const std::string& path) {
@@ -299,6 +322,7 @@ bool VideoSession::follow_list(const VideoReport& report) {
     failed_ = 0;
   }
   if ((item_ + 1 < entries_.size() || looped_) && failed_ < entries_.size()) {
+    went_on_ = true;
     open_entry((item_ + 1) % entries_.size());
   } else {
     armed_ = false;

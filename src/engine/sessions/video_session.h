@@ -47,7 +47,9 @@ class VideoSession : public SourceSession {
   bool is_list() const { return !entries_.empty(); }
   const std::string& played_file() const { return copy_.empty() ? file_ : copy_; }
   float rate() const;
-  static Opened open_on_disk(const EngineServices& services, const std::string& path);
+  static Result<Opened> open_on_disk(const EngineServices& services, const std::string& path);
+  static Result<Opened> open_first_playable(const EngineServices& services, const std::vector<std::string>& entries,
+                                            size_t item, bool around);
   void opened(Result<Opened> result);
   void open_entry(size_t index);
   void open_file(const std::string& path);
@@ -67,7 +69,9 @@ class VideoSession : public SourceSession {
   std::optional<double> start_;  // asked for while the file was still opening
 
   std::vector<std::string> entries_;
-  size_t item_ = 0;
+  size_t item_ = 0;         // where the operator or the list wants to be
+  size_t played_item_ = 0;  // the one that plays until that has opened
+  bool went_on_ = false;    // the next one is opened because the last has ended
   std::string file_;  // what the page plays: the path itself or its converted copy
   KeptFile kept_;
   std::string copy_;  // what it plays instead, when not empty
