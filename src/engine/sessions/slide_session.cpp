@@ -107,6 +107,10 @@ std::optional<std::string> SlideImagesSession::warning() const {
                "Slide tĩnh (không animation): PowerPoint chỉ chạy được một slide show, đang dùng ở {}.",
                context_->services->screen_name(*owner));
   }
+  if (!owner && !context_->services->can_run_slide_show(context_->screen->window_number())) {
+    return std::string(tr("Static slide (no animation): LibreOffice Impress is not installed.",
+                          "Slide tĩnh (không animation): chưa cài LibreOffice Impress."));
+  }
   return std::string(tr("Static slide (no animation). TAKE again to run the slide show with animation.",
                         "Slide tĩnh (không animation). TAKE lại để chạy slide show có animation."));
 }
