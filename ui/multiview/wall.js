@@ -2,7 +2,7 @@
 // of the page costs as much as all of them together.
 
 import { addTexts, I18N, setLanguage, t } from '../shared/i18n.js';
-import { liveCanvas, paint } from '../shared/live-frames.js';
+import { liveCanvas, paint, tick } from '../shared/live-frames.js';
 import { positionText } from '../shared/position.js';
 import { FRAME, smallStill } from '../shared/stills.js';
 import { layOut } from './layouts.js';
@@ -276,6 +276,7 @@ addEventListener('resize', draw);
 async function followState() {
   for (;;) {
     state = await invoke('multiview_state', { idx }).catch(() => null) ?? state;
+    await tick();
     draw();
     await pause(STATE_MS);
   }
@@ -326,6 +327,7 @@ async function followProgram() {
       tile.bytes = bytes;
       const bitmap = bytes.byteLength ? await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' })).catch(() => null) : null;
       const text = t(state.program ? 'mvw.noSignal' : 'mvw.none');
+      await tick();
       if (bitmap) drawFrame(tile, bitmap);
       else if (tile.shown !== text) {
         tile.shown = text;

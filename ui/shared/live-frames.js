@@ -1,11 +1,15 @@
 // Live inputs in small pictures, for tiles and walls: the program decodes each input once, whoever looks. All pictures of
 // a page change together, as each change costs as much as all of them.
 
+let TICK_MS = 40;
 let PERIOD_MS = 80;
 let LOST_MS = 10000;  // an element that never came into the page
 
 let canvases = new Set();
 let running = false;
+
+// When whatever moves in the page may change.
+export let tick = () => new Promise(done => setTimeout(done, TICK_MS - performance.now() % TICK_MS));
 
 // Shows the input that pages play from that address, in exactly the size that the canvas has in the page. The event
 // "loadeddata" tells of its first picture, as with a video.
@@ -51,7 +55,9 @@ async function follow() {
   running = true;
   while (canvases.size) {
     const begun = performance.now();
-    for (const one of await Promise.all([...canvases].map(fetchPicture))) {
+    const pictures = await Promise.all([...canvases].map(fetchPicture));
+    await tick();
+    for (const one of pictures) {
       if (one?.canvas.isConnected) paint(one.canvas, one.bitmap);
     }
     await new Promise(done => setTimeout(done, Math.max(10, PERIOD_MS - (performance.now() - begun))));
