@@ -14,6 +14,7 @@ constexpr uint32_t aac_samples = 1024;
 constexpr int64_t fragment_time = 5'000'000;  // 100 ns
 constexpr size_t fragment_bytes = 16u << 20;
 constexpr int64_t pcm_tolerance = sound_rate / 100;
+constexpr uint32_t picture_time = 1000;  // in the scale of the pictures' track
 
 void append_u32(std::vector<uint8_t>& out, uint64_t value) {
   for (int shift = 24; shift >= 0; shift -= 8) out.push_back(static_cast<uint8_t>(value >> shift));
@@ -59,6 +60,7 @@ class Mp4Writer final : public ContainerWriter {
   Result<> finish() override {
     if (!zero_) return {};
     TRY(write_fragment());
+    if (prores_) hold_pictures(states_[0].track);
     // Behind the fragments first, so that the file can be played whatever happens between these steps.
     uint64_t end = position_;
     TRY(append(movie_box(tracks(), quicktime_)));
@@ -136,7 +138,7 @@ class Mp4Writer final : public ContainerWriter {
       if (!zero_) return {};
     }
     if (picture.time - fragment_time_ >= fragment_time || states_[0].data.size() > fragment_bytes) {
-      set_last_duration(states_[0], scaled(states_[0], picture.time));
+      set_last_duration(states_[0], next_time(states_[0], picture.time));
       TRY(write_fragment());
       fragment_time_ = picture.time;
     }
@@ -147,7 +149,7 @@ class Mp4Writer final : public ContainerWriter {
     } else {
       append_nals(state.data, *picture.data);
     }
-    add_sample(state, picture.time, state.data.size() - before, picture.key, 1000);
+    add_sample(state, picture.time, state.data.size() - before, picture.key, picture_time);
     return {};
   }
 
@@ -206,10 +208,17 @@ class Mp4Writer final : public ContainerWriter {
     return (since * state.track.time_scale + 5'000'000) / 10'000'000;
   }
 
-  void add_sample(TrackState& state, int64_t time, size_t size, bool key, uint32_t usual_duration) {
+  // Behind the sample before. Editing programs want a steady rate: there pictures stand at whole pictures' times.
+  uint64_t next_time(const TrackState& state, int64_t time) const {
+    const bool steady = state.track.prores != ProResProfile::None;
     uint64_t at = scaled(state, time);
+    if (steady) at = (at + picture_time / 2) / picture_time * picture_time;
+    return state.last_time ? std::max(at, *state.last_time + (steady ? picture_time : 1)) : at;
+  }
+
+  void add_sample(TrackState& state, int64_t time, size_t size, bool key, uint32_t usual_duration) {
+    const uint64_t at = next_time(state, time);
     if (state.last_time) {
-      at = std::max(at, *state.last_time + 1);
       set_last_duration(state, at);
     } else {
       state.track.start = at;
@@ -217,6 +226,29 @@ class Mp4Writer final : public ContainerWriter {
     if (state.first == state.track.samples.size()) state.fragment_start = at;
     state.track.samples.push_back({static_cast<uint32_t>(size), usual_duration, key});
     state.last_time = at;
+  }
+
+  // Where a busy machine left pictures out, the one before is shown again: the index names its bytes once more.
+  static void hold_pictures(Mp4Track& track) {
+    std::vector<Mp4Sample> samples;
+    std::vector<Mp4Chunk> chunks;
+    size_t next = 0;
+    for (const Mp4Chunk& chunk : track.chunks) {
+      uint64_t offset = chunk.offset;
+      chunks.push_back({offset, 0});
+      for (const size_t end = next + chunk.samples; next < end; ++next) {
+        Mp4Sample sample = track.samples[next];
+        const uint32_t times = sample.duration / picture_time;
+        sample.duration = picture_time;
+        samples.insert(samples.end(), times, sample);
+        ++chunks.back().samples;
+        if (times > 1) chunks.insert(chunks.end(), times - 1, {offset, 1});
+        offset += sample.size;
+        if (times > 1 && next + 1 < end) chunks.push_back({offset, 0});
+      }
+    }
+    track.samples = std::move(samples);
+    track.chunks = std::move(chunks);
   }
 
   // A sample lasts until the next one; only the very last keeps the usual time.

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <thread>
@@ -107,7 +108,9 @@ class EditingFormats : public testing::TestWithParam<EditingFormat> {
     return nv12;
   }
 
-  std::unique_ptr<RecordingWriter> record(uint32_t pictures, uint32_t lost_sound = ~0u) {
+  // A busy machine leaves out some pictures and a block of sound.
+  std::unique_ptr<RecordingWriter> record(uint32_t pictures, const std::vector<uint32_t>& lost_pictures = {},
+                                          uint32_t lost_sound = ~0u) {
     const EditingFormat& format = GetParam();
     RecordingTarget target;
     target.container = {.container = format.container, .width = width, .height = height, .prores = format.profile};
@@ -117,13 +120,17 @@ class EditingFormats : public testing::TestWithParam<EditingFormat> {
     auto encoder = (format.profile == ProResProfile::None ? open_mjpeg_encoder(width, height, 50'000)
                                                           : open_prores_encoder(width, height, format.profile))
                        .value();
+    const auto time_of = [](uint32_t n) { return int64_t{n} * 10'000'000 / 30; };
     const auto write = [&](const std::vector<EncodedVideoPacket>& packets) {
-      for (const auto& packet : packets) EXPECT_TRUE(writer->write(packet));
+      for (const auto& packet : packets) {
+        if (std::ranges::count(lost_pictures, packet.time, time_of)) continue;
+        EXPECT_TRUE(writer->write(packet));
+      }
     };
     const AacPacket foreign{std::make_shared<std::vector<uint8_t>>(100), 0};  // belongs to another recording
     for (uint32_t n = 0; n < pictures; ++n) {
       std::vector<int16_t> samples(1600 * 2, 1000);
-      const int64_t time = int64_t{n} * 10'000'000 / 30;
+      const int64_t time = time_of(n);
       write(encoder->encode(picture(n), time).value());
       // Pictures come a little after their sound.
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -137,11 +144,26 @@ class EditingFormats : public testing::TestWithParam<EditingFormat> {
     return writer;
   }
 
+  // Of each value on average, between the picture shown at that second and the original.
+  double difference(const std::filesystem::path& file, double second, const std::vector<uint8_t>& original) {
+    const std::string raw = folder_ / "raw";
+    const std::string range = GetParam().profile == ProResProfile::None ? "-vf scale=in_range=full:out_range=full" : "";
+    const std::string command = fmt::format("ffmpeg -v error -y -ss {} -i '{}' -frames:v 1 {} -pix_fmt nv12 -f rawvideo '{}'",
+                                            second, file.string(), range, raw);
+    if (std::system(command.c_str()) != 0) return 255;
+    std::ifstream in(raw, std::ios::binary);
+    const std::vector<uint8_t> decoded(std::istreambuf_iterator<char>(in), {});
+    if (decoded.size() != original.size()) return 255;
+    double sum = 0;
+    for (size_t i = 0; i < decoded.size(); ++i) sum += std::abs(decoded[i] - original[i]);
+    return sum / static_cast<double>(decoded.size());
+  }
+
   TemporaryFolder folder_;
 };
 
 TEST_P(EditingFormats, FileHoldsThePicturesAsTheyWere) {
-  auto writer = record(90, 40);
+  auto writer = record(90, {20, 21, 22, 23, 45}, 40);
   ASSERT_TRUE(writer->finish());
   const auto file = writer->files().paths().front();
   EXPECT_EQ(run_and_read("ffmpeg -v error -xerror -i '" + file.string() + "' -f null - 2>&1"), "");
@@ -150,24 +172,18 @@ TEST_P(EditingFormats, FileHoldsThePicturesAsTheyWere) {
   EXPECT_EQ(streams[0]["codec_name"], GetParam().codec);
   EXPECT_EQ(streams[0]["codec_tag_string"], GetParam().tag);
   EXPECT_EQ(streams[0]["pix_fmt"], GetParam().pixels);
-  EXPECT_EQ(streams[0]["nb_read_packets"], "90");
+  // Editing programs want a picture at every moment: where none came, the one before stays.
+  const bool is_avi = GetParam().container == Container::Avi;  // FFmpeg passes over what only repeats
+  EXPECT_EQ(streams[0]["nb_read_packets"], is_avi ? "85" : "90");
+  EXPECT_EQ(streams[0]["r_frame_rate"], "30/1");
+  EXPECT_EQ(streams[0]["avg_frame_rate"], "30/1");
   EXPECT_EQ(streams[1]["codec_name"], "pcm_s16le");
   // The lost block is there, as silence. Each moment is a packet in one of the containers, a block in the other.
   EXPECT_NEAR(streams[1].number("nb_frames"), 3 * 48'000, 1600);
   EXPECT_NEAR(streams[2].number("duration"), 3.0, 0.05);
 
-  const std::string raw = folder_ / "raw";
-  const std::string range = GetParam().profile == ProResProfile::None ? "-vf scale=in_range=full:out_range=full " : "";
-  ASSERT_EQ(std::system(fmt::format("ffmpeg -v error -ss 2 -i '{}' -frames:v 1 {} -pix_fmt nv12 -f rawvideo '{}'",
-                                    file.string(), range, raw)
-                            .c_str()),
-            0);
-  std::ifstream in(raw, std::ios::binary);
-  const std::vector<uint8_t> decoded(std::istreambuf_iterator<char>(in), {}), original = picture(60);
-  ASSERT_EQ(decoded.size(), original.size());
-  double difference = 0;
-  for (size_t i = 0; i < decoded.size(); ++i) difference += std::abs(decoded[i] - original[i]);
-  EXPECT_LT(difference / static_cast<double>(decoded.size()), 1.0);
+  EXPECT_LT(difference(file, 2.0, picture(60)), 1.0);
+  EXPECT_LT(difference(file, 0.7, picture(is_avi ? 24 : 19)), 1.0);
 }
 
 TEST_P(EditingFormats, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
