@@ -181,11 +181,11 @@ void CueEngine::program_command(Action action, Clock::time_point sent, std::opti
   }
 }
 
-void CueEngine::take(std::optional<Transition> transition, std::optional<double> position) {
+void CueEngine::take(std::optional<Transition> transition, std::optional<double> position, bool from_start) {
   if (!preview_) return log_warn(target, "{}", tr("TAKE ignored: no Preview", "TAKE bỏ qua: chưa có Preview"));
   SessionInfo info = preview_->status();
   if (info.state == SessionState::Loading) {  // the operator has decided: it goes on air as soon as it can
-    direct_take_ = DirectTake{transition, position};
+    direct_take_ = DirectTake{transition, position, from_start};
     return;
   }
   if (info.state != SessionState::Ready) {
@@ -193,7 +193,7 @@ void CueEngine::take(std::optional<Transition> transition, std::optional<double>
                                       enum_name(info.state)));
   }
   if (!position) position = preview_->position();
-  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->layer_items()});
+  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->layer_items(), from_start});
 }
 
 void CueEngine::load_and_take(const request::TakeCue& wanted) {
@@ -201,7 +201,7 @@ void CueEngine::load_and_take(const request::TakeCue& wanted) {
   // Asked again because nothing has happened yet: opening anew each time, it would never get there.
   const bool opening = preview_ && plays(*preview_, cue) && preview_->status().state == SessionState::Loading;
   if (!opening || wanted.item) load_preview(wanted.cue, wanted.item);
-  direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position};
+  direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position, wanted.from_start};
   take_when_ready();
 }
 
@@ -212,7 +212,7 @@ bool CueEngine::take_when_ready() {
   if (state == SessionState::Loading && !late) return false;
   const DirectTake direct = *std::exchange(direct_take_, {});
   if (state == SessionState::Ready) {
-    take(direct.transition, direct.position);
+    take(direct.transition, direct.position, direct.from_start);
   } else if (late) {
     set_error(trf("TAKE given up, keeping Program. '{}'", "TAKE đã bỏ, giữ nguyên Program. '{}'", preview_->cue()->display_name),
               Error(std::string(tr("not ready after 8 s", "chưa sẵn sàng sau 8 giây"))));
@@ -265,7 +265,8 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
 bool CueEngine::put_on_program(Arrival arrival) {
   SourceSession& session = *arrival.session;
   const std::string& name = session.cue()->display_name;
-  if (arrival.how.start) session.start_at(*arrival.how.start);
+  if (arrival.how.from_start) session.start_over();
+  else if (arrival.how.start) session.start_at(*arrival.how.start);
   if (SessionInfo info = session.status(); info.state != SessionState::Ready) {
     set_error(trf("TAKE failed, keeping Program. '{}'", "TAKE thất bại, giữ nguyên Program. '{}'", name),
               Error(info.error.value_or(std::string(tr("not ready", "không sẵn sàng")))));

@@ -43,6 +43,7 @@ class CueEngine {
     std::optional<Transition> transition = {};
     bool swap = false;  // the cue before goes to Preview
     std::vector<uint32_t> layer_items = {};  // where its layers stand; none: at their beginning
+    bool from_start = false;                 // whatever `start` says
   };
   // True when the cue is on Program at the end; a source that still opens gets there by itself, or fails.
   bool take_cue(CuePtr cue, const Take& how);
@@ -79,6 +80,7 @@ class CueEngine {
   struct DirectTake {
     std::optional<Transition> transition;
     std::optional<double> position;
+    bool from_start;
     Clock::time_point since = Clock::now();
   };
   using StepOperation = Result<> (SourceSession::*)();
@@ -91,7 +93,7 @@ class CueEngine {
   void set_error(std::string_view context, const Error& error);
   Result<> open(SourceSession& session, uint32_t item);
 
-  void take(std::optional<Transition> transition, std::optional<double> position = {});
+  void take(std::optional<Transition> transition, std::optional<double> position = {}, bool from_start = false);
   bool take_when_ready();
   CuePtr just_taken() const;
   bool is_on_its_way(const Uuid& cue) const;

@@ -84,6 +84,7 @@ struct TakeCue {
   std::optional<Transition> transition = {};
   std::optional<uint32_t> item = {};
   std::optional<double> position = {};
+  bool from_start = false;  // a film begins anew, also when it is on Program already
 };
 // `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out.
 struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false; };

@@ -81,6 +81,7 @@ class SourceSession {
   virtual Result<> video_op(const VideoOp& op);
   virtual std::optional<double> position() { return {}; }
   virtual void start_at(double) {}
+  virtual void start_over() {}  // at the film's mark, also where the screen shows this film already and would go on
   virtual void play_copy(std::string) {}  // of its video: another file with the same pictures, lighter to show
   virtual bool outdated() { return false; }  // its file has been changed since: only a new session shows that
   virtual bool lags() { return false; }  // the picture of the last goto_item is on its way; the one before stands in

@@ -133,10 +133,7 @@ class Turn {
     const std::string name(is_blank(item.transition) ? "Fade" : trimmed(item.transition));
     taken_ = Clock::now();
     if (const auto transition = transition_named(name)) {
-      // A film begins anew, also when it is on air already.
-      auto entry = std::make_shared<Cue>(*cue);
-      entry->opts.restart = true;
-      app_.engine->send(request::TakeCue{channel_number(), entry, transition});
+      app_.engine->send(request::TakeCue{.ch = channel_number(), .cue = cue, .transition = transition, .from_start = true});
       return wait_until_on_air(cue);
     }
     app_.engine->send(request::LoadPreview{cue, {}, channel_number()});

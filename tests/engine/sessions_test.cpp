@@ -387,6 +387,26 @@ TEST_F(Sessions, an_ended_film_starts_again_with_one_press) {
   EXPECT_FALSE(program().video->ended);
 }
 
+TEST_F(Sessions, a_film_on_air_can_be_taken_from_its_start_and_keeps_its_place_later) {
+  start(1);
+  app.shared->settings.lock()->swap_on_take = true;
+  auto clip = video("clip.mp4");
+  clip->mark_in = 2;
+  const auto from_start = [&] { send(request::TakeCue{.ch = 0, .cue = clip, .from_start = true}); };
+  from_start();
+  ASSERT_TRUE(eventually([&] { return query().program && video_on().playing; }));
+  settle();
+  report(1, clip->source, 30);
+  const uint32_t before = video_on().seek;
+  from_start();
+  EXPECT_TRUE(eventually([&] { return video_on().seek != before; }));
+  EXPECT_EQ(video_on().seek_to, 2);
+  settle();
+  report(1, clip->source, 21.5, 60, false);
+  put_on_air(picture("b.png"));
+  EXPECT_EQ(std::get<RenderVideo>(query().preview->render).seek_to, 21.5);
+}
+
 TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   start(1);
   auto logo = picture("logo.png");

@@ -54,6 +54,7 @@ class ScriptedSession : public SourceSession {
   Result<> video_op(const VideoOp&) override { return step("video"); }
   std::optional<double> position() override { return how().position; }
   void start_at(double seconds) override { note(fmt::format("from {} s", seconds)); }
+  void start_over() override { note("anew"); }
   bool lags() override { return how().lags; }
   bool poll() override;
   void on_air() override { note("on air"); }

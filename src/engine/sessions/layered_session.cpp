@@ -195,6 +195,10 @@ void LayeredSession::start_at(double seconds) {
   if (base()) base()->start_at(seconds);
 }
 
+void LayeredSession::start_over() {
+  if (base()) base()->start_over();
+}
+
 // Loaded or taken again, it tries again what could not be shown.
 bool LayeredSession::outdated() {
   return std::ranges::any_of(layers_, [this](const Layer& layer) {

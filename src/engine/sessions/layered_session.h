@@ -31,6 +31,7 @@ class LayeredSession : public SourceSession {
   Result<> video_op(const VideoOp& op) override;
   std::optional<double> position() override;
   void start_at(double seconds) override;
+  void start_over() override;
   std::vector<uint32_t> layer_items() override;
   void goto_layer_items(const std::vector<uint32_t>& items) override;
   bool outdated() override;

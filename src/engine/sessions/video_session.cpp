@@ -254,11 +254,13 @@ void VideoSession::start_at(double seconds) {
   if (state_ == SessionState::Loading) {
     start_ = seconds;
   } else if (cue()->opts.restart) {
-    seek(cue()->mark_in);
+    start_over();
   } else if (seconds > 0.05) {
     seek(seconds);
   }
 }
+
+void VideoSession::start_over() { seek(is_list() ? 0 : cue()->mark_in); }
 
 void VideoSession::cue_updated(const Cue& previous) {
   if (cue()->mark_in != previous.mark_in && !is_list() && !playing_) seek(cue()->mark_in);

@@ -29,6 +29,7 @@ class VideoSession : public SourceSession {
   Result<> video_op(const VideoOp& op) override;
   std::optional<double> position() override;
   void start_at(double seconds) override;
+  void start_over() override;
   void play_copy(std::string path) override { copy_ = std::move(path); }
   bool poll() override;
 
