@@ -175,7 +175,8 @@ Deck::Deck(Office& office, xcb_connection_t* windows, const std::string& address
       named<PropertyValue>("InteractionHandler", Any(Reference<task::XInteractionHandler>(new NeverAsk)))};
   Reference<frame::XComponentLoader> loader;
   if (windows) {
-    stage_ = std::make_unique<Stage>(windows, Size{1280, 720});
+    // No output's size: the first show must change it, so that the office lays out its windows anew without its menu bar.
+    stage_ = std::make_unique<Stage>(windows, Size{960, 540});
     frame_ = make_frame(context, *stage_);
     loader.set(frame_, UNO_QUERY_THROW);
   } else {
