@@ -353,7 +353,7 @@ addEventListener('keydown', press => {
   emitTo('main', 'key', { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat });
 });
 
-addEventListener('pointerdown', () => { if (!document.hasFocus()) invoke('multiview_keys', { idx }).catch(() => {}); });
+addEventListener('pointerdown', () => invoke('multiview_keys', { idx }).catch(() => {}));
 
 let pointerTimer = 0;
 addEventListener('mousemove', () => {
