@@ -14,7 +14,8 @@ export let MEDIA = {
   videos: ['mp4', 'm4v', 'mov', 'webm', 'mp3', 'wav', 'm4a', 'aac', 'ogg', 'oga', 'opus', 'flac'],
 };
 function mediaFilter() {
-  return { name: t('filter.media'), extensions: ['pdf', ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
+  const documents = ['pptx', 'ppt', 'ppsx', 'pps', 'pptm', 'pdf'];
+  return { name: t('filter.media'), extensions: [...documents, ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
 }
 
 function drawShowName() {
