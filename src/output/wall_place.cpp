@@ -10,6 +10,14 @@ bool contains(const Rect& rect, int32_t x, int32_t y) {
   return x >= rect.x && x < rect.x + rect.w && y >= rect.y && y < rect.y + rect.h;
 }
 
+// So that the window's title bar and the console behind it stay in reach on a small monitor, too.
+Size fit_beside_console(Size size, const Rect& room) {
+  constexpr int32_t title_bar = 40;
+  if (size.w <= room.w && size.h + title_bar <= room.h) return size;
+  const double scale = 0.6 * std::min(double(room.w) / size.w, double(room.h) / size.h);
+  return {static_cast<int32_t>(size.w * scale), static_cast<int32_t>(size.h * scale)};
+}
+
 WallPlace place_as_window(const MultiviewCfg& settings, const std::vector<MonitorInfo>& monitors) {
   const auto primary = std::ranges::find_if(monitors, &MonitorInfo::primary);
   const Rect room = primary != monitors.end() ? primary->rect : Rect{0, 0, 1920, 1080};
@@ -18,18 +26,17 @@ WallPlace place_as_window(const MultiviewCfg& settings, const std::vector<Monito
   if (settings.win_w >= 320 && settings.win_h >= 180) {
     size = {static_cast<int32_t>(std::min(settings.win_w, most)), static_cast<int32_t>(std::min(settings.win_h, most))};
   }
-  Rect rect{room.x + (room.w - size.w) / 2, room.y + (room.h - size.h) / 2, size.w, size.h};
   // One that lay on a monitor that is gone would be out of reach.
   const auto in_reach = [&](const MonitorInfo& monitor) {
     return monitor.rect.overlaps({settings.win_x + 40, settings.win_y, 80, 40});
   };
   const bool out_of_sight = settings.win_x < -9999 || settings.win_y < -9999;
   if (settings.win_w >= 320 && (out_of_sight || std::ranges::any_of(monitors, in_reach))) {
-    rect.x = settings.win_x;
-    rect.y = settings.win_y;
+    // A window manager would pull it back until a corner shows.
+    return {{settings.win_x, settings.win_y, size.w, size.h}, !out_of_sight};
   }
-  // A window manager would pull it back until a corner shows.
-  return {rect, !out_of_sight};
+  size = fit_beside_console(size, room);
+  return {{room.x + (room.w - size.w) / 2, room.y + (room.h - size.h) / 2, size.w, size.h}, true};
 }
 
 Rect region_of(const MultiviewCfg& settings, const Rect& monitor) {

@@ -35,4 +35,9 @@ TEST(WallPlace, CoversNoScreenOfTheShowByItself) {
   }
 }
 
+TEST(WallPlace, LeavesTheConsoleOfASmallMonitorInReach) {
+  const WallPlace place = find_wall_place({.mode = "window"}, {{"LAPTOP", {0, 0, 1280, 720}, true}}, {}, {});
+  EXPECT_EQ(place, (WallPlace{{256, 144, 768, 432}, true}));
+}
+
 }  // namespace zuno
