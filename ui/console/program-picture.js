@@ -118,6 +118,9 @@ function reportProgramTile(tile, sequence) {
 
 when('ready', () => {
   addEventListener('resize', reportTiles);
+  // A banner that comes or goes pushes the tiles, whose own size may stay as it is.
+  const around = new ResizeObserver(reportTiles);
+  for (const part of document.querySelector('.page').children) around.observe(part);
   new MutationObserver(reportTiles).observe(document.body, {
     subtree: true,
     attributes: true,
