@@ -5,6 +5,7 @@ import { icon } from '../icons/icons.js';
 import { $, clampInt, debounce, el, findCue, redraw, S, setClass, setText, when } from './core.js';
 import { addDialog, openDialog } from './dialogs.js';
 import { call } from './commands.js';
+import { isAudioFile } from './input-pictures.js';
 import { isTitle } from './titles.js';
 
 let TRANSITIONS = ['Cut', 'Fade', 'Wipe', 'WipeDown', 'Slide', 'SlideUp', 'Zoom', 'Fly', 'CrossZoom', 'Cube', 'Merge',
@@ -100,7 +101,8 @@ $('castInfo').insertAdjacentHTML('beforebegin', `
 
 addDialog('dlgPlaylist', { title: 'pl.title', ok: null }, `
   <div class="body form">
-    <div class="toolbar"><button type="button" id="plAdd" data-icon="plus" data-i18n="pl.add"></button>
+    <div class="toolbar"><button type="button" id="plAdd" data-icon="plus" data-i18n="pl.add"
+        data-i18n-title="pl.add.title"></button>
       <button type="button" id="plAddAll" data-i18n="pl.addAll"></button><span class="grow"></span>
       <div class="checks"><label><input id="plLoop" type="checkbox"><span data-i18n="pl.loop"></span></label></div></div>
     <ol id="plItems" class="file-rows playlist-rows"></ol>
@@ -118,8 +120,8 @@ $('dlgPlaylist').querySelector('[data-close]').dataset.i18n = 'common.close';  /
 when('start', () => {
   $('btnPlaylist').onclick = openPlaylist;
   $('plAdd').onclick = () => addItems([S.engine?.preview?.cue ?? S.show.cues[0]].filter(Boolean));
-  // Titles are laid over what plays: alone they would take the picture off the screen.
-  $('plAddAll').onclick = () => addItems(S.show.cues.filter(cue => !isTitle(cue)));
+  // Titles and music go with what plays: alone they would take the picture off the screen.
+  $('plAddAll').onclick = () => addItems(S.show.cues.filter(cue => !isTitle(cue) && !isAudioFile(cue)));
   $('plLoop').onchange = () => {
     playlist.looped = $('plLoop').checked;
     saveSoon();
@@ -133,12 +135,16 @@ addTexts({
   'pl.btn.title': ['Inputs that go on air by themselves', 'Các input tự lên hình lần lượt'],
   'pl.title': ['Playlist', 'Danh sách phát'],
   'pl.add': ['Input', 'Input'],
-  'pl.addAll': ['All but titles', 'Tất cả trừ title'],
+  'pl.add.title': ['Add the input that stands in Preview', 'Thêm input đang ở Preview'],
+  'pl.addAll': ['All with a picture', 'Tất cả có hình'],
   'pl.loop': ['Repeat', 'Lặp lại'],
   'pl.time': ['Seconds on air; 0: until its end', 'Số giây trên hình; 0: đến hết'],
   'pl.transition': ['How it comes on air', 'Cách lên hình'],
   'pl.removed': ['(input removed)', '(input đã xoá)'],
-  'pl.empty': ['Add the inputs that should play one after the other.', 'Thêm các input cần phát lần lượt.'],
+  'pl.empty': [
+    'Add the inputs that should play one after the other: + Input takes the one in Preview.',
+    'Thêm các input cần phát lần lượt: + Input lấy input đang ở Preview.',
+  ],
   'pl.note': [
     '0 seconds: films and lists play to their end, other inputs stay 10 s. Double-click an entry to start there. You can go on preparing other inputs while it plays.',
     '0 giây: video và danh sách phát đến hết, input khác giữ 10 giây. Nhấp đúp một mục để bắt đầu từ đó. Trong khi phát bạn vẫn chuẩn bị được input khác.',
