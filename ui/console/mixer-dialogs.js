@@ -180,6 +180,10 @@ export async function openDuck() {
     box.checked = duck.triggers.includes(input.id);
     return el('label', {}, box, el('span', {}, input.name || t('mix.one')));
   });
+  $('duckOn').onchange = () => {  // switched on without a microphone, it would do nothing
+    const ticks = [...$('duckTriggers').querySelectorAll('input')];
+    if ($('duckOn').checked && !ticks.some(box => box.checked)) for (const box of ticks) box.checked = true;
+  };
   $('duckTriggers').replaceChildren(...(boxes.length ? boxes : [el('span', { class: 'note' }, t('duck.noMic'))]));
   if (await openDialog('dlgDuck') !== 'ok') return;
   const number = (id, otherwise) => $(id).value === '' ? otherwise : Number($(id).value);
