@@ -198,9 +198,11 @@ function buildPreview(root, bus, render) {
 when('start', () => {
   listen('frame-shown', ({ label, key }) => {
     if (S.nextPress?.label !== label) return;
-    S.lastNextMs = Math.round(performance.now() - S.nextPress.at);
-    S.lastNextPicture = key;
+    const elapsed = Math.round(performance.now() - S.nextPress.at);
     S.nextPress = null;
+    if (elapsed > 10000) return;  // the press turned no page, as on the last one: this picture is a later take
+    S.lastNextMs = elapsed;
+    S.lastNextPicture = key;
     drawBuses();
   });
 

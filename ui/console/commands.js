@@ -35,8 +35,8 @@ export async function cmd(name, args = {}) {
     const player = chosen ? null : previewPlayer();
     if (player) call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null }).catch(() => {});
   }
-  const turnsPage = name === 'program_goto' ||
-      (name === 'command' && ['NextStep', 'PrevStep', 'NextItem', 'PrevItem'].includes(args.cmd));
+  const turnsPage = S.engine?.program?.render?.type === 'image' && (name === 'program_goto' ||
+      (name === 'command' && ['NextStep', 'PrevStep', 'NextItem', 'PrevItem'].includes(args.cmd)));
   if (turnsPage && S.output) S.nextPress = { at: performance.now(), label: S.output.label };
   return call(name, { ch, ...args });
 }
