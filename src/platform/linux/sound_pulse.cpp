@@ -450,6 +450,7 @@ void run_sound_thread(Sender<int> first) {
         }
         current = nullptr;
         all.playing = all.slides_playing = false;
+        *all.devices.lock() = {};
         end_web_sound_process();
       }
     }
