@@ -144,3 +144,18 @@ test('a microphone that is unplugged while recording is heard again when it is b
   near(level(file, 0, speech, back + 2), -29);
   assert.equal(zuno.log().filter((line) => line.includes('audio input mic: ')).length, 2);  // lost, and back
 });
+
+test('a fader stays in the hand during a take', async () => {
+  await strip(`document.querySelector('.mix-strip[data-id="v0"]')`);
+  const [x, top, height] = await strip(`(() => { const f = s.querySelector('.fader'); f.scrollIntoView();
+    const {x, y, width, height} = f.getBoundingClientRect(); return [x + width / 2, y, height]; })()`);
+  const window = execFileSync('xdotool', ['search', '--name', '^Zuno .* - '], {env: desktop.env, encoding: 'utf8'}).split('\n')[0];
+  const mouse = (part, ...then) => execFileSync(
+    'xdotool', ['mousemove', '--window', window, x, top + height * part, ...then].map(String), {env: desktop.env});
+  mouse(0.3, 'mousedown', 1);
+  await until(async () => (await input()).volume > 60, 'the fader follows the mouse');
+  await takeToAir('Blue');
+  await strip(`!document.querySelector('.mix-strip[data-id="v0"]')`);
+  mouse(0.9, 'mouseup', 1);
+  await until(async () => (await input()).volume < 20, 'the fader follows the mouse');
+});

@@ -162,7 +162,7 @@ function strips() {
 const MARKS = [0, -6, -12, -24, -36, -48];
 const levelOf = peak => peak > 0 ? clamp((20 * Math.log10(peak) + 60) / 60, 0, 1) : 0;
 
-let drawn = { key: '', rows: new Map() };
+let drawn = new Map();  // the rows of the strips that are there, by what they were built from
 
 function buildStrip(strip) {
   const row = { now: strip, shown: {} };
@@ -258,14 +258,28 @@ function drawLoudness(box) {
   setTitle(box, t('lufs.tip', values));
 }
 
+// A strip that stays is left where it is, or a take would end the drag of its fader.
+function arrangeStrips(all) {
+  const looks = `${t('mix.title')}\n${usedBuses()}`;
+  const keyed = all.map(strip => {
+    const key = `${strip.id}\n${strip.name}\n${looks}`;
+    return [key, drawn.get(key) ?? buildStrip(strip)];
+  });
+  const rows = new Map(keyed);
+  for (const [key, row] of drawn) if (!rows.has(key)) row.node.remove();
+  drawn = rows;
+  let next = $('mixStrips').firstChild;
+  for (const { node } of rows.values()) {
+    if (node === next) next = next.nextSibling;
+    else $('mixStrips').insertBefore(node, next);
+  }
+  return keyed.map(([, row]) => row);
+}
+
 export function renderMixer() {
   if (!mixState) return;
-  const all = strips(), key = JSON.stringify([t('mix.title'), usedBuses(), all.map(({ id, name }) => [id, name])]);
-  if (key !== drawn.key) {
-    drawn = { key, rows: new Map(all.map(strip => [strip.id, buildStrip(strip)])) };
-    $('mixStrips').replaceChildren(...[...drawn.rows.values()].map(row => row.node));
-  }
-  for (const strip of all) drawStrip(drawn.rows.get(strip.id), strip);
+  const all = strips();
+  arrangeStrips(all).forEach((row, i) => drawStrip(row, all[i]));
   const button = $('btnDuck');
   setText(button, mixState.ducking ? 'DUCK ●' : mixState.duck.enabled ? t('duck.title') + ' ✓' : t('duck.title'));
   setClass(button, 'on', mixState.ducking);
