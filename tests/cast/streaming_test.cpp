@@ -1,7 +1,14 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <charconv>
+#include <thread>
+
+#include "base/thread.h"
 #include "cast/stream_thread.h"
 #include "cast/streaming_control.h"
+#include "network/rtmp_receiver.h"
+#include "platform/sockets.h"
 
 namespace zuno {
 namespace {
@@ -48,6 +55,95 @@ TEST(StreamFiller, KeepsSmallPicturesAtTheBitRate) {
   const EncodedVideoPacket large{std::make_shared<std::vector<uint8_t>>(50'000, 1), 0, true};
   EXPECT_EQ(filler.fill(large, now += 40ms).data, large.data);
   EXPECT_EQ(filler.fill(small, now += 40ms).data, small.data);
+}
+
+// A stream to a receiver that can be taken away, or stop reading. Its pictures are numbered, and whoever shows them
+// notices when one comes without the one it refers to.
+class StreamTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    auto [sender, receiver] = make_channel<PipelineMessage>(stream_queue);
+    StreamJob job;
+    job.packets = std::move(receiver);
+    job.url = fmt::format("rtmp://127.0.0.1:{}/live", port_);
+    job.key = "key";
+    job.encoding = {.width = 320, .height = 180, .video_kbps = 800};
+    job.request_key_frame = [this] { key_wanted_ = true; };
+    job.stop = stop_;
+    job.status = status_;
+    stream_ = std::thread([job = std::move(job)]() mutable { run_stream_thread(std::move(job)); });
+    pictures_ = std::thread([this, packets = std::move(sender)]() mutable {
+      for (int n = 0; !*stop_; ++n) {
+        packets.send(picture(n, n == 0 || key_wanted_.exchange(false) || n % 400 == 0));
+        std::this_thread::sleep_for(5ms);
+      }
+    });
+  }
+  void TearDown() override {
+    stalled_ = false;
+    *stop_ = true;
+    pictures_.join();
+    stream_.join();
+  }
+
+  static EncodedVideoPacket picture(int n, bool key) {
+    std::string bytes;
+    const std::string start("\0\0\0\1", 4);
+    if (key) bytes += start + "\x67\x64\x01\x28\xac" + start + "\x68\xee\x3c\xb0";
+    bytes += start + (key ? '\x65' : '\x41') + fmt::format("#{:08}", n) + std::string(40'000, 'U');
+    return {std::make_shared<std::vector<uint8_t>>(bytes.begin(), bytes.end()), int64_t{n} * 400'000, key};
+  }
+
+  LiveInput receive() {
+    const auto take = [this](FeedPacket packet) {
+      const auto* frame = std::get_if<VideoFrame>(&packet);
+      if (!frame) return;
+      const std::string_view text(reinterpret_cast<const char*>(frame->data.data()), frame->data.size());
+      int n = -1;
+      if (const size_t at = text.rfind('#'); at != text.npos) std::from_chars(&text[at + 1], &text[at + 9], n);
+      unshowable_ += !frame->key && n != last_ + 1;
+      misplaced_ += frame->show_time != (n - first_) * 400'000;
+      if (first_ < 0) first_ = n, misplaced_ = 0;
+      last_ = n;
+      while (stalled_) std::this_thread::sleep_for(1ms);
+    };
+    return start_rtmp_ingest(fmt::format("rtmp://127.0.0.1:{}/live/key", port_), take, [](const std::string&) {}).value();
+  }
+
+  template <class Condition>
+  static bool soon(Condition condition) {
+    const auto deadline = std::chrono::steady_clock::now() + 30s;
+    while (!condition() && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(1ms);
+    return condition();
+  }
+  PipelineState state() const { return status_->lock()->state; }
+
+  const uint16_t port_ = (*listen_tcp("127.0.0.1", 0))->port();
+  std::shared_ptr<std::atomic<bool>> stop_ = std::make_shared<std::atomic<bool>>(false);
+  SharedStatus status_ = std::make_shared<Guarded<PipelineStatus>>();
+  std::atomic<bool> key_wanted_{false}, stalled_{false};
+  std::atomic<int> first_{-1}, last_{-1}, unshowable_{0}, misplaced_{0};
+  std::thread stream_, pictures_;
+};
+
+TEST_F(StreamTest, ViewersSeeAPauseAndThenTheShowGoesOn) {
+  auto receiver = std::make_unique<LiveInput>(receive());
+  ASSERT_TRUE(soon([&] { return last_ > 50; }));
+
+  stalled_ = true;  // the line is too slow: pictures are left out, whole groups of them
+  EXPECT_TRUE(soon([&] { return status_->lock()->dropped > 20; }));
+  int before = last_;
+  stalled_ = false;
+  EXPECT_TRUE(soon([&] { return last_ > before + 500; }));
+
+  receiver.reset();  // the server is gone, and comes back
+  EXPECT_TRUE(soon([&] { return state() == PipelineState::Reconnecting; }));
+  before = last_;
+  receiver = std::make_unique<LiveInput>(receive());
+  EXPECT_TRUE(soon([&] { return last_ > before + 50; }));
+  EXPECT_EQ(state(), PipelineState::Live);
+  EXPECT_EQ(unshowable_, 0);
+  EXPECT_EQ(misplaced_, 0);
 }
 
 }  // namespace
