@@ -100,8 +100,9 @@ Result<Json> run_cast_record(App& app, bool on) {
 }
 
 void start_recording_with_stream(App& app) {
-  if (app.cast->is_pipeline_alive(pipeline_name(1)) || app.cast->is_pipeline_alive(pipeline_name(2))) return;
-  auto started = run_cast_record(app, true);
+  std::lock_guard one_at_a_time(starting_or_stopping);
+  if (app.exiting || app.cast->is_pipeline_alive(pipeline_name(1)) || app.cast->is_pipeline_alive(pipeline_name(2))) return;
+  auto started = start_recorders(app);
   if (started) {
     began_with_stream = true;
   } else {
@@ -111,7 +112,8 @@ void start_recording_with_stream(App& app) {
 }
 
 void stop_recording_with_stream(App& app) {
-  if (began_with_stream.exchange(false)) (void)run_cast_record(app, false);
+  std::lock_guard one_at_a_time(starting_or_stopping);
+  if (began_with_stream.exchange(false)) stop_recorders(app);
 }
 
 bool is_recording_with_stream() { return began_with_stream; }

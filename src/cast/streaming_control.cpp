@@ -49,17 +49,19 @@ Result<> start_stream(App& app, const CastConfig& config, size_t index) {
   if (is_blank(destination.url) && service_address(destination.service).empty()) {
     return fail(trf("\"{}\": no URL", "\"{}\": chưa có URL", start.label));
   }
-  // Better no stream than one that everybody can read.
-  if (is_secret_lost(destination.passphrase)) {
+  start.url = stream_address(destination, unseal_secret(destination.passphrase));
+  // Better no stream than one that everybody can read. A secret that the address has no use for may stay lost: the
+  // dialog does not even show it.
+  const bool srt = is_srt_address(start.url);
+  if (srt && is_secret_lost(destination.passphrase)) {
     return fail(trf("\"{}\": the passphrase can no longer be read - enter it again",
                     "\"{}\": không đọc được mật khẩu đã lưu - hãy nhập lại", start.label));
   }
-  if (is_secret_lost(destination.key)) {
+  if (!srt && is_secret_lost(destination.key)) {
     log_message(LogLevel::Warn, log_target,
                 trf("\"{}\": the stream key can no longer be read - enter it again, the server will refuse the stream",
                     "\"{}\": không đọc được khóa luồng đã lưu - hãy nhập lại, máy chủ sẽ từ chối luồng", start.label));
   }
-  start.url = stream_address(destination, unseal_secret(destination.passphrase));
   start.key = unseal_secret(destination.key);
 
   if (config.recorders.empty()) return fail("no recorder");

@@ -4,8 +4,11 @@
 #include <filesystem>
 
 #include "cast/cast_commands.h"
+#include "cast/cast_engine.h"
+#include "cast/recording_control.h"
 #include "cast/recording_plan.h"
 #include "cast/source_text.h"
+#include "cast/streaming_control.h"
 #include "containers/file_names.h"
 #include "model/cast_config.h"
 #include "output/channels.h"
@@ -59,7 +62,7 @@ class RecordingSettingsTest : public testing::Test {
 
   App app_;
   std::filesystem::path folder_;
-  std::string cue_id_;
+  std::string cue_id_, refusal_;
 };
 
 TEST(SourceText, Forms) {
@@ -161,6 +164,48 @@ TEST_F(RecordingSettingsTest, RecordingThatCannotStartSaysWhy) {
   EXPECT_NE(refused.error().text, "");
   Json state = call("cast_record", Json::Object{{"on", false}});
   EXPECT_EQ(std::as_const(state)["running"], Json(false));  // the failed start let the engine go
+}
+
+TEST_F(RecordingSettingsTest, AStreamWhosePassphraseIsLostDoesNotGoOutUnencrypted) {
+  const auto start = [&](std::string url) {
+    {
+      auto settings = app_.shared->settings.lock();
+      StreamDest& stream = settings->cast.streams[0];
+      stream.url = std::move(url);
+      stream.passphrase = seal_secret("correct horse");
+      stream.passphrase.replace(stream.passphrase.size() / 2, 4, "AAAA");
+      ASSERT_TRUE(is_secret_lost(stream.passphrase));
+    }
+    auto started = run_cast_stream(app_, true);
+    refusal_ = started ? "" : started.error().full();
+    EXPECT_TRUE(run_cast_stream(app_, false));
+  };
+  start("srt://127.0.0.1:1");
+  EXPECT_NE(refusal_.find("enter it again"), std::string::npos) << refusal_;
+  start("rtmp://127.0.0.1:1/live");  // has no use for it
+  EXPECT_EQ(refusal_, "");
+}
+
+TEST_F(RecordingSettingsTest, StreamsEndOnlyTheRecordingThatBeganWithThem) {
+  {
+    auto settings = app_.shared->settings.lock();
+    settings->cast.auto_record = true;
+    settings->cast.recorders[0].folder = folder_ / "recordings";
+    for (StreamDest& stream : settings->cast.streams) stream.url = "rtmp://127.0.0.1:1/live", stream.enabled = true;
+  }
+  const auto recording = [&] { return app_.cast->is_pipeline_alive("record:1"); };
+  ASSERT_TRUE(run_cast_stream(app_, true));
+  EXPECT_TRUE(recording());
+  ASSERT_TRUE(run_cast_stream_one(app_, 1, false));
+  EXPECT_TRUE(recording());  // two streams go on
+  ASSERT_TRUE(run_cast_stream(app_, false));
+  EXPECT_FALSE(recording());
+
+  ASSERT_TRUE(run_cast_record(app_, true));
+  ASSERT_TRUE(run_cast_stream(app_, true));
+  ASSERT_TRUE(run_cast_stream(app_, false));
+  EXPECT_TRUE(recording());
+  ASSERT_TRUE(run_cast_record(app_, false));
 }
 
 }  // namespace

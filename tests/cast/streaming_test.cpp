@@ -73,7 +73,7 @@ class StreamTest : public testing::Test {
     job.status = status_;
     stream_ = std::thread([job = std::move(job)]() mutable { run_stream_thread(std::move(job)); });
     pictures_ = std::thread([this, packets = std::move(sender)]() mutable {
-      for (int n = 0; !*stop_; ++n) {
+      for (int n = 0; !*stop_; sent_ = ++n) {
         packets.send(picture(n, n == 0 || key_wanted_.exchange(false) || n % 400 == 0));
         std::this_thread::sleep_for(5ms);
       }
@@ -122,7 +122,7 @@ class StreamTest : public testing::Test {
   std::shared_ptr<std::atomic<bool>> stop_ = std::make_shared<std::atomic<bool>>(false);
   SharedStatus status_ = std::make_shared<Guarded<PipelineStatus>>();
   std::atomic<bool> key_wanted_{false}, stalled_{false};
-  std::atomic<int> first_{-1}, last_{-1}, unshowable_{0}, misplaced_{0};
+  std::atomic<int> sent_{0}, first_{-1}, last_{-1}, unshowable_{0}, misplaced_{0};
   std::thread stream_, pictures_;
 };
 
@@ -132,6 +132,7 @@ TEST_F(StreamTest, ViewersSeeAPauseAndThenTheShowGoesOn) {
 
   stalled_ = true;  // the line is too slow: pictures are left out, whole groups of them
   EXPECT_TRUE(soon([&] { return status_->lock()->dropped > 20; }));
+  EXPECT_LT(sent_ - last_, 1000);  // and not piled up for viewers to see late
   int before = last_;
   stalled_ = false;
   EXPECT_TRUE(soon([&] { return last_ > before + 500; }));
