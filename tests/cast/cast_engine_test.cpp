@@ -239,22 +239,29 @@ TEST_F(CastEngineTest, FlashAndBeepStayTogether) {
   std::atomic<bool> beep{false};
   engine_.set_audio_source([&](AudioCaptureMode) { return std::make_unique<Beeper>(beep); });
   TestWindow window({0, 0, 1280, 720}, {.color = 0});
-  fs::path file = record("sync", video());
-  EXPECT_TRUE(eventually([&] { return status("sync").secs > 2; }));
+  VideoEncodeSettings jpeg = video(), prores = video();
+  jpeg.mjpeg = true;
+  prores.prores = ProResProfile::Proxy;
+  const std::vector<fs::path> files{record("mp4", video()), record("avi", jpeg), record("prores", prores)};
+  EXPECT_TRUE(eventually([&] { return status("prores").secs > 2; }));
   beep = true;
   window.fill({0, 0, 1280, 720}, 0xffffff);
-  EXPECT_TRUE(eventually([&] { return status("sync").secs > 3.5; }));
+  EXPECT_TRUE(eventually([&] { return status("prores").secs > 3.5; }));
   engine_.stop_all();
 
-  std::string grey = run_and_read("ffmpeg -v error -i '" + file.string() + "' -vf fps=30,scale=1:1 -f rawvideo -pix_fmt gray -");
-  std::string sound = run_and_read("ffmpeg -v error -i '" + file.string() + "' -af aresample=async=1:first_pts=0 -ac 1 -ar 48000 -f s16le -");
-  size_t flash = 0, loud = 0;
-  while (flash < grey.size() && static_cast<uint8_t>(grey[flash]) < 128) ++flash;
-  auto sample = [&](size_t i) { return static_cast<int16_t>(static_cast<uint8_t>(sound[2 * i]) | sound[2 * i + 1] << 8); };
-  while (loud < sound.size() / 2 && std::abs(sample(loud)) < 4'000) ++loud;
-  double difference = static_cast<double>(loud) / 48'000 - static_cast<double>(flash) / 30;
-  RecordProperty("milliseconds", static_cast<int>(difference * 1000));
-  EXPECT_NEAR(difference, 0, 0.1) << "on a quiet machine it is within one picture";
+  for (const fs::path& file : files) {
+    std::string grey = run_and_read("ffmpeg -v error -i '" + file.string() + "' -vf fps=30,scale=1:1 -f rawvideo -pix_fmt gray -");
+    std::string sound = run_and_read("ffmpeg -v error -i '" + file.string() + "' -af aresample=async=1:first_pts=0 -ac 1 -ar 48000 -f s16le -");
+    size_t flash = 0, loud = 0;
+    while (flash < grey.size() && static_cast<uint8_t>(grey[flash]) < 128) ++flash;
+    auto sample = [&](size_t i) { return static_cast<int16_t>(static_cast<uint8_t>(sound[2 * i]) | sound[2 * i + 1] << 8); };
+    while (loud < sound.size() / 2 && std::abs(sample(loud)) < 4'000) ++loud;
+    ASSERT_LT(flash, grey.size()) << file;
+    ASSERT_LT(loud, sound.size() / 2) << file;
+    double difference = static_cast<double>(loud) / 48'000 - static_cast<double>(flash) / 30;
+    RecordProperty("milliseconds_" + file.extension().string().substr(1), static_cast<int>(difference * 1000));
+    EXPECT_NEAR(difference, 0, 0.1) << file << ": on a quiet machine it is within one picture";
+  }
 }
 
 }  // namespace

@@ -15,7 +15,13 @@ inline std::filesystem::path record_screen(CastEngine& engine, const std::string
   entry.engine = engine.start(30, AudioCaptureMode::App).value();
   entry.encode = settings;
   RecordingTarget target;
-  target.container = {.width = settings.width, .height = settings.height, .fps = settings.fps, .hevc = settings.hevc};
+  const bool prores = settings.prores != ProResProfile::None;
+  target.container = {.container = prores ? Container::MovProRes : settings.mjpeg ? Container::Avi : Container::Mp4,
+                      .width = settings.width,
+                      .height = settings.height,
+                      .fps = settings.fps,
+                      .hevc = settings.hevc,
+                      .prores = settings.prores};
   target.folders = {folder};
   target.name = name;
   auto [sender, receiver] = make_channel<PipelineMessage>(recording_queue);
