@@ -310,7 +310,9 @@ bool CueEngine::put_on_program(Arrival arrival) {
 
 // The cue that was asked for on Program a moment ago and still opens; null when there is none.
 CuePtr CueEngine::just_taken() const {
-  const auto moment = Clock::now() - step_patience;
+  // A film that has ended would begin anew: whoever presses Next then means what is coming, however long that takes.
+  const bool over = program_ && program_->status().video.value_or(VideoFlags{}).ended;
+  const auto moment = over ? Clock::time_point{} : Clock::now() - step_patience;
   if (direct_take_ && preview_ && direct_take_->since > moment) return preview_->cue();
   if (next_program_ && next_program_->since > moment) return next_program_->session->cue();
   return nullptr;

@@ -146,6 +146,17 @@ const std::vector<Case> cases{
        EXPECT_TRUE(s.engine.poll_sessions());
      },
      {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: next step"}},
+    {"a_film_that_has_ended_does_not_begin_anew_while_a_slow_take_comes", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["A!"].ended = true;
+       s.sources["B!"].state = SessionState::Loading;
+       take(s);
+       std::this_thread::sleep_for(1050ms);
+       s.command(Action::NextStep);
+       s.sources["B!"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+     },
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: next step"}},
     {"steps_go_with_the_take_that_fails", program_a,
      [](Stage& s) {
        s.sources["C"].state = SessionState::Loading;

@@ -31,6 +31,7 @@ struct Behaviour {
   std::string step_error;
   std::optional<double> position;
   bool position_known = true;
+  bool ended = false;        // a film that has played to its end
   bool lags = false;         // shows the item before
   bool changed = false;      // what poll answers
   std::string poll_error;    // poll finds that the source has failed
@@ -149,6 +150,7 @@ inline SessionInfo ScriptedSession::status() {
   info.item_index = item_;
   info.item_count = 9;
   info.position_known = how().position_known;
+  if (how().ended) info.video = VideoFlags{.ended = true};
   return info;
 }
 inline bool ScriptedSession::poll() {
