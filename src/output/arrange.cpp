@@ -72,7 +72,7 @@ Clock::time_point next_change(OutputChannel& channel, Clock::time_point begun) {
   if (state->overlay_hide_deadline) consider(*state->overlay_hide_deadline);
   if (state->leaving) consider(state->leaving->until);
   if (std::holds_alternative<RenderNative>(state->program_render)) consider(state->slide_show_from);
-  if (state->web.on_air && !state->web.painted) consider(state->render_moment + longest_page_load);
+  if (state->web.on_air && !state->web.painted) consider(state->web.program().began + longest_page_load);
   return next;
 }
 

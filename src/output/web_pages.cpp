@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <thread>
+#include <utility>
 
 #include "base/log.h"
 #include "base/strings.h"
@@ -119,6 +120,7 @@ void update_web_windows(OutputChannel& channel) {
       if (load) {
         url = page.loaded = page.url;
         page.loading = !url.empty();
+        page.began = Clock::now();
         page.late_values = Json();
         page.failed = false;
         page.prepared = !(design_preparation() && is_canva_design(url));
@@ -127,6 +129,7 @@ void update_web_windows(OutputChannel& channel) {
     if (mute_changes) set_page_muted(label, mute);
     if (!load) continue;
     uint64_t generation = web_page_generation(label, true);
+    run_script(label, "window.__zunoLeft=1");
     navigate(label, url.empty() ? "about:blank" : url);
     if (design_preparation() && is_canva_design(url)) design_preparation()(channel.app, label, generation);
   }
@@ -177,16 +180,39 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
   set_web_page_volume(*channel);  // the players of the page before are gone
 }
 
+// Until something of a page has come, its window holds the one before; shown, it would be white. A page that is too busy
+// to answer is there.
+static bool has_page_begun(const std::string& label) {
+  const auto answer = evaluate_script(label, "window.__zunoLeft||0", 1s);
+  return !answer || answer->number_or(0) != 1;
+}
+
+// The audience keeps its picture while an address does not answer. False when something else was taken meanwhile.
+static bool wait_until_page_begins(OutputChannel& channel, uint64_t number, const std::string& label) {
+  for (bool told = false;; std::this_thread::sleep_for(100ms)) {
+    {
+      auto state = channel.state.lock();
+      if (state->render_number != number || channel.app.exiting) return false;
+      if (!state->web.program().loading) return true;
+    }
+    if (has_page_begun(label)) return true;
+    if (std::exchange(told, true)) continue;
+    log_error("zuno::output", "{}", tr("The web page does not answer yet. The audience keeps the last picture until it does",
+                                       "Trang web chưa trả lời. Khán giả vẫn thấy hình trước cho tới khi có trang"));
+  }
+}
+
 void watch_web_page_appear(OutputChannel& channel) {
   uint64_t number = 0;
   {
     auto state = channel.state.lock();
     const WebPair& web = state->web;
-    const bool loaded = !web.program().loading || Clock::now() >= state->render_moment + longest_page_load;
+    const bool loaded = !web.program().loading || Clock::now() >= web.program().began + longest_page_load;
     if (!web.on_air || web.painted || !web.program().ready() || !loaded || state->web_watch == state->render_number) return;
     number = state->web_watch = state->render_number;
   }
   run_blocking([channel = channel.shared_from_this(), number, label = web_window_label(channel, false)] {
+    if (!wait_until_page_begins(*channel, number, label)) return;
     // A title waits at its beginning meanwhile: its way in and its countdown are for the audience.
     run_script(label, "window.__zunoBegin&&__zunoBegin(true)");
     wait_until_page_drawn(label, compute_content_rect(*channel).w, 900ms);

@@ -50,7 +50,7 @@ bool is_canva_design(std::string_view address);
 // Why an address cannot be shown.
 Result<> check_web_address(std::string_view address);
 
-// A page on air that has not loaded by then is shown as it is: black.
+// A page on air that has not loaded by then is shown as far as it has come.
 constexpr std::chrono::seconds longest_page_load(4);
 
 // For the placing thread: brings both windows in line with the channel's state; makes the one over the Preview tile

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <string>
 
 #include "base/json.h"
@@ -14,6 +15,7 @@ struct WebPage {
   // What has been done to the window so far; the placing thread brings it in line.
   std::string loaded;
   bool loading = false;
+  std::chrono::steady_clock::time_point began;  // when it was asked for
   Json late_values;       // of a title, which came while it was loading
   bool failed = false;    // it could not be loaded: a take tries again
   bool prepared = false;  // the loaded page may be shown; a design takes a while
