@@ -6,7 +6,9 @@
 
 #include "base/guarded.h"
 #include "network/input_address.h"
+#include "network/flv_packets.h"
 #include "network/live_channel.h"
+#include "network/rtmp_link.h"
 #include "network/rtmp_publisher.h"
 #include "network/rtmp_receiver.h"
 #include "network/ts_demuxer.h"
@@ -184,6 +186,25 @@ TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
   publish("Secret", [&] { return reported("a sender used a wrong stream key"); });
   EXPECT_TRUE(reported("RTMP: a sender used a wrong stream key"));
   EXPECT_EQ(pictures, 0);
+
+  // One that sends without having asked has not shown its key. It falls silent, and does not hold the place for ever.
+  RtmpLink intruder(connect_tcp("127.0.0.1", port, 5s).value());
+  ASSERT_TRUE(intruder.send(rtmp_client_hello()));
+  ASSERT_TRUE(intruder.send(rtmp_client_reply(intruder.read_block(rtmp_server_hello_size, {}).value()).value()));
+  ASSERT_TRUE(intruder.send(rtmp_chunk_size_message()));
+  FlvPackets packets(false, {});
+  for (const PipelineMessage& message : encoded_clip(5, false)) {
+    const auto* picture = std::get_if<EncodedVideoPacket>(&message);
+    for (const RtmpMessage& part : picture ? packets.video(*picture) : std::vector<RtmpMessage>()) {
+      ASSERT_TRUE(intruder.send(encode_rtmp_chunks(RtmpChunkStream::Video, part.time, part.type, 1, part.payload)));
+    }
+  }
+  for (int i = 0; i < 6 && !reported("the sender fell silent"); ++i) {
+    publish("secret", [&] { return pictures > 0; });
+    if (!reported("the sender fell silent")) {
+      EXPECT_EQ(pictures, 0);
+    }
+  }
   publish("secret", [&] { return pictures >= 30 && sounds >= 20; });
   EXPECT_GE(pictures, 30);
   EXPECT_GE(sounds, 20);

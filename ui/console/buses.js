@@ -32,10 +32,11 @@ function drawBus(side, bus) {
   setText($(side + 'Tag'), (side === 'pvw' ? 'PREVIEW' : 'PROGRAM') + (many ? ' · ' + chName(S.active) : ''));
   setText($(side + 'Name'), bus?.cue.displayName || '—');
   setTitle($(side + 'Name'), bus?.cue.displayName ?? '');
-  setText($(side + 'Pos'), bus ? positionText(bus) : '');
   const lastError = side === 'pgm' && !bus?.info.error ? openError() : null;
   const message = $(side + 'Msg');
   const text = bus?.info.error || lastError || bus?.info.warning || '';
+  const position = bus ? positionText(bus) : '';
+  setText($(side + 'Pos'), position === text ? '' : position);
   setText(message, text);
   setTitle(message, text);
   setClass(message, 'err', bus?.info.error || lastError);
