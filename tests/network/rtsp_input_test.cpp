@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A camera that wants admin:p@ss and sends one clip of 60 pictures to each who comes.
+// A camera that wants admin:p@ss/1 and sends one clip of 60 pictures to each who comes.
 class Camera {
  public:
   ~Camera() {
@@ -56,7 +56,7 @@ class Camera {
     };
     if (request.starts_with("SETUP")) return with("200 OK", "Transport: RTP/AVP/TCP;unicast;interleaved=0-1\r\n\r\n");
     if (!request.starts_with("DESCRIBE")) return with("200 OK", "Public: DESCRIBE, SETUP, PLAY\r\n\r\n");
-    if (request.find("Authorization: Basic YWRtaW46cEBzcw==") == std::string::npos) {
+    if (request.find("Authorization: Basic YWRtaW46cEBzcy8x") == std::string::npos) {
       return with("401 Unauthorized", "WWW-Authenticate: Basic realm=\"camera\"\r\n\r\n");
     }
     const std::string_view content = "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=camera\r\nt=0 0\r\nm=video 0 RTP/AVP 96\r\n"
@@ -102,7 +102,7 @@ TEST(RtspInput, ShowsACameraToWhoeverKnowsItsPassword) {
     return stream && !stream->backlog.empty();
   };
   EXPECT_FALSE(status_with("guess", "RTSP: wrong user or password - reconnecting"));
-  EXPECT_TRUE(status_with("p%40ss", "RTSP 320x180 H.264"));
+  EXPECT_TRUE(status_with("p%40ss%2F1", "RTSP 320x180 H.264"));
 }
 
 }  // namespace
