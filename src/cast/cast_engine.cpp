@@ -8,6 +8,8 @@ namespace {
 
 // How much later than its picture the sound comes out of its encoder.
 constexpr std::chrono::milliseconds sound_delay{140};
+// On a busy machine the encoders for editing formats have a second of pictures in work.
+constexpr std::chrono::milliseconds longest_picture_delay{1000};
 
 // Ends pipelines that nobody can find any more. Their queues close, their threads work off what is queued, side by
 // side: each destination of a stream may take a moment for its goodbye.
@@ -19,6 +21,20 @@ void end(std::vector<PipelineEntry> entries) {
   }
   for (PipelineEntry& entry : entries) {
     if (entry.thread.joinable()) entry.thread.join();
+  }
+}
+
+// Until what was shown and heard before their end has come out of the encoders.
+void wait_for_the_last(const std::vector<SharedStatus>& pipelines) {
+  const auto start = std::chrono::steady_clock::now();
+  std::this_thread::sleep_for(sound_delay);
+  const auto is_complete = [](const SharedStatus& status) {
+    auto held = status->lock();
+    return held->pictures_complete || held->ended();
+  };
+  while (!std::ranges::all_of(pipelines, is_complete) &&
+         std::chrono::steady_clock::now() - start < longest_picture_delay) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
 }
 
@@ -41,15 +57,17 @@ void CastEngine::add_pipeline(const std::string& name, PipelineEntry entry) {
 }
 
 void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
-  bool waits_for_sound = false;
+  std::vector<SharedStatus> running;
   for (const std::string& name : names) {
     SharedStatus status = parts_.registry->status_of(name);
-    if (!status) continue;
-    auto held = status->lock();
-    held->pictures_ended = true;
-    waits_for_sound |= !held->ended();
+    if (status && !status->lock()->ended()) running.push_back(std::move(status));
   }
-  if (waits_for_sound) std::this_thread::sleep_for(sound_delay);
+  if (std::shared_ptr<EngineRun> run = current_run(); run && !running.empty()) {
+    const int64_t end = run->now();
+    run.reset();
+    for (const SharedStatus& status : running) status->lock()->end = end;
+    wait_for_the_last(running);
+  }
   std::vector<PipelineEntry> ended;
   for (const std::string& name : names) {
     if (auto entry = parts_.registry->take(name)) ended.push_back(std::move(*entry));
@@ -64,14 +82,15 @@ bool CastEngine::is_pipeline_alive(const std::string& name) {
   return status && !status->lock()->ended();
 }
 
+// Outlives the lock: letting go of the last hold waits for the engine's threads.
+std::shared_ptr<EngineRun> CastEngine::current_run() {
+  std::lock_guard held(start_lock_);
+  return run_.lock();
+}
+
 CastStatus CastEngine::status() {
   CastStatus status;
-  std::shared_ptr<EngineRun> run;  // outlives the lock: letting go of the last hold waits for the engine's threads
-  {
-    std::lock_guard held(start_lock_);
-    run = run_.lock();
-  }
-  if (run) {
+  if (std::shared_ptr<EngineRun> run = current_run()) {
     status.running = true;
     status.engine = run->status.copy();
   }

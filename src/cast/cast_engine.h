@@ -40,6 +40,8 @@ class CastEngine {
   CastStatus status();
 
  private:
+  std::shared_ptr<EngineRun> current_run();
+
   EngineParts parts_{std::make_shared<PipelineRegistry>(), {}, {}};
   std::mutex start_lock_;
   std::weak_ptr<EngineRun> run_;

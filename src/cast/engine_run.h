@@ -54,6 +54,7 @@ class EngineRun {
   const uint32_t fps;
   const AudioCaptureMode mode;
   const Clock::time_point started = Clock::now();  // time 0 of all pictures and sound
+  int64_t now() const { return (Clock::now() - started) / std::chrono::nanoseconds(100); }
 
   std::atomic<bool> stop{false};
   std::atomic<bool> key_requested{false};  // all encoders begin anew with their next picture

@@ -35,7 +35,8 @@ struct PipelineStatus {
   uint64_t dropped = 0;  // packets that found the queue full
   uint32_t kbps = 0;
   uint32_t connections = 0;
-  bool pictures_ended = false;  // only the sound that belongs to the last ones is still to come
+  std::optional<int64_t> end;      // it was stopped then: what is later is no longer for it
+  bool pictures_complete = false;  // all before that have come out of their encoder
 
   bool ended() const { return state == PipelineState::Stopped || state == PipelineState::Error; }
 };

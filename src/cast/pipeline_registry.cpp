@@ -12,6 +12,12 @@ bool records_pcm(const VideoEncodeSettings& settings) {
 
 bool accepts_packets(PipelineEntry& entry) { return entry.packets && entry.encode && !entry.status->lock()->ended(); }
 
+bool accepts_sound(PipelineEntry& entry, int64_t time) {
+  if (!accepts_packets(entry)) return false;
+  const std::optional<int64_t> end = entry.status->lock()->end;
+  return !end || time < *end;
+}
+
 void send(PipelineEntry& entry, PipelineMessage message) {
   if (entry.packets.send(std::move(message)) == SendResult::Full) ++entry.status->lock()->dropped;
 }
@@ -120,7 +126,10 @@ void PipelineRegistry::deliver_picture(const EngineRun& run, const VideoEncodeSe
     if (!accepts_packets(entry) || entry.encode->encoder_key() != encoder_key) return;
     {
       auto status = entry.status->lock();
-      if (status->pictures_ended) return;
+      if (status->end && packet.time >= *status->end) {
+        status->pictures_complete = true;
+        return;
+      }
       status->encoder_problem.reset();
     }
     send(entry, packet);
@@ -148,19 +157,20 @@ void PipelineRegistry::deliver_raw_sound(const EngineRun& run, const std::vector
 
 void PipelineRegistry::deliver_pcm(const EngineRun& run, const PcmBlock& block) {
   for_each(run, [&](PipelineEntry& entry) {
-    if (accepts_packets(entry) && records_pcm(*entry.encode)) send(entry, block);
+    if (accepts_sound(entry, block.time) && records_pcm(*entry.encode)) send(entry, block);
   });
 }
 
 void PipelineRegistry::deliver_aac(const EngineRun& run, uint32_t kbps, const AacPacket& packet) {
   for_each(run, [&](PipelineEntry& entry) {
-    if (accepts_packets(entry) && entry.encode->audio_kbps == kbps) send(entry, packet);
+    if (accepts_sound(entry, packet.time) && entry.encode->audio_kbps == kbps) send(entry, packet);
   });
 }
 
 void PipelineRegistry::deliver_track(const EngineRun& run, uint32_t kbps, const TrackAacPacket& packet) {
   for_each(run, [&](PipelineEntry& entry) {
-    if (entry.multitrack && entry.packets && entry.encode && entry.encode->audio_kbps == kbps) entry.packets.send(packet);
+    if (!entry.multitrack || !accepts_sound(entry, packet.packet.time)) return;
+    if (entry.encode->audio_kbps == kbps) entry.packets.send(packet);
   });
 }
 

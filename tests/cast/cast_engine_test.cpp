@@ -261,6 +261,9 @@ TEST_F(CastEngineTest, FlashAndBeepStayTogether) {
     double difference = static_cast<double>(loud) / 48'000 - static_cast<double>(flash) / 30;
     RecordProperty("milliseconds_" + file.extension().string().substr(1), static_cast<int>(difference * 1000));
     EXPECT_NEAR(difference, 0, 0.1) << file << ": on a quiet machine it is within one picture";
+    // Pictures that were still in work when the recording was stopped belong to it.
+    auto streams = probe_media(file);
+    EXPECT_NEAR(streams[0].number("duration"), static_cast<double>(sound.size()) / 96'000, 0.1) << file;
   }
 }
 
