@@ -198,7 +198,7 @@ async function editSound() {
   const fx = soundEffects(edited.audioFx === undefined ? findCue(id)?.audioFx : edited.audioFx);
   const answer = await openEffects({ title: t('fx.video'), note: t('fx.video.note'), fx, changed: () => {} });
   if (answer !== 'ok' || edited?.id !== id) return;
-  edited.audioFx = changesSound(fx) ? fx : null;
+  edited.audioFx = changesSound(fx) || fx.vst.length ? fx : null;
   drawSoundNote();
 }
 

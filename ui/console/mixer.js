@@ -287,16 +287,25 @@ export function renderMixer() {
 when('engine', renderMixer);
 when('language', renderMixer);
 
-// Seven times a second while there is something to see; a silent mixer is asked less often.
+// Seven times a second while there is something to see; a silent mixer is asked once, until a take may bring sound.
+let nextPoll = 0, awakeUntil = 0;
+const isSilent = () => mixState && !mixState.appPresent && !mixState.inputs.length && !mixState.lufs.active;
+
 async function poll() {
+  nextPoll = 0;
   if (!document.hidden) {
     const number = ++asked;
     const state = await invoke('mixer_get').catch(() => null);
     if (state) takeState(state, number);
   }
-  const quiet = mixState && !mixState.appPresent && !mixState.inputs.length && !mixState.lufs.active;
-  setTimeout(poll, quiet ? 600 : 150);
+  nextPoll = setTimeout(poll, isSilent() && performance.now() > awakeUntil ? 1000 : 150);
 }
+when('engine', () => {
+  awakeUntil = performance.now() + 3000;
+  if (!nextPoll || !isSilent()) return;
+  clearTimeout(nextPoll);
+  poll();
+});
 
 // --- The edge between inputs and mixer ---
 

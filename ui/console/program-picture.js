@@ -19,8 +19,9 @@ function outputOverTile() {
 }
 
 function picturePeriod() {
-  // Nobody looks, or a window over the tile shows the screen itself; a dialog may take that away at any moment.
-  if (document.hidden || S.nativeMonitor) return 1000;
+  // Nobody looks, there is nothing to see, or a window over the tile shows the screen itself; a dialog may take that away
+  // at any moment.
+  if (document.hidden || S.nativeMonitor || !S.engine?.program) return 1000;
   return S.engine?.program?.render?.type === 'video' ? 33 : 50;
 }
 

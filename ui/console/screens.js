@@ -140,7 +140,7 @@ export function drawStripTimes() {
 let stripNext = 0;
 async function stripLoop() {
   for (;;) {
-    await new Promise(done => setTimeout(done, document.hidden ? 1500 : 250));
+    await new Promise(done => setTimeout(done, document.hidden || S.outputs.length < 2 ? 1500 : 250));
     if (S.outputs.length < 2 || LS.get('mvCollapsed') === '1') continue;
     const ch = stripNext++ % S.outputs.length, output = S.outputs[ch], render = S.chans[ch]?.program?.render;
     let address = null;
