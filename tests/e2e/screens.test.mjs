@@ -2,7 +2,9 @@
 // cable is pulled, and when the outputs are released.
 import assert from 'node:assert/strict';
 import {execFileSync} from 'node:child_process';
+import {once} from 'node:events';
 import fs from 'node:fs';
+import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
@@ -79,6 +81,22 @@ test('a web page goes on air from Preview and comes back without loading again',
   await shows('left', 'black');
   await take(0, 'page');
   await shows('left', 'blue');
+});
+
+test('a web page that does not answer leaves the audience its picture, and goes on air once it does', async () => {
+  const asked = [];
+  const server = http.createServer((_, answer) => asked.push(answer)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  await call('add_canva', {url: `http://127.0.0.1:${server.address().port}/`, name: 'slow'});
+  cues.slow = (await call('get_state')).show.show.cues.at(-1).id;
+  await take(0, 'red');
+  await shows('left', 'red');
+  await take(0, 'slow');
+  await zuno.waitForLog('does not answer yet');
+  assert.equal(await seen('left'), 'red');
+  for (const answer of asked) answer.writeHead(200, {'Content-Type': 'text/html'}).end('<body style="background:#00f">');
+  await shows('left', 'blue');
+  server.close();
 });
 
 test('the curtain lies above everything and lifts again', async () => {

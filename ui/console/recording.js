@@ -118,18 +118,25 @@ function drawEncoder(status) {
   setText($('castEnc'), text);
 }
 
+// A recording or a stream takes a moment to start and to end: meanwhile the button says that it was pressed, and takes no
+// second press.
+function answering(button, work) {
+  setClass(button, 'waiting', true);
+  return work.finally(() => setClass(button, 'waiting', false));
+}
+
 async function toggleRecording() {
   const on = !recordings().length;
   if (!on && !await confirmBox(t('cast.stopTitle'), t('cast.stopRec'), t('cast.stopTitle'))) return;
   const files = recordings().filter(output => output.path && !output.error).map(output => output.path);
-  onCast(await call('cast_record', { on }));
+  onCast(await answering($('btnRec'), call('cast_record', { on })));
   if (!on && files.length) toast(t('cast.recorded', { files: files.join(', ') }), true);
 }
 
 async function toggleStreaming() {
   const on = !streams().length;
   if (!on && !await confirmBox(t('cast.stopTitle'), t('cast.stopStream'), t('cast.stopTitle'))) return;
-  onCast(await call('cast_stream', { on }));
+  onCast(await answering($('btnStream'), call('cast_stream', { on })));
 }
 
 // --- Settings ---
