@@ -46,6 +46,9 @@ void on_termination(std::function<void()> end);
 // The process that started this one; 0 when it is gone.
 int parent_process(int process);
 
+// How long a process has kept the processor so far; 0 when it is gone.
+std::chrono::milliseconds processor_time(int process);
+
 // Waits until a process has ended; false when it still runs after `limit`. One that cannot be found has ended.
 bool wait_for_process(int process, std::chrono::milliseconds limit);
 

@@ -80,7 +80,10 @@ bool Office::start() {
   arguments.push_back(nullptr);
   // Through software OpenGL a fade would run at ten pictures a second. The first of two equal names counts.
   std::string draws = "SAL_USE_VCLPLUGIN=gen", without_gl = "SAL_DISABLEGL=1";
-  std::vector<char*> environment{without_gl.data()};
+  // Where X has no video overlay, a film would try the bare screen next, for ten seconds in which the office answers
+  // nothing.
+  std::string no_bare_screen = "GST_PLUGIN_FEATURE_RANK=kmssink:NONE,fbdevsink:NONE";
+  std::vector<char*> environment{without_gl.data(), no_bare_screen.data()};
   if (!options_.hidden) environment.push_back(draws.data());
   for (char** entry = environ; *entry; ++entry) environment.push_back(*entry);
   environment.push_back(nullptr);

@@ -15,6 +15,7 @@ constexpr std::string_view target = "zuno::watchdog";
 constexpr auto first_notice = 2s;
 constexpr auto steady_for = 700ms;    // a show that answers for so long has come back
 constexpr auto recovery_limit = 45s;
+constexpr uint32_t patience_with_work = 3;  // times the limit: a restart would only bring the same work again
 
 int64_t whole_seconds(SlideShowHealth::Clock::duration time) {
   return std::chrono::duration_cast<std::chrono::seconds>(time).count();
@@ -45,7 +46,8 @@ SlideShowHealth::Notice SlideShowHealth::recovering() {
 
 SlideShowHealth::Orders SlideShowHealth::look(const Sight& sight) {
   Orders orders;
-  if (sight.rejected && sight.window && state_ != State::Recovering) {
+  const bool only_busy = !sight.answers && sight.works;
+  if (sight.rejected && sight.window && state_ != State::Recovering && !only_busy) {
     if (sight.may_restart) {
       orders.restart = tr("rejected commands for too long (stuck on a dialog?)", "từ chối lệnh quá lâu (kẹt ở hộp thoại?)");
       return orders;
@@ -92,7 +94,7 @@ void SlideShowHealth::watch_hang(const Sight& sight, Orders& orders) {
     state_ = State::Unresponsive;
   }
   const int64_t elapsed = whole_seconds(sight.now - since_);
-  const int64_t limit = sight.hang_secs;
+  const int64_t limit = sight.hang_secs * (sight.works ? patience_with_work : 1);
   if (sight.force || (sight.may_restart && elapsed >= limit)) {
     orders.restart = trf("not responding for {} s", "không phản hồi {} s", elapsed);
     return;

@@ -17,6 +17,7 @@ class SlideShowHealth {
     Clock::time_point now;
     std::optional<uint64_t> window;  // of the slide show that a screen shows
     bool answers = false;            // the program behind it does
+    bool works = false;              // it keeps the processor busy: with a film, which it answers nothing before
     bool embedded = false;           // it stands in the screen's own window
     bool ended = false;              // the show has, and its last picture stands until the engine has taken it again
     bool force = false;              // the operator asked for a restart

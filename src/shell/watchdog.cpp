@@ -10,6 +10,7 @@
 #include "engine/requests.h"
 #include "output/channels.h"
 #include "output/curtain.h"
+#include "platform/process.h"
 #include "platform/window_tools.h"
 #include "shell/slide_show_health.h"
 #include "state/app.h"
@@ -149,6 +150,7 @@ class Watchdog {
       sight.answers = is_window_responsive(show->window);
     }
     sight.now = Clock::now();
+    sight.works = works(progress().process, sight.now);
     const SlideShowHealth::Orders orders = health_.look(sight);
     for (const auto& notice : orders.notices) emit_ppt_health(notice);
     if (orders.lift_hold && held_channel_ && get_curtain_mode(*held_channel_) == CurtainMode::Hold) {
@@ -158,6 +160,13 @@ class Watchdog {
   }
 
  private:
+  // A frozen or waiting program gets no processor time; one that only starves for it gets some every second.
+  bool works(int process, Clock::time_point now) {
+    const auto used = processor_time(process);
+    if (std::exchange(processor_time_, used) < used) worked_ = now;
+    return now - worked_ < 1s;
+  }
+
   void report_busy_engine(EngineWatch& watch) {
     const uint64_t since = watch.busy_since_ms, now = static_cast<uint64_t>(Progress::now_ms());
     if (since == 0) busy_reported_ = false;
@@ -173,6 +182,8 @@ class Watchdog {
   SlideShowHealth health_;
   ChannelPtr held_channel_;  // the last one that showed a slide show
   bool busy_reported_ = false;
+  std::chrono::milliseconds processor_time_{0};  // of the slide show's program
+  Clock::time_point worked_;
 };
 
 void watchdog_loop(App& app) {

@@ -269,6 +269,14 @@ void SlideShows::open_ahead(std::vector<std::string> paths) {
   });
 }
 
+void SlideShows::start_office_ahead() {
+  tasks_.send([this] {
+    if ((link_ && !link_->gone()) || (spare_ && !spare_->gone()) || Clock::now() < next_spare_) return;
+    next_spare_ = Clock::now() + spare_again;
+    if (auto office = start_office()) spare_ = std::move(*office);
+  });
+}
+
 void SlideShows::open_one_ahead(const std::string& path) {
   const auto begun = Clock::now();
   auto deck = take_or_open(path, 1);

@@ -30,6 +30,9 @@ class SlideShows {
   // Opens the first of these that does not wait already, and could be opened when that was tried last.
   void open_ahead(std::vector<std::string> paths);
 
+  // Starts the office when none runs: the first show then waits for its deck only.
+  void start_office_ahead();
+
   // The body of the thread. Never returns.
   void run();
 

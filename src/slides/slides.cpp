@@ -113,8 +113,10 @@ void open_next_ahead(App& app) {
     return !channel.program || channel.program->cue->kind == SourceKind::Image;
   });
   SlideShows& shows = slides()->shows;
+  const std::vector<std::string> paths = candidates(app, *state);
+  if (!quiet && !paths.empty() && is_powerpoint_installed()) shows.start_office_ahead();
   if (!quiet || shows.waiting().size() >= 4 || shows.screen() || slides()->preparation.busy()) return;
-  shows.open_ahead(candidates(app, *state));
+  shows.open_ahead(paths);
 }
 
 }  // namespace

@@ -39,6 +39,20 @@ TEST(SlideShowHealth, counts_a_hang_up_to_the_restart) {
   EXPECT_EQ(show.at(10000ms).restart, "not responding for 10 s");
 }
 
+TEST(SlideShowHealth, a_slide_with_a_film_that_takes_long_is_not_taken_for_a_hang) {
+  Watched show;
+  show.sight.answers = false;
+  show.sight.works = true;
+  show.at(0ms);
+  EXPECT_FALSE(show.at(10000ms).restart);
+  show.sight.rejected = true;
+  EXPECT_FALSE(show.at(20000ms).restart);
+  show.sight.rejected = false;
+  EXPECT_TRUE(show.at(30000ms).restart);  // it may run in circles
+  show.sight.works = false;
+  EXPECT_TRUE(show.at(30000ms).restart);
+}
+
 TEST(SlideShowHealth, asks_before_a_file_of_the_operator_is_lost) {
   Watched show;
   show.sight.answers = show.sight.may_restart = false;

@@ -135,6 +135,18 @@ int parent_process(int process) {
   return parent;
 }
 
+std::chrono::milliseconds processor_time(int process) {
+  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+  std::string text;
+  std::getline(file, text, '\0');
+  std::istringstream fields(text.substr(text.rfind(')') + 1));
+  std::string skipped;
+  for (int field = 3; field < 14; ++field) fields >> skipped;
+  int64_t own = 0, system = 0;
+  fields >> own >> system;
+  return std::chrono::milliseconds((own + system) * 1000 / sysconf(_SC_CLK_TCK));
+}
+
 bool wait_for_process(int process, std::chrono::milliseconds limit) {
   FileDescriptor handle(int(syscall(SYS_pidfd_open, process, 0)));
   if (!handle) return true;
