@@ -48,9 +48,10 @@ bool is_sequence_image(std::string_view name) {
   return std::ranges::find(kinds, lower_case(path_extension(name))) != kinds.end();
 }
 
-// Two pictures load at a time and eight wait: more only makes all of them late. Those that could not arrive in time are
-// never asked for, and the newest one that is due is shown. The numbers count on through the loops. The first picture is
-// kept, so that a new beginning shows it at once.
+// Two pictures load at a time and eight wait: more only makes all of them late. Those that could not arrive in time, or
+// that a page which is drawn seldom would leave out, are never asked for, and the newest one that is due is shown. The
+// numbers count on through the loops. The first picture is kept, so that a new beginning shows it at once.
+// Decoding takes most of a core at 1080p: in Preview (__zunoSpare) five pictures a second must do.
 constexpr std::string_view player = R"html(<!doctype html>
 <html><head><meta charset="utf-8"><title>Image sequence</title>
 <script>if(parent===window)document.documentElement.style.background='#000'</script>
@@ -59,7 +60,7 @@ canvas{display:block;width:100%;height:100%;object-fit:contain}</style></head><b
 <script>(()=>{
 const FOLDER=$folder,NAMES=$names,FPS=$fps,LOOP=$loop,N=NAMES.length,LAST=LOOP?Infinity:N-1;
 const canvas=document.querySelector('canvas'),pen=canvas.getContext('2d');
-let first=null,held=new Map(),loading=0,next=0,start=0,shown=-1,waits=false,timer=0,turn=0,cost=30;
+let first=null,held=new Map(),loading=0,next=0,start=0,shown=-1,waits=false,timer=0,turn=0,cost=30,spare=false,drawn=0,gap=16,decoder=null;
 const draw=(picture,i)=>{
   if(canvas.width!==picture.width||canvas.height!==picture.height){canvas.width=picture.width;canvas.height=picture.height}
   pen.clearRect(0,0,canvas.width,canvas.height);
@@ -67,16 +68,25 @@ const draw=(picture,i)=>{
   shown=i;
   window.__seqFrame=i%N;
 };
+const due=now=>start?Math.floor((now-start)*FPS/1000+.01):0;
 async function load(i){
   const mine=turn,began=performance.now(),image=new Image();
   loading++;
   try{
     await new Promise((done,failed)=>{image.onload=done;image.onerror=failed;image.src=FOLDER+NAMES[i%N]+'?$version'});
-    const picture=await createImageBitmap(image);
-    cost+=(performance.now()-began-cost)/8;
-    if(i===0&&!first)first=picture;
-    if(mine===turn&&i>shown)held.set(i,picture);
-    else if(picture!==first)picture.close();
+    const before=decoder;
+    let free;
+    decoder=new Promise(done=>free=done);
+    await before;
+    try{
+      if(mine===turn&&i>shown){
+        const picture=await createImageBitmap(image);
+        cost+=(performance.now()-began-cost)/8;
+        if(i===0&&!first)first=picture;
+        if(mine===turn&&i>shown)held.set(i,picture);
+        else if(picture!==first)picture.close();
+      }
+    }finally{i<due(performance.now())?requestAnimationFrame(()=>setTimeout(free)):free()}
   }catch{await new Promise(done=>setTimeout(done,200))}
   loading--;
   fill();
@@ -86,21 +96,27 @@ function fill(){
     const soonest=start?Math.ceil((performance.now()-start+cost)*FPS/1000):0;
     next=Math.max(next,Math.min(soonest,LAST));
     if(next>LAST)return;
-    load(next++);
+    load(next);
+    const step=Math.max(1,Math.floor(Math.max(gap,spare?200:0)*FPS/1000+.3));
+    next=next<LAST?Math.min(next+step,LAST):next+1;
   }
 }
 function tick(now){
   requestAnimationFrame(tick);
+  gap+=(Math.min(now-drawn,500)-gap)/8;
+  drawn=now;
   if(!start&&!waits&&held.size)start=now-Math.min(...held.keys())*1000/FPS;
-  const due=start?Math.floor((now-start)*FPS/1000+.01):0;
+  const last=due(now);
   let newest=-1;
-  for(const i of held.keys())if(i<=due&&i>newest)newest=i;
+  for(const i of held.keys())if(i<=last&&i>newest)newest=i;
   if(newest>=0)draw(held.get(newest),newest);
   for(const [i,picture] of held)if(i<=newest){held.delete(i);if(picture!==first)picture.close()}
   fill();
 }
+window.__zunoSpare=()=>{spare=true};
 window.__zunoBegin=hold=>{
   clearTimeout(timer);
+  spare=false;
   if(!waits){
     turn++;
     for(const picture of held.values())if(picture!==first)picture.close();

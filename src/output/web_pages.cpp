@@ -168,13 +168,17 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
   ChannelPtr channel = find_channel_by_web_label(app, label);
   if (!channel) return;
   Json late;
+  bool only_previewed = false;
   {
     auto state = channel->state.lock();
     WebPage& page = state->web.windows[label == web_label(*channel, 0) ? 0 : 1];
     page.loading = false;
     page.failed = !ok;
     late = std::exchange(page.late_values, Json());
+    only_previewed = !state->web.on_air || &page == &state->web.preview();
   }
+  // An image sequence then leaves the machine to what is on air, until it begins there.
+  if (only_previewed) run_script(std::string(label), "window.__zunoSpare&&__zunoSpare()");
   if (!late.is_null()) run_title_script(std::string(label), late);
   arrange_output_windows(*channel);
   set_web_page_volume(*channel);  // the players of the page before are gone
