@@ -133,8 +133,9 @@ class Listening final : public SrtReceiver {
   }
 
   void send_handshake(const SrtHandshake& handshake, uint32_t to_socket, const SocketAddress& to) {
-    accepted_ = build_srt_control(SrtControl::Handshake, 0, time_since(opened_), to_socket, build_srt_handshake(handshake));
-    send(accepted_, to);
+    const Bytes packet = build_srt_control(SrtControl::Handshake, 0, time_since(opened_), to_socket, build_srt_handshake(handshake));
+    if (handshake.type == srt_conclusion) accepted_ = packet;
+    send(packet, to);
   }
 
   // 0, or the code of the refusal.
@@ -178,6 +179,7 @@ class Listening final : public SrtReceiver {
     append_srt_extension(SrtExtensionType::Response, abilities(agreed), reply.extensions);
     if (key) append_srt_extension(SrtExtensionType::KeyResponse, key->content, reply.extensions);
     peer_ = sender;
+    asking_ = {};
     session_.emplace(std::move(agreement), sink_, [this](const Bytes& packet) { send(packet, peer_); });
     report_(std::string(tr("SRT: connected", "SRT: đã kết nối")));
     log_info("zuno_cast::srt", "SRT input: a sender connected from {}", sender.text());
@@ -197,7 +199,7 @@ class Listening final : public SrtReceiver {
   uint32_t own_ = 0;
   SocketAddress peer_, asking_;
   Clock::time_point asked_{};
-  Bytes accepted_;  // the last handshake that we sent
+  Bytes accepted_;  // what it got when we agreed
   std::optional<SrtSession> session_;
   Clock::time_point looked_{};
   EndingLog refusals_{"zuno_cast::srt"};
