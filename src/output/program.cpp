@@ -2,9 +2,11 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "model/layers.h"
 #include "output/arrange.h"
 #include "output/geometry.h"
+#include "output/page_drawn.h"
 #include "output/page_events.h"
 #include "output/status.h"
 #include "output/web_pages.h"
@@ -65,7 +67,7 @@ PictureWindow visible_window(const OutputChannel& channel, const ChannelState& s
 Clock::duration longest_leave(const RenderSpec& next) {
   if (std::holds_alternative<RenderBrowser>(next)) return 30s;  // a design is prepared first
   if (std::holds_alternative<RenderNative>(next)) return 300ms;  // the slide show draws by itself
-  return 1600ms;
+  return 10s;  // longer than the page waits for a file
 }
 
 // All that can go wrong is tried before anything changes: a refused view leaves the one on air alone.
@@ -147,13 +149,23 @@ void resend_program_state(OutputChannel& channel) {
 }
 
 void program_page_shown(OutputChannel& channel, uint64_t id) {
+  uint64_t number = 0;
   {
     auto state = channel.state.lock();
     // Under a window of its own the page keeps its old picture: that is no reason to let another window go.
     if (!state->leaving || id < state->render_number || picture_window(channel, *state) != PictureWindow::Page) return;
-    state->leaving.reset();
+    number = state->render_number;
   }
-  arrange_output_windows(channel);
+  // What the page has drawn reaches its window later, on a busy machine by a second: that would be black for the audience.
+  run_blocking([channel = channel.shared_from_this(), number, label = window_label("program", channel)] {
+    if (const auto rect = web_window_rect(label)) wait_until_page_drawn(label, rect->w, 2s);
+    {
+      auto state = channel->state.lock();
+      if (state->render_number != number) return;
+      state->leaving.reset();
+    }
+    arrange_output_windows(*channel);
+  });
 }
 
 namespace {

@@ -238,12 +238,7 @@ function retireFromReports(layer) {
 // Tells the program that the picture of an event is painted, when it asked for that.
 function reportShown(id) {
   if (id === undefined || id === null) return;
-  afterFrames(5, () => invoke('program_shown', { id }).catch(() => {}));
-}
-
-// What the page has drawn reaches the screen some frames later: after two, a window that left let a black moment through.
-function afterFrames(count, then) {
-  requestAnimationFrame(() => (count > 1 ? afterFrames(count - 1, then) : then()));
+  requestAnimationFrame(() => requestAnimationFrame(() => invoke('program_shown', { id }).catch(() => {})));
 }
 
 // --- T-bar
