@@ -1,0 +1,120 @@
+// Presentations as the audience and the operator see them: real decks in the real office, on two screens.
+import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {startDesktop, startZuno, until} from './zuno.mjs';
+
+const slow = 90000;  // the office on a busy machine
+let desktop, zuno, folder, cues = {};
+const call = (name, args = {}) => zuno.evaluate('main', `invoke('${name}', ${JSON.stringify(args)})`);
+const screen = async (ch) => zuno.evaluate('main', `S.chans[${ch}]`);
+const place = ({info}) => `${info.itemIndex}.${info.step}`;
+const pause = () => new Promise((resolve) => setTimeout(resolve, 160));  // sooner, a press counts as a bouncing key
+
+// Until what a screen has on Program, or in Preview, satisfies the test.
+async function seen(ch, what, satisfies, bus = 'program') {
+  let now;
+  const found = async () => (now = (await screen(ch))?.[bus]) && now.info.state === 'Ready' && satisfies(now);
+  await until(found, what, slow).catch((problem) => {
+    throw new Error(`${problem.message}; there is ${now && `${now.cue.displayName} ${now.info.state} ${place(now)}`}`);
+  });
+  return now;
+}
+const stands = (ch, at) => seen(ch, `screen ${ch + 1} stands at ${at}`, (bus) => !bus.info.inTransition && place(bus) === at);
+async function press(cmd, ch = 0) {
+  await call('command', {ch, cmd});
+  await pause();
+}
+async function prepare(ch, name, index) {
+  await call('select_preview', {ch, id: cues[name], index});
+  return seen(ch, `${name} in Preview`, ({cue, info}) => cue.id === cues[name] && (!index || info.itemIndex === index), 'preview');
+}
+async function take(ch, name, index) {
+  await prepare(ch, name, index);
+  await press('Take', ch);
+  return seen(ch, `${name} on Program`, ({cue}) => cue.id === cues[name]);
+}
+
+before(async () => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-slides-'));
+  execFileSync(new URL('../samples/make-samples', import.meta.url).pathname, [folder, 'anim_test.pptx']);
+  fs.copyFileSync(path.join(folder, 'anim_test.pptx'), path.join(folder, 'other.pptx'));
+  execFileSync('convert', ['-size', '640x360', 'xc:orange', path.join(folder, 'still.png')]);
+  const monitor = (name, x) => ({name, x, y: 0, w: 640, h: 360});
+  desktop = await startDesktop({size: '2560x900', monitors: [{name: 'DESK', x: 0, y: 0, w: 1280, h: 900}, monitor('LEFT', 1280), monitor('RIGHT', 1920)]});
+  zuno = await startZuno(desktop);
+  await call('add_output');
+  const {outputs} = await call('get_state');
+  for (const [ch, name] of ['LEFT', 'RIGHT'].entries()) await call('set_output', {ch, settings: {...outputs[ch].settings, monitor: name}});
+  await call('add_sources', {paths: [folder]});
+  for (const cue of (await call('get_state')).show.show.cues) cues[cue.displayName] = cue.id;
+});
+after(async () => {
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('Preview has the pictures of all slides and their click steps', async () => {
+  await prepare(0, 'anim_test');
+  const {info} = await seen(0, 'all pictures', ({info}) => info.thumbnails.length === 4 && info.thumbnails.every(Boolean), 'preview');
+  assert.deepEqual(info.stepCounts, [3, 1, 1, 0]);
+  assert.equal(info.livePreview, false);
+});
+
+test('on Program the show goes click by click, whatever Preview does', async () => {
+  const {render} = await take(0, 'anim_test');
+  assert.equal(render.type, 'native');
+  for (const at of ['1.1', '1.2', '1.3', '2.0', '2.1']) {
+    await press('NextStep');
+    await stands(0, at);
+  }
+  await prepare(0, 'anim_test', 3);
+  await stands(0, '2.1');
+  for (let i = 0; i < 3; ++i) await press('NextStep');
+  await stands(0, '4.0');
+  for (let i = 0; i < 4; ++i) await press('PrevStep');
+  await stands(0, '2.0');
+});
+
+test('another screen shows the same deck as pictures, on a slide of its own', async () => {
+  const {render} = await take(1, 'anim_test', 2);
+  assert.equal(render.type, 'image');
+  await press('NextStep', 1);
+  await stands(1, '3.0');
+  await stands(0, '2.0');
+  await call('add_output');
+  await take(2, 'anim_test', 4);
+  await stands(2, '4.0');
+  await call('remove_output', {ch: 2});
+});
+
+test('decks taken in turn go on where they stood', async () => {
+  await press('NextStep');
+  await stands(0, '2.1');
+  await take(0, 'other');
+  await press('NextStep');
+  await stands(0, '1.1');
+  await take(0, 'still');
+  await take(0, 'anim_test');
+  await stands(0, '2.1');
+  await take(0, 'other');
+  await stands(0, '1.1');
+});
+
+test('an office that dies takes no picture from the audience, and the show comes back at its step', async () => {
+  const {render} = await stands(0, '1.1');
+  const property = execFileSync('xprop', ['-id', String(render.hwnd), '_NET_WM_PID'], {env: desktop.env, encoding: 'utf8'});
+  const colour = await desktop.pixel(1290, 10);
+  process.kill(Number(property.split('= ')[1]), 'SIGKILL');
+  await until(async () => {
+    assert.deepEqual(await desktop.pixel(1290, 10), colour);
+    const {program} = await screen(0);
+    return program.info.state === 'Ready' && program.render.hwnd !== render.hwnd;
+  }, 'the show is back', slow);
+  await stands(0, '1.1');
+  assert.deepEqual(await desktop.pixel(1290, 10), colour);
+});
