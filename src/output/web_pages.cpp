@@ -41,6 +41,9 @@ Sound program_sound(const OutputChannel& channel, const ChannelState& state) {
 std::string web_label(const OutputChannel& channel, size_t window) {
   return window_label(window == 0 ? "canva" : "canvapvw", channel);
 }
+
+// An image sequence that only the operator sees leaves the machine to what is on air, until it begins there.
+void show_fewer_pictures(const std::string& label) { run_script(label, "window.__zunoSpare&&__zunoSpare()"); }
 }  // namespace
 
 bool is_canva_design(std::string_view address) {
@@ -85,6 +88,7 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
   }
   resend_preview_render(channel);
   if (came_back) {
+    show_fewer_pictures(web_window_label(channel, true));
     log_info("zuno::output", "{}", tr("Web / Canva: back in Preview on the same page (not reloaded)",
                                       "Web / Canva: lùi về Preview đúng trang đang chiếu (không tải lại)"));
   }
@@ -108,11 +112,11 @@ void update_web_windows(OutputChannel& channel) {
     const std::string label = web_label(channel, i);
     if (!has_web_window(label)) continue;
     std::string url;
-    bool load = false, mute = false, mute_changes = false;
+    bool load = false, mute = false, mute_changes = false, came_back = false;
     {
       auto state = channel.state.lock();
       WebPair& web = state->web;
-      if (!state->leaving) web.update_preview();
+      if (!state->leaving) came_back = web.update_preview();
       WebPage& page = web.windows[i];
       mute = !web.on_air || &page != &web.program() || program_sound(channel, *state).muted;
       mute_changes = std::exchange(page.muted, mute) != mute;
@@ -127,6 +131,7 @@ void update_web_windows(OutputChannel& channel) {
       }
     }
     if (mute_changes) set_page_muted(label, mute);
+    if (came_back) show_fewer_pictures(web_window_label(channel, true));
     if (!load) continue;
     uint64_t generation = web_page_generation(label, true);
     run_script(label, "window.__zunoLeft=1");
@@ -177,8 +182,7 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
     late = std::exchange(page.late_values, Json());
     only_previewed = !state->web.on_air || &page == &state->web.preview();
   }
-  // An image sequence then leaves the machine to what is on air, until it begins there.
-  if (only_previewed) run_script(std::string(label), "window.__zunoSpare&&__zunoSpare()");
+  if (only_previewed) show_fewer_pictures(std::string(label));
   if (!late.is_null()) run_title_script(std::string(label), late);
   arrange_output_windows(*channel);
   set_web_page_volume(*channel);  // the players of the page before are gone
