@@ -1,7 +1,9 @@
 // The sound of Program in recordings: at the right level, with its picture, and through the loss of the sound server.
 import assert from 'node:assert/strict';
 import {execFileSync, spawn, spawnSync} from 'node:child_process';
+import {once} from 'node:events';
 import fs from 'node:fs';
+import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
@@ -182,4 +184,29 @@ test('they do so with PipeWire, too', async () => {
   await start('pipewire');
   await playOnProgram(inFolder('tone.mp4'));
   await outlastSoundServer('lost-pipewire');
+});
+
+test('a film in a web page plays on without the sound server', async () => {
+  const server = http.createServer((request, answer) => {
+    if (request.url === '/') return answer.end('<!doctype html><video src="tone.mp4" autoplay loop></video>');
+    const bytes = fs.readFileSync(inFolder('tone.mp4')), {length} = bytes;
+    const from = parseInt(request.headers.range?.slice(6) ?? 0);
+    answer.writeHead(206, {'Content-Type': 'video/mp4', 'Content-Range': `bytes ${from}-${length - 1}/${length}`});
+    answer.end(bytes.subarray(from));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const url = `http://127.0.0.1:${server.address().port}/`;
+  const time = () => zuno.evaluate(url, "document.querySelector('video').currentTime").catch(() => 0);
+  try {
+    await call('add_canva', {url, name: 'Page'});
+    const {cues} = (await call('get_state')).show.show;
+    await call('command', {ch: 0, cmd: 'Take', transition: null, cueId: cues.at(-1).id});
+    await until(async () => await time() > 0.5, 'the film plays', 20000);
+    await desktop.stopSound();
+    const lost = await time();
+    await until(async () => await time() > lost + 1, 'the film plays on', 20000);
+  } finally {
+    server.closeAllConnections();
+    server.close();
+  }
 });

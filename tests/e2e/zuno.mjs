@@ -92,8 +92,8 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     // The same with what newer desktops bring.
     async startPipeWire() {
       // Nothing of it outlives the session.
-      const script = 'pipewire & a=$!; sleep 1; wireplumber & b=$!; pipewire-pulse & c=$!; ' +
-        'while kill -0 $PPID; do sleep 0.2; done; kill $a $b $c';
+      const script = 'bus=$(pgrep -P $PPID dbus-daemon); pipewire & a=$!; sleep 1; wireplumber & b=$!; pipewire-pulse & c=$!; ' +
+        'while kill -0 $PPID; do sleep 0.2; done; kill $a $b $c $bus';
       desktop.soundServer = start('dbus-run-session', ['sh', '-c', script]);
       const pactl = (...args) => spawnSync('pactl', args, {env, encoding: 'utf8'});
       await until(() => pactl('info').status === 0, 'the sound server starts');

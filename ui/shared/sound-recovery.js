@@ -1,6 +1,7 @@
 'use strict';
 // When the machine's sound server goes away, the browser gives up every video that has sound, muted or not. Loaded
-// again, such a video plays on where it was: silently until the server is back, and then with its sound.
+// again, such a video plays on where it was: silently until the server is back, and then with its sound. The program runs
+// this in pages from elsewhere, too.
 
 // A copy of the video's present picture that fits exactly over the video; null when there is none to be seen.
 function copyPicture(video, maxWidth = video.videoWidth) {
@@ -35,8 +36,8 @@ const hasLostSound = (video) => Boolean(video.error?.message.startsWith('AUDIO_R
 // Before the listeners of the video itself.
 addEventListener('error', (event) => {
   const video = event.target;
-  if (!hasLostSound(video)) return;
-  if (!video.getAttribute('src') || video.dataset.live) return; // a live stream connects by itself
+  if (!hasLostSound(video) || !(video.getAttribute('src') || video.querySelector('source'))) return;
+  if (video.dataset.live || video.currentSrc.startsWith('blob:')) return; // its page connects it again
   event.stopImmediatePropagation();
   const { currentTime, paused } = video;
   holdPicture(video);

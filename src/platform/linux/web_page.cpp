@@ -54,6 +54,15 @@ class Page : public QuietPage {
     link.setRunsOnSubFrames(true);
     link.setSourceCode(QString::fromUtf8(page_link(window.label())));
     scripts().insert(link);
+    // Ours bring it themselves.
+    QWebEngineScript recovery;
+    recovery.setName("zuno-sound-recovery");
+    recovery.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    recovery.setWorldId(QWebEngineScript::ApplicationWorld);
+    recovery.setRunsOnSubFrames(true);
+    recovery.setSourceCode("if (location.protocol !== 'zuno:') {" +
+                           QString::fromStdString(read_page_file("shared/sound-recovery.js").value_or("")) + "}");
+    scripts().insert(recovery);
 
     // A key that steps the page counts as its user's wish, and would let it start any program.
     if (!of_operator_) settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
