@@ -11,6 +11,7 @@
 #include "output/status.h"
 #include "output/web_pages.h"
 #include "platform/web_window.h"
+#include "platform/window_tools.h"
 #include "state/app.h"
 #include "state/events.h"
 
@@ -67,6 +68,7 @@ PictureWindow visible_window(const OutputChannel& channel, const ChannelState& s
 Clock::duration longest_leave(const RenderSpec& next) {
   if (std::holds_alternative<RenderBrowser>(next)) return 30s;  // a design is prepared first
   if (std::holds_alternative<RenderNative>(next)) return 300ms;  // the slide show draws by itself
+  if (std::holds_alternative<RenderNone>(next)) return 1600ms;
   return 10s;  // longer than the page waits for a file
 }
 
@@ -158,7 +160,7 @@ void program_page_shown(OutputChannel& channel, uint64_t id) {
   }
   // What the page has drawn reaches its window later, on a busy machine by a second: that would be black for the audience.
   run_blocking([channel = channel.shared_from_this(), number, label = window_label("program", channel)] {
-    if (const auto rect = web_window_rect(label)) wait_until_page_drawn(label, rect->w, 2s);
+    if (const auto rect = get_window_rect(native_window(label))) wait_until_page_drawn(label, rect->w, 2s);
     {
       auto state = channel->state.lock();
       if (state->render_number != number) return;
