@@ -87,6 +87,14 @@ after(async () => {
   fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
 });
 
+test('the file dialog offers every kind of document', async () => {
+  const offered = await page(`const real = pickFiles; let wish;
+    window.pickFiles = async options => { wish = options; return []; };
+    try { await showActions.addFiles(); } finally { window.pickFiles = real; }
+    return wish.filters[0].extensions;`);
+  for (const kind of ['pptx', 'ppt', 'pdf', 'mp4', 'png', 'mp3']) assert.ok(offered.includes(kind), kind);
+});
+
 test('inputs of every kind are added', async () => {
   await page(`await call('add_sources', { paths: ${JSON.stringify(['welcome.png', 'film.mp4', 'pages.pdf', 'photos'].map((name) => path.join(folder, 'media', name)))} });
     openWebDialog(); $('canvaUrl').value = 'https://localhost:1/'; $('canvaName').value = 'Web'; $('dlgCanva').close('ok');`);
