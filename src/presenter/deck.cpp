@@ -132,14 +132,18 @@ void remove_controls(const Reference<frame::XFrame>& frame) {
   layout->destroyElement("private:resource/menubar/menubar");
 }
 
-// The office takes up a new size a moment later, and a show that begins before that lies in the wrong place.
-void wait_for_size(const Reference<frame::XFrame>& frame, Size size) {
+bool has_size(const Reference<frame::XFrame>& frame, Size size) {
   const auto has_it = [&](const Reference<awt::XWindow>& window) {
     const awt::Rectangle now = window->getPosSize();
     return now.Width == size.w && now.Height == size.h;
   };
+  return has_it(frame->getContainerWindow()) && has_it(frame->getComponentWindow());
+}
+
+// The office takes up a new size a moment later, and a show that begins before that lies in the wrong place.
+void wait_for_size(const Reference<frame::XFrame>& frame, Size size) {
   for (auto limit = std::chrono::steady_clock::now() + 1s; std::chrono::steady_clock::now() < limit;) {
-    if (has_it(frame->getContainerWindow()) && has_it(frame->getComponentWindow())) return;
+    if (has_size(frame, size)) return;
     std::this_thread::sleep_for(5ms);
   }
 }
@@ -297,6 +301,11 @@ void Deck::begin(Start start) {
   for (int steady = 0; steady < 4 && std::chrono::steady_clock::now() < limit; std::this_thread::sleep_for(10ms)) {
     steady = stage_->has_picture() ? steady + 1 : 0;
   }
+  // A busy office may bring its controls back only now, and they took their room from the slide.
+  if (!start.again && !has_size(frame_, stage_->office_size())) {
+    end_show();
+    return begin({start.size, start.slide, start.click, clicks_, true});
+  }
   stage_->keep_picture();
   stage_->cover_for_move();
 }
@@ -304,7 +313,7 @@ void Deck::begin(Start start) {
 void Deck::restart() {
   const Position at = position();
   end_show();
-  begin({stage_->size(), at.slide, at.click, clicks_});
+  begin({stage_->size(), at.slide, at.click, clicks_, false});
   stage_->uncover();
 }
 

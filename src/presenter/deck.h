@@ -41,6 +41,7 @@ class Deck {
     Size size;
     int slide = 1, click = 0;
     std::vector<int> clicks;  // click steps of each slide
+    bool again = false;       // it lay in the wrong place
   };
   void run(Start start);
   void end_show();

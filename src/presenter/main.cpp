@@ -240,7 +240,7 @@ ComValue Presenter::open(const PresenterCall& call) {
 // Run(width, height, slide, click, "3,1,1,0")
 ComValue Presenter::run_show(Deck& deck, const PresenterCall& call) {
   if (!deck.stage()) throw ComError{ComError::exception, "Run: no display"};
-  deck.run({{whole(call, 0), whole(call, 1)}, whole(call, 2), whole(call, 3), numbers(words(call, 4))});
+  deck.run({{whole(call, 0), whole(call, 1)}, whole(call, 2), whole(call, 3), numbers(words(call, 4)), false});
   return {};
 }
 
