@@ -93,7 +93,8 @@ class View : public DeckView {
   PreparedDeckPtr deck_;
 };
 
-// The presentation that the operator is likely to take next: those in Preview first, then in the order of the show.
+// The presentation that the operator is likely to take next: those in Preview, else in the order of the show. One in
+// Preview may be taken at any moment, and would wait for seconds while another one is being opened.
 std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
   std::vector<std::string> paths;
   const auto add = [&](const CuePtr& cue) {
@@ -102,6 +103,7 @@ std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
   for (const ChannelSnapshot& channel : state.channels) {
     if (channel.preview) add(channel.preview->cue);
   }
+  if (!paths.empty()) return paths;
   std::ranges::for_each(app.shared->cues(), add);
   return paths;
 }
