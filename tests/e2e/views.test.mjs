@@ -125,6 +125,26 @@ test('a wall fills its monitor, follows a take, and leaves the screen of the sho
   await shows('blue', ...program);
 });
 
+test('a wall marks all that the audience sees, begins with the input asked for, and forgets a Program that has ended', async () => {
+  const {config} = await call('multiview_get', {idx: 0});
+  await call('multiview_set', {idx: 0, config: {...config, firstInput: 1}});
+  const names = (tiles, wanted) => zuno.waitFor('multiview',
+    `[...document.querySelectorAll('${tiles}:not([hidden]) .name')].map((name) => name.textContent).join() === '${wanted}'`);
+  await names('.in', 'green,blue');
+  await names('.in.tally-pgm', 'blue');
+  await call('overlay_toggle', {ch: 0, slot: 0, preview: false, cueId: cues.green});
+  await names('.in.tally-pgm', 'green,blue');
+  await call('overlay_clear', {ch: 0});
+  await names('.in.tally-pgm', 'blue');
+  await call('end_program', {ch: 0});
+  await zuno.waitFor('multiview', "!!document.querySelector('.pgm .ph')");
+
+  execFileSync('xdotool', ['mousemove', '2960', '135', 'click', '1'], {env: desktop.env});
+  await zuno.waitFor('multiview', 'document.hasFocus()');
+  press('Escape');
+  await until(async () => (await call('multiview_get', {idx: 0})).config.mode === 'window', 'Escape makes it a window');
+});
+
 test('a screen of the show gives its place to the wall and takes it back', async () => {
   const {settings} = (await call('get_state')).outputs[0];
   const preview = [1600 + 160, 60], program = [1600 + 480, 60];
