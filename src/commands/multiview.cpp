@@ -58,7 +58,10 @@ Json describe_bus(const std::optional<BusState>& bus) {
   SessionInfo info = bus->info;
   info.thumbnails.clear();
   info.step_counts.clear();
-  return Json::Object{{"cue", std::move(shown)}, {"info", record_to_json(info)}, {"render", record_to_json(bus->render)}};
+  return Json::Object{{"cue", std::move(shown)},
+                      {"info", record_to_json(info)},
+                      {"render", record_to_json(bus->render)},
+                      {"version", reinterpret_cast<uintptr_t>(&cue)}};
 }
 
 Json describe_inputs(App& app) {

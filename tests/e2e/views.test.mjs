@@ -125,6 +125,31 @@ test('a wall fills its monitor, follows a take, and leaves the screen of the sho
   await shows('blue', ...program);
 });
 
+test('a title that stands large or on a wall says its new name', async () => {
+  const title = `{...ZunoTitle.DEFAULTS, title: 'A', accent: '#00ff00'}`;
+  const id = await zuno.evaluate('main', `invoke('title_save', {id: null, name: 'Name', cfg: ${title}, html: ZunoTitle.html(${title})})`);
+  await call('select_preview', {ch: 0, id});
+  await call('input_view_open', {id});
+  const tile = (test) => `[...document.querySelectorAll('.tile')].find((tile) => ${test})?.querySelector('iframe')`;
+  const frames = [['inputview', "document.querySelector('iframe')"],
+                  ['multiview', tile("tile.classList.contains('pvw')")],
+                  ['multiview', tile("tile.classList.contains('in') && tile.textContent.includes('Name')")]];
+  // The bar behind the name is as long as the name.
+  const places = [];
+  for (const [label, frame] of frames) {
+    await zuno.waitFor(label, `!!${frame}`);
+    places.push(await zuno.evaluate(label, `(({x, y, width, height}) =>
+      [[0.075, 0.35].map((part) => Math.round(screenX + x + part * width)), Math.round(screenY + y + 0.772 * height)])(${frame}.getBoundingClientRect())`));
+  }
+  for (const [[begin], y] of places) await shows('green', begin, y);
+  for (const [[, middle], y] of places) assert.notDeepEqual(await desktop.pixel(middle, y), COLOURS.green);
+  await call('function_run', {function: 'SetText', input: 'Name', value: 'A name as long as half the picture'});
+  for (const [[, middle], y] of places) await shows('green', middle, y);
+  await call('input_view_close');
+  await call('select_preview', {ch: 0, id: cues.green});
+  await call('remove_cue', {id});
+});
+
 test('a wall marks all that the audience sees, begins with the input asked for, and forgets a Program that has ended', async () => {
   const {config} = await call('multiview_get', {idx: 0});
   await call('multiview_set', {idx: 0, config: {...config, firstInput: 1}});

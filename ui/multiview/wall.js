@@ -132,7 +132,7 @@ async function drawInput(tile, cue) {
   const view = await invoke('input_view_data', { id: cue.id, ch: state.ch }).catch(() => null);
   if (tile.shown !== key || !view) return;
   const spec = standing(view.picture), picture = JSON.stringify([cue.id, ZunoPicture.keyOf(spec), view.layout]);
-  if (tile.picture === picture) return;  // something else of the input was edited
+  if (tile.picture === picture) return ZunoTitle.tell(tile.media, view.cue.title);  // only its texts, or nothing seen
   tile.picture = picture;
   if (!showSpec(tile, spec, view.layout, { image: stillImage })) placeholder(tile, cue.name);
 }
@@ -176,9 +176,11 @@ function drawPreview(tile, bus) {
       ZunoPicture.sync(tile.box, bus.render, tile.spec);
       tile.spec = bus.render;
     }
+    if (tile.version !== bus?.version) followTitle(tile, bus, key);
     return;
   }
   tile.shown = key;
+  tile.version = bus?.version;
   tile.box = null;
   if (!bus) return placeholder(tile, t('mvw.none'));
   if (bus.info.state === 'Error') return placeholder(tile, t('mvw.failed') + '\n' + (bus.info.error ?? ''));
@@ -195,6 +197,14 @@ async function showPreview(tile, bus, key) {
   const box = showSpec(tile, spec, view?.layout);
   if (!box) return placeholder(tile, bus.cue.displayName);
   if (own) Object.assign(tile, { box, spec });
+}
+
+// The texts of a title change while its page stays.
+async function followTitle(tile, { cue, version }, key) {
+  tile.version = version;
+  if (!cue.title) return;
+  const view = await invoke('input_view_data', { id: cue.id, ch: state.ch }).catch(() => null);
+  if (view && tile.shown === key) ZunoTitle.tell(tile.media, view.cue.title);
 }
 
 function clockText(seconds) {

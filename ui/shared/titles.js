@@ -8,6 +8,7 @@
 //   shape(title)     all the rest, as text: titles of one shape differ in their values only
 //   itemKey(item, i), itemSid(item, i)   by which a text and its storyboard steps name an item of a free design
 //   timerOf(title), hasTimer(title)      the clock of a scoreboard or a countdown that is started by hand
+//   tell(box, title)                     brings the title's page that stands in a frame of the box up to date
 //
 // A page listens to window messages: {zunoTitle: values}, {zunoVideo: time} of the film on Program, {zunoBegin: 1} when
 // it comes on air, {zunoOut: 1} to play its way out. A program window calls __zunoTitle(values), and __zunoBegin(): with
@@ -532,7 +533,15 @@ ${script || ''}
 })()</script></body></html>`;
   }
 
+  function tell(box, title) {
+    const frame = title && box.querySelector('iframe');
+    if (!frame) return;
+    const say = () => frame.contentWindow?.postMessage({ zunoTitle: values(title) }, '*');
+    frame.onload = say; // it may have read its file before the texts changed
+    say();
+  }
+
   return {
-    TEMPLATES, DEFAULTS, ITEM0, OUTS, SB_ANIMS, html, fields, values, shape, itemKey, itemSid, timerOf, hasTimer,
+    TEMPLATES, DEFAULTS, ITEM0, OUTS, SB_ANIMS, html, fields, values, shape, itemKey, itemSid, timerOf, hasTimer, tell,
   };
 })();
