@@ -68,7 +68,11 @@ void set_live_input_starter(LiveInputStarter starter) { live_input_starter() = s
 Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cue) {
   switch (cue.kind) {
     case SourceKind::Image: return describe_source(cue, path_for_pages(app.displayable_image(cue.source)));
-    case SourceKind::Video: return describe_source(cue, path_for_pages(app.playable_video(cue.source)));
+    case SourceKind::Video: {
+      const auto file = app.playable_video(cue.source);
+      if (!file) return fail(cue.display_name, file.error());
+      return describe_source(cue, path_for_pages(*file));
+    }
     case SourceKind::Camera: return describe_source(cue, "");
     case SourceKind::Stream:
       if (!live_input_starter()) return fail("network inputs are not available");

@@ -41,9 +41,9 @@ struct App {
   std::function<bool()> playlist_runs, iso_recording_runs;
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;
-  // The file that plays for a video: its copy, where it has one. May wait for the disk.
-  std::function<std::string(const std::string& path)> playable_video = [](const std::string& path) { return path; };
-  // The same for a picture.
+  // The file that plays for a video: its copy, where it needs one. Fails until that is ready. May wait for the disk.
+  std::function<Result<std::string>(const std::string& path)> playable_video = [](const std::string& path) { return path; };
+  // The file that shows a picture.
   std::function<std::string(const std::string& path)> displayable_image = [](const std::string& path) { return path; };
 
   // The newest 200 images that reached a screen, oldest first.

@@ -103,6 +103,23 @@ test('videos that the pages cannot play get a copy that plays', async () => {
   }
 });
 
+test('a film is no overlay while its copy is being made: it would be heard and not seen', async () => {
+  const file = path.join(folder, 'phone.mp4');
+  execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=30:d=20', '-f', 'lavfi', '-i',
+                          'sine=d=20', '-c:v', 'libx265', '-preset', 'ultrafast', '-x265-params', 'log-level=none', '-tag:v', 'hvc1', file]);
+  await call('add_sources', {paths: [file]});
+  const {id} = await cueOf(file);
+  const toggle = () => call('overlay_toggle', {ch: 0, slot: 0, preview: false, cueId: id});
+  await assert.rejects(toggle(), /phone: still being converted so that it can play; its tile shows how far it is/);
+  assert.ok(!await main('S.output.overlays?.[0]'));
+
+  await until(async () => /plays the H\.264 copy/.test((await cueOf(file)).issues[0]), 'the copy', 120000);
+  await toggle();
+  await zuno.waitFor('overlay-0', `[...document.querySelectorAll('video')].some(
+    (video) => video.src.includes('play.mp4') && video.videoWidth === 1280 && video.currentTime > 0.2)`, 20000);
+  await call('overlay_clear', {ch: 0});
+});
+
 test('films stand upright however the phone was held, on their tiles and with picture effects on Program', async () => {
   // Red above blue, once it is turned as the file asks.
   const clips = {'upright.mp4': ['transpose=cclock', 270], 'upside-down.mp4': ['hflip,vflip', 180]};
