@@ -83,8 +83,13 @@ test('pen strokes are drawn, counted, undone and cleared', async () => {
   const reported = (count) => waitFor(`calls.filter(([name]) => name === 'ink_report').at(-1)?.[1].strokes === ${count}`);
   const alphaAtMiddle = () => overlay("donePen.getImageData(doneCanvas.width / 2, doneCanvas.height / 2, 1, 1).data[3]");
   await ink({op: 'state', state: {on: true, tool: 'pen', color: '#00ff00', width: 10}});
-  for (const [kind, x] of [['down', 0.2], ['move', 0.4], ['move', 0.8], ['up', 0.8]]) await ink({op: 'ptr', kind, x, y: 0.5});
-  await reported(1);
+  const pointer = async (...steps) => { for (const [kind, x] of steps) await ink({op: 'ptr', kind, x, y: 0.5}); };
+  await pointer(['down', 0.2], ['move', 0.8]);
+  await reported(1);  // so that it goes when the picture changes under a hand that still draws
+  await ink({op: 'clear'});
+  await reported(0);
+  await pointer(['move', 0.2], ['up', 0.2], ['down', 0.2], ['move', 0.4], ['move', 0.8], ['up', 0.8]);
+  await waitFor('strokes.length === 1');
   assert.equal(await alphaAtMiddle(), 255);
   await ink({op: 'undo'});
   await reported(0);

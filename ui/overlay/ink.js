@@ -112,7 +112,15 @@ function moveLaser(x, y) {
   if (wasStill) animateLaser();
 }
 
-const reportStrokes = () => invoke('ink_report', { strokes: strokes.length }).catch(() => {});
+// A stroke counts from its beginning: the picture beneath may change before it ends.
+const reportStrokes = () => invoke('ink_report', { strokes: strokes.length + (drawing ? 1 : 0) }).catch(() => {});
+
+function finishStroke() {
+  strokes.push(drawing);
+  drawStroke(donePen, drawing);
+  drawing = null;
+  reportStrokes();
+}
 
 function pointer({ kind, x, y }) {
   if (!Number.isFinite(x) || !Number.isFinite(y)) return;
@@ -123,13 +131,11 @@ function pointer({ kind, x, y }) {
   }
   if (kind === 'down') {
     drawing = { tool: ink.tool, color: ink.color, width: ink.width, points: [{ x, y }] };
+    reportStrokes();
   } else if (kind === 'move' && drawing) {
     drawing.points.push({ x, y });
   } else if (kind === 'up' && drawing) {
-    strokes.push(drawing);
-    drawStroke(donePen, drawing);
-    drawing = null;
-    reportStrokes();
+    finishStroke();
   } else {
     return;
   }
@@ -141,6 +147,10 @@ function takePen(state) {
   document.body.classList.toggle('ink-on', ink.on);
   document.body.classList.toggle('ink-laser', ink.on && ink.tool === 'laser');
   if (!ink.on || ink.tool !== 'laser') hideLaser();
+  if (drawing && (!ink.on || ink.tool === 'laser')) {
+    finishStroke(); // its end would not be heard
+    redraw();
+  }
 }
 
 listen('ink', (payload) => {
