@@ -20,6 +20,7 @@ Result<CommandAnswer> title_save(App& app, const CommandArgs& args) {
   draft->title = args.raw("cfg");
   draft->page = TRY(args.get<std::string>("html"));
   draft->live = args.raw("live");
+  draft->only_known = TRY(args.get<std::optional<bool>>("onlyKnown")).value_or(false);
   return Rest{[&app, draft]() -> Result<CommandAnswer> { return Json(TRY(save_title(app, std::move(*draft))).text()); },
               std::string(title_queue)};
 }

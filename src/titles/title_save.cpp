@@ -101,6 +101,7 @@ Result<Uuid> save_title(App& app, TitleDraft draft) {
     auto show = app.shared->show.lock();
     const auto found = std::ranges::find(show->cues, id, &Cue::id);
     is_new = found == show->cues.end();
+    if (is_new && draft.only_known) return id;
     auto cue = std::make_shared<Cue>(is_new ? new_title_cue(id) : **found);
     cue->source = path.native();
     const std::string_view name = trimmed(draft.name);

@@ -23,6 +23,7 @@ struct TitleDraft {
   Json title;
   std::string page;
   Json live;  // the new texts and clock when nothing else has changed, so that shown pages change in place; else null
+  bool only_known = false;  // a title that has left the show meanwhile doesn't come back
 };
 // Writes the page, puts the title into the show and brings up to date whatever shows it. When the page cannot be
 // written, nothing has changed. Any thread; saves of one title one after the other.

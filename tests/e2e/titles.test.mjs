@@ -81,6 +81,22 @@ test('ten scores within a moment are ten points', async () => {
   assert.match(fs.readFileSync(await main(`findCue('${id}').source`), 'utf8'), /data-f="score2">10</);
 });
 
+test('a title that is removed while its text is being saved does not come back', async () => {
+  for (let round = 0; round < 12; round++) {
+    const id = await add('Gone', {title: 'A'});
+    await zuno.waitFor('main', `!!findCue('${id}')`);
+    const changes = ['B', 'C'].map((text) => run('SetText', 'Gone', text));
+    await new Promise((resolve) => setTimeout(resolve, round));
+    await main(`invoke('remove_cue', {id: '${id}'})`);
+    await Promise.allSettled(changes);
+    // Titles are saved one after the other: once this one is there, the saves before it are through.
+    const last = await add('Last', {title: 'A'});
+    await zuno.waitFor('main', `!!findCue('${last}')`);
+    assert.equal(await main(`S.show.cues.filter((cue) => cue.displayName === 'Gone').length`), 0, `round ${round}`);
+    await main(`invoke('remove_cue', {id: '${last}'})`);
+  }
+});
+
 test('a show brings its titles and their pictures along to another computer', async () => {
   const picture = `data:image/png;base64,${Buffer.alloc(30000, 7).toString('base64')}`;
   const id = await add('Logo', {template: 'custom', items: [{type: 'image', x: 1, y: 1, w: 9, h: 9, src: picture}]});

@@ -107,7 +107,7 @@ async function sendTitle(id, save) {
     const live = sameShape ? ZunoTitle.values(title) : null;
     save.sent = title;
     save.name = undefined;
-    const saved = call('title_save', { id, name, cfg: title, html: ZunoTitle.html(title), live });
+    const saved = call('title_save', { id, name, cfg: title, html: ZunoTitle.html(title), live, onlyKnown: true });
     await saved.catch(() => { if (save.sent === title) save.sent = null; });
     if (!save.sent) return;
   }
