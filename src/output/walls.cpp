@@ -14,11 +14,11 @@
 #include "output/channel_management.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
+#include "output/page_drawn.h"
 #include "output/status.h"
 #include "output/wall_place.h"
 #include "output/window_order.h"
 #include "platform/web_window.h"
-#include "platform/window_picture.h"
 #include "state/app.h"
 #include "state/events.h"
 
@@ -67,15 +67,6 @@ void wait_until_drawn(App& app, const Wall& wall, const WallPlace& place) {
     const std::optional<Rect> rect = place.framed ? web_window_rect(wall.label) : place.rect;
     return !rect || evaluate_script(wall.label, fmt::format("isDrawn({}, {}, {})", rect->w, rect->h, layout)) == Json(true);
   });
-}
-
-// Anything that is not black.
-bool has_picture(WindowId window) {
-  const auto seen = grab_window_picture({.window = window}, 64, 36);
-  for (size_t i = 0; seen && i < seen->bytes.size(); ++i) {
-    if (i % 4 != 3 && seen->bytes[i] > 40) return true;
-  }
-  return false;
 }
 
 // None for a wall that is switched off and that nobody needs.
@@ -196,8 +187,7 @@ void apply_wall(App& app, const Wall& wall) {
   arrange_all_outputs(app);  // a new window may have come above them
   if (!is_first || holders == 0) return;
   wait_until_drawn(app, wall, *place);
-  std::this_thread::sleep_for(100ms);  // from the page to its window; the first time it takes longer
-  wait_until(2s, [&] { return has_picture(window); });
+  if (const auto rect = web_window_rect(wall.label)) wait_until_page_drawn(std::string(wall.label), rect->w, 5s);
   first_is_drawn = true;
 }
 

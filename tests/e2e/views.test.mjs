@@ -16,9 +16,13 @@ const shows = (colour, x, y) => until(async () => {
   const pixel = await desktop.pixel(x, y);
   return COLOURS[colour].every((value, i) => Math.abs(value - pixel[i]) < 30);
 }, `${colour} at ${x}, ${y}`);
+const cut = async () => {
+  await new Promise((done) => setTimeout(done, 160)); // sooner, the engine takes the next press for a bounce
+  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+};
 const take = async (name) => {
   await call('select_preview', {ch: 0, id: cues[name]});
-  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+  await cut();
 };
 
 before(async () => {
@@ -110,7 +114,7 @@ test('a wall fills its monitor, follows a take, and leaves the screen of the sho
   await shows('green', ...program);
   await call('select_preview', {ch: 0, id: cues.blue});
   await shows('blue', 2240 + 240, 135);
-  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+  await cut();
   await shows('blue', ...program);
   await zuno.waitFor('multiview', "document.querySelector('.tally-pgm .name')?.textContent === 'blue'");
 
@@ -178,7 +182,7 @@ test('a screen of the show gives its place to the wall and takes it back', async
   await call('set_output', {ch: 0, settings: {...settings, multiview: true}});
   await shows('green', ...preview);
   await shows('red', ...program);  // and not the wall itself
-  await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+  await cut();
   await shows('green', ...program);
   await call('set_output', {ch: 0, settings});
   await shows('green', ...preview);
@@ -196,11 +200,13 @@ test('a recorded wall never turns black, wherever its window goes', async () => 
   Object.assign(config.recorders[0].quality, {width: 640, height: 360});
   await call('cast_set', {config, clearKeys: null});
   const {outputs: [{path: film}]} = await call('cast_record', {on: true});
+  const recorded = (secs) => until(async () => (await call('cast_get')).status.outputs[0].secs > secs, `${secs} s are recorded`);
+  await recorded(0.2);
   for (const changes of [{mode: 'window', winW: 640, winH: 360}, {mode: 'fullscreen', monitor: 'WALL'}, {mode: 'window'}]) await set(changes);
   const window = execFileSync('xdotool', ['search', '--name', '^Zuno Multiview$'], {env: desktop.env, encoding: 'utf8'}).trim();
   execFileSync('xdotool', ['windowminimize', window], {env: desktop.env});
   await until(async () => (await call('multiview_get', {idx: 0})).config.mode === 'off', 'the wall is drawn out of sight');
-  await until(async () => (await call('cast_get')).status.outputs[0].secs > 3, 'some seconds are recorded');
+  await recorded(3);
   await call('cast_record', {on: false});
   const report = spawnSync('ffmpeg', ['-nostats', '-i', film, '-vf', 'blackdetect=d=0.01:pix_th=0.06', '-f', 'null', '-'], {encoding: 'utf8'});
   assert.match(report.stderr, /video:/);
