@@ -51,6 +51,8 @@ test('a sender that returns with another size and without its sound is on air ag
   await until(async () => (await status()).startsWith('RTMP: waiting'), 'the listener');
   send('640x360', ...sine);
   await arrives('RTMP 640x360 H.264 + AAC');
+  const preview = async () => (await zuno.evaluate('main', "invoke('multiview_state')")).preview;
+  await until(async () => (await preview()).info.state === 'Ready', 'Preview has tried the port again');
   await zuno.evaluate('main', "invoke('command', {ch: 0, cmd: 'TakeNow'})");
   await moves(640);
   send('320x180');
