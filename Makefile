@@ -4,6 +4,9 @@
 # make debug the build with address and undefined-behaviour sanitizers, in build/debug
 # make fuzz  five minutes of damaged files for the readers, under the same sanitizers
 JOBS := $(shell nproc)
+# The program brings its helper; tests and benchmarks are built for those who run them.
+TARGETS := zuno
+TESTS := all test_main
 export CCACHE_SLOPPINESS := pch_defines,time_macros
 
 .PHONY: build run test scenarios debug fuzz clean
@@ -11,19 +14,19 @@ build:
 	@mkdir -p build
 	@tools/install-packages
 	@cmake -G Ninja -S . -B build/release -DCMAKE_BUILD_TYPE=Release $(CMAKE_FLAGS) >build/cmake.log 2>&1 || { cat build/cmake.log; exit 1; }
-	@cmake --build build/release -j $(JOBS)
+	@cmake --build build/release -j $(JOBS) --target $(TARGETS)
 
 run: build
 	build/release/zuno
 
 test:
 	@tools/install-packages test
-	@$(MAKE) --no-print-directory build
+	@$(MAKE) --no-print-directory build TARGETS="$(TESTS)"
 	ctest --test-dir build/release --output-on-failure -j $(JOBS)
 
 scenarios:
 	@tools/install-packages test
-	@$(MAKE) --no-print-directory build
+	@$(MAKE) --no-print-directory build TARGETS="$(TESTS)"
 	node tests/scenarios/run.mjs $(SCENARIOS)
 
 debug:
