@@ -25,8 +25,10 @@ class Companion {
  public:
   // Called on a thread of its own for every line that comes, and with none when the program has ended.
   using Hear = std::function<void(std::optional<std::string>)>;
+  // `files`: open files to hand over, such as a pipe or shared memory; the program has them as descriptors 3, 4 and so
+  // on, and this one keeps its own.
   static Result<std::unique_ptr<Companion>> start(const std::string& path, const std::vector<std::string>& arguments,
-                                                  Hear hear);
+                                                  Hear hear, const std::vector<int>& files = {});
   ~Companion();
   Companion(const Companion&) = delete;
   Companion& operator=(const Companion&) = delete;

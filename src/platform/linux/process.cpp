@@ -28,18 +28,32 @@ const std::string& program_path() {
 }
 
 namespace {
-// With `input` as its standard input, else with ours.
-Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arguments, char** environment, int input) {
+constexpr int first_file = STDERR_FILENO + 1;
+
+// With `input` as its standard input, else with ours. It gets our standard output and errors, `files` from `first_file`
+// on, and nothing else.
+Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arguments, char** environment, int input,
+                    const std::vector<int>& files = {}) {
   std::vector<std::string> words{path};
   words.insert(words.end(), arguments.begin(), arguments.end());
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());
   pointers.push_back(nullptr);
 
+  // Copies above all places that are filled below: else one file could take the place of the next.
+  const int behind_files = first_file + static_cast<int>(files.size());
+  std::vector<FileDescriptor> copies;
+  for (int file : files) {
+    if (!copies.emplace_back(fcntl(file, F_DUPFD_CLOEXEC, behind_files))) return std::unexpected(system_error(errno));
+  }
+
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   if (input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
-  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+  for (size_t i = 0; i < copies.size(); ++i) {
+    posix_spawn_file_actions_adddup2(&actions, copies[i].get(), first_file + static_cast<int>(i));
+  }
+  posix_spawn_file_actions_addclosefrom_np(&actions, behind_files);
   pid_t child = 0;
   const int refused = posix_spawnp(&child, path.c_str(), &actions, nullptr, pointers.data(), environment);
   posix_spawn_file_actions_destroy(&actions);
@@ -78,12 +92,12 @@ void hear_lines(int socket, const Companion::Hear& hear) {
 }  // namespace
 
 Result<std::unique_ptr<Companion>> Companion::start(const std::string& path, const std::vector<std::string>& arguments,
-                                                    Hear hear) {
+                                                    Hear hear, const std::vector<int>& files) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return std::unexpected(system_error(errno));
   auto ours = std::make_shared<const FileDescriptor>(ends[0]);
   const FileDescriptor theirs(ends[1]);
-  TRY(spawn(path, arguments, environ, theirs.get()));
+  TRY(spawn(path, arguments, environ, theirs.get(), files));
   start_detached("zuno-companion", [ours, hear = std::move(hear)] { hear_lines(ours->get(), hear); });
   return std::unique_ptr<Companion>(new Companion(std::move(ours)));
 }
