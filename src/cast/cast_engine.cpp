@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+
 namespace zuno {
 
 namespace {
@@ -11,16 +15,32 @@ constexpr std::chrono::milliseconds sound_delay{140};
 // On a busy machine the encoders for editing formats have a second of pictures in work.
 constexpr std::chrono::milliseconds longest_picture_delay{1000};
 
+// Waits for a thread that outlasts its time, where it keeps nobody. All that it may still use lives until then; the
+// engine, which it never uses, does not: it would hold its frame rate and sound for whoever starts next.
+void leave_behind(PipelineEntry entry) {
+  const std::string name = entry.status->copy().name;
+  log_message(LogLevel::Warn, "zuno_cast::cast",
+              trf("\"{}\" has not ended in time; nobody waits for it", "\"{}\" chưa kết thúc kịp; không chờ nữa", name));
+  entry.engine.reset();
+  auto kept = std::make_shared<PipelineEntry>(std::move(entry));
+  if (!start_detached("zuno-late-end", [kept] { kept->thread.join(); })) kept->thread.join();
+}
+
 // Ends pipelines that nobody can find any more. Their queues close, their threads work off what is queued, side by
 // side: each destination of a stream may take a moment for its goodbye.
 void end(std::vector<PipelineEntry> entries) {
+  const auto start = std::chrono::steady_clock::now();
   for (PipelineEntry& entry : entries) {
     *entry.stop = true;
     entry.packets.close();
     entry.raw_frames.close();
   }
   for (PipelineEntry& entry : entries) {
-    if (entry.thread.joinable()) entry.thread.join();
+    if (entry.end_limit && entry.ended.receive_until(start + *entry.end_limit).state == ReceiveState::TimedOut) {
+      leave_behind(std::move(entry));
+    } else {
+      entry.thread.join();
+    }
   }
 }
 
@@ -53,10 +73,11 @@ void CastEngine::add_pipeline(const std::string& name, PipelineEntry entry) {
   std::vector<PipelineEntry> previous;
   if (auto entry_before = parts_.registry->put(name, std::move(entry))) previous.push_back(std::move(*entry_before));
   end(std::move(previous));
-  if (run) run->key_requested = true;
+  *run->key_requested = true;
 }
 
 void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
+  std::shared_lock stopping(stopping_);
   std::vector<SharedStatus> running;
   for (const std::string& name : names) {
     SharedStatus status = parts_.registry->status_of(name);
@@ -73,6 +94,18 @@ void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
     if (auto entry = parts_.registry->take(name)) ended.push_back(std::move(*entry));
   }
   end(std::move(ended));
+}
+
+void CastEngine::stop_all() {
+  stop_pipelines(parts_.registry->names());
+  std::lock_guard nobody_stops(stopping_);
+}
+
+bool CastEngine::is_recording_or_streaming() {
+  return std::ranges::any_of(parts_.registry->statuses(), [](const NamedStatus& output) {
+    const PipelineKind kind = output.status.kind;
+    return (kind == PipelineKind::Recording || kind == PipelineKind::Stream) && !output.status.ended();
+  });
 }
 
 bool CastEngine::is_pipeline_running(const std::string& name) { return parts_.registry->status_of(name) != nullptr; }

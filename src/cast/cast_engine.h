@@ -1,8 +1,10 @@
 #pragma once
 
 #include <mutex>
+#include <shared_mutex>
 
 #include "cast/engine_run.h"
+#include "cast/start_pipeline.h"
 
 namespace zuno {
 
@@ -12,9 +14,9 @@ struct CastStatus {
   std::vector<NamedStatus> outputs;  // sorted by id
 };
 
-// The one cast engine of the process: it makes pictures and sound for all recordings, streams and sends, which run
-// side by side as named pipelines. Any thread may use it, except the pipelines' own threads for starting and
-// stopping, which waits for those.
+// Makes pictures and sound for all recordings, streams and sends, which run side by side as named pipelines;
+// start_pipeline starts them. Any thread may use it, except the pipelines' own threads for starting and stopping, which
+// waits for those.
 class CastEngine {
  public:
   ~CastEngine() { stop_all(); }
@@ -23,26 +25,30 @@ class CastEngine {
   void set_capture_resolver(CaptureResolver resolver) { parts_.resolver = std::move(resolver); }
   void set_audio_source(AudioSourceFactory factory) { parts_.audio_source = std::move(factory); }
 
-  // The run that a new pipeline belongs to. One that is running keeps its frame rate (10 to 60) and its sound.
-  Result<std::shared_ptr<EngineRun>> start(uint32_t fps, AudioCaptureMode mode);
-
-  // Registers a pipeline and asks for a key frame, so that its first packets can be used. A pipeline that has the
-  // name already is ended first.
-  void add_pipeline(const std::string& name, PipelineEntry entry);
-  // Waits until their threads have ended. Unknown names are ignored.
+  // Waits until their threads have ended, but for none longer than its order allows. Unknown names are ignored.
   void stop_pipelines(const std::vector<std::string>& names);
-  void stop_all() { stop_pipelines(parts_.registry->names()); }
+  // Also waits for those that others are stopping.
+  void stop_all();
 
   // Registered, also when it has ended by itself.
   bool is_pipeline_running(const std::string& name);
   // Registered and still at work.
   bool is_pipeline_alive(const std::string& name);
+  // Something is at work that began with a press of REC or STREAM; sends, which may run all day, don't count.
+  bool is_recording_or_streaming();
   CastStatus status();
 
  private:
+  friend Result<> start_pipeline(CastEngine& engine, PipelineOrder order, const MakePipelineWork& make_work);
+  // The run that a new pipeline belongs to. One that is running keeps its frame rate (10 to 60) and its sound.
+  Result<std::shared_ptr<EngineRun>> start(uint32_t fps, AudioCaptureMode mode);
+  // Registers a pipeline and asks for a key frame, so that its first packets can be used. A pipeline that has the
+  // name already is ended.
+  void add_pipeline(const std::string& name, PipelineEntry entry);
   std::shared_ptr<EngineRun> current_run();
 
   EngineParts parts_{std::make_shared<PipelineRegistry>(), {}, {}};
+  std::shared_mutex stopping_;  // shared by all who stop pipelines, for as long as they do
   std::mutex start_lock_;
   std::weak_ptr<EngineRun> run_;
 };

@@ -26,6 +26,7 @@ Json output_entry(const NamedStatus& output) {
   if (state == PipelineState::Live && problem) state = PipelineState::Reconnecting;
   Json entry;
   entry["id"] = output.id;
+  entry["kind"] = pipeline_kind_name(status.kind);
   entry["name"] = status.name;
   entry["state"] = pipeline_state_name(state);
   entry["secs"] = finite_or_null(status.secs);

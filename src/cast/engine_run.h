@@ -57,7 +57,8 @@ class EngineRun {
   int64_t now() const { return (Clock::now() - started) / std::chrono::nanoseconds(100); }
 
   std::atomic<bool> stop{false};
-  std::atomic<bool> key_requested{false};  // all encoders begin anew with their next picture
+  // All encoders begin anew with their next picture. Pipelines' threads hold it, and never the run.
+  const std::shared_ptr<std::atomic<bool>> key_requested = std::make_shared<std::atomic<bool>>(false);
   Guarded<EngineStatus> status;
 
  private:

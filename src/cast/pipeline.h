@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -19,12 +20,24 @@ namespace zuno {
 
 class EngineRun;  // engine_run.h
 
+// What a pipeline is for. Who shows, counts or waits for pipelines goes by this, never by their names.
+enum class PipelineKind {
+  Recording,
+  Stream,        // to a destination of the operator's STREAM button
+  ScreenStream,  // a screen's own stream, which may run all day
+  Ndi,           // Program as a source in the network, switched on and off by the operator
+  NdiSend,       // the same for a single screen or input; may run all day
+  LiveInput,     // pictures of the program's own that come back as an input
+};
+std::string_view pipeline_kind_name(PipelineKind kind);
+
 enum class PipelineState { Connecting, Live, Reconnecting, Stopped, Error };
 std::string_view pipeline_state_name(PipelineState state);
 
 // What the operator sees of a pipeline. Its thread writes most of it, the encoder threads `dropped` and
 // `encoder_problem`.
 struct PipelineStatus {
+  PipelineKind kind = PipelineKind::Recording;
   std::string name;
   PipelineState state = PipelineState::Live;
   std::optional<std::string> error;            // why it ended, or what goes wrong while it runs
@@ -36,7 +49,7 @@ struct PipelineStatus {
   uint32_t kbps = 0;
   uint32_t connections = 0;
   std::optional<int64_t> end;      // it was stopped then: what is later is no longer for it
-  bool pictures_complete = false;  // all before that have come out of their encoder
+  bool pictures_complete = false;  // none from before that is still in an encoder
 
   bool ended() const { return state == PipelineState::Stopped || state == PipelineState::Error; }
 };
@@ -58,7 +71,8 @@ inline constexpr size_t stream_queue = 900;
 inline constexpr size_t live_queue = 300;
 inline constexpr size_t raw_frame_queue = 8;
 
-// One running output: a recording, a stream, a send. Which members are filled says what it gets.
+// One running output: a recording, a stream, a send. Which members are filled says what it gets. Made by
+// start_pipeline (start_pipeline.h).
 struct PipelineEntry {
   Sender<PipelineMessage> packets;
   Sender<RawFrameMessage> raw_frames;
@@ -69,6 +83,8 @@ struct PipelineEntry {
   std::shared_ptr<std::atomic<bool>> stop = std::make_shared<std::atomic<bool>>(false);
   SharedStatus status = std::make_shared<Guarded<PipelineStatus>>();
   std::thread thread;
+  Receiver<int> ended;                                  // closed once the thread has ended
+  std::optional<std::chrono::milliseconds> end_limit;  // how long a stop waits for that; none = until it has
   std::shared_ptr<EngineRun> engine;  // keeps the engine running as long as this entry lives
   std::shared_ptr<void> source;       // and its capture source
 };

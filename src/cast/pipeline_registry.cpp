@@ -30,6 +30,18 @@ void sort_and_unite(std::vector<Value>& values) {
 
 }  // namespace
 
+std::string_view pipeline_kind_name(PipelineKind kind) {
+  switch (kind) {
+    case PipelineKind::Recording: return "recording";
+    case PipelineKind::Stream: return "stream";
+    case PipelineKind::ScreenStream: return "screenStream";
+    case PipelineKind::Ndi: return "ndi";
+    case PipelineKind::NdiSend: return "ndiSend";
+    case PipelineKind::LiveInput: return "liveInput";
+  }
+  return "";
+}
+
 std::string_view pipeline_state_name(PipelineState state) {
   switch (state) {
     case PipelineState::Connecting: return "connecting";

@@ -30,38 +30,27 @@ std::string pipeline_name(size_t number) { return fmt::format("record:{}", numbe
 
 Result<> start_recorder(App& app, const CastConfig& config, size_t number) {
   RecordingSpec spec = build_recording_plan(app, number, config.recorders[number - 1]);
-  PipelineEntry entry;
-  entry.source = TRY(prepare_capture_source(app, spec.video.source, spec.video.width, spec.video.height));
-  entry.engine = TRY(app.cast->start(config.fps, audio_mode(config)));
-  bool sound = entry.engine->mode != AudioCaptureMode::Off;
-  VideoEncodeSettings video = clamp_video_settings(spec.video, entry.engine->fps);
-
   ContainerSettings& container = spec.target.container;
-  container.width = video.width;
-  container.height = video.height;
-  container.fps = video.fps;
-  container.video_kbps = video.video_kbps;
-  container.audio_kbps = video.audio_kbps;
-  container.hevc = video.hevc;
-  container.prores = video.prores;
-  container.sound = sound;
-  container.multitrack = spec.multitrack && sound && container.container != Container::Ts;
+  container.multitrack = spec.multitrack && container.container != Container::Ts;
 
-  auto writer = TRY(RecordingWriter::open(spec.target, 1));
-  std::string path = writer->files().paths().front();
-  {
-    auto status = entry.status->lock();
-    status->name = fmt::format("{} ({})", spec.label, format_video_label(video));
-    status->path = path;
-  }
-  entry.encode = video;
-  entry.multitrack = container.multitrack;
-  auto [sender, receiver] = make_channel<PipelineMessage>(recording_queue);
-  entry.packets = std::move(sender);
-  auto job = std::make_shared<RecordingJob>(
-      RecordingJob{std::move(receiver), std::move(writer), spec.target, spec.split, entry.stop, entry.status});
-  entry.thread = TRY(start_thread("zuno-rec", [job] { run_recording_thread(std::move(*job)); }));
-  app.cast->add_pipeline(pipeline_name(number), std::move(entry));
+  PipelineOrder order;
+  order.name = pipeline_name(number);
+  order.kind = PipelineKind::Recording;
+  order.label = spec.label;
+  order.thread = "zuno-rec";
+  order.source = TRY(prepare_capture_source(app, spec.video.source, spec.video.width, spec.video.height));
+  order.picture = spec.video;
+  order.multitrack = container.multitrack;
+  order.queue = recording_queue;
+  order.fps = config.fps;
+  order.sound = audio_mode(config);
+  order.end_limit.reset();
+  SharedStatus status;
+  TRY(start_pipeline(*app.cast, std::move(order), [&](PipelineParts parts) {
+    status = parts.status;
+    return open_recording(spec.target, spec.split, std::move(parts));
+  }));
+  const std::string path = status->copy().path.value_or("");
   log_message(LogLevel::Info, log_target, trf("Recording {} started: {}", "Bộ ghi {} bắt đầu: {}", number, path));
   return {};
 }

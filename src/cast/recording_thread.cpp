@@ -1,5 +1,7 @@
 #include "cast/recording_thread.h"
 
+#include <fmt/format.h>
+
 #include <chrono>
 
 #include "base/log.h"
@@ -163,6 +165,30 @@ class Recording {
 };
 
 }  // namespace
+
+Result<std::function<void()>> open_recording(RecordingTarget target, SplitLimits split, PipelineParts parts) {
+  const VideoEncodeSettings& video = parts.video;
+  ContainerSettings& container = target.container;
+  container.width = video.width;
+  container.height = video.height;
+  container.fps = video.fps;
+  container.video_kbps = video.video_kbps;
+  container.audio_kbps = video.audio_kbps;
+  container.hevc = video.hevc;
+  container.prores = video.prores;
+  container.sound = parts.sound != AudioCaptureMode::Off;
+  container.multitrack = container.multitrack && container.sound;
+
+  auto writer = TRY(RecordingWriter::open(target, 1));
+  {
+    auto status = parts.status->lock();
+    status->name += fmt::format(" ({})", format_video_label(video));
+    status->path = writer->files().paths().front();
+  }
+  auto job = std::make_shared<RecordingJob>(
+      RecordingJob{std::move(parts.packets), std::move(writer), std::move(target), split, parts.stop, parts.status});
+  return [job] { run_recording_thread(std::move(*job)); };
+}
 
 void run_recording_thread(RecordingJob job) { Recording(std::move(job)).run(); }
 

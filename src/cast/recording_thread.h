@@ -1,8 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
-#include "cast/pipeline.h"
+#include "cast/start_pipeline.h"
 #include "containers/recording_writer.h"
 
 namespace zuno {
@@ -21,6 +22,10 @@ struct RecordingJob {
   std::shared_ptr<std::atomic<bool>> stop;
   SharedStatus status;
 };
+
+// Makes the first file, in the encoding that the pipeline has, and answers the work that fills it and those after it. For
+// start_pipeline.
+Result<std::function<void()>> open_recording(RecordingTarget target, SplitLimits split, PipelineParts parts);
 
 // The body of the thread "zuno-rec". Ends when the recording is stopped, or when no file can be written any more; the
 // status then says which.

@@ -9,6 +9,7 @@ namespace zuno {
 // One destination, ready to be sent to.
 struct StreamStart {
   std::string id;     // the pipeline is called "stream:" and this
+  PipelineKind kind = PipelineKind::Stream;
   std::string label;  // for the operator
   std::string url;    // rtmp://, rtmps:// or srt:// with its options
   std::string key;

@@ -19,9 +19,16 @@ std::string_view prores_name(ProResProfile profile) {
 
 }  // namespace
 
+PictureRequest clamp_picture(PictureRequest picture) {
+  picture.width = std::clamp(picture.width, 320u, 3840u) & ~1u;
+  picture.height = std::clamp(picture.height, 240u, 2160u) & ~1u;
+  return picture;
+}
+
 VideoEncodeSettings clamp_video_settings(VideoEncodeSettings settings, uint32_t engine_fps) {
-  settings.width = std::clamp(settings.width, 320u, 3840u) & ~1u;
-  settings.height = std::clamp(settings.height, 240u, 2160u) & ~1u;
+  const PictureRequest picture = clamp_picture(settings.picture());
+  settings.width = picture.width;
+  settings.height = picture.height;
   if (settings.fps == 0 || settings.fps > engine_fps) settings.fps = engine_fps;
   settings.video_kbps = std::clamp(settings.video_kbps, 300u, 60'000u);
   settings.audio_kbps = std::clamp(settings.audio_kbps, 64u, 320u);

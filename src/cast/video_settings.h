@@ -40,7 +40,8 @@ struct VideoEncodeSettings {
   }
 };
 
-// Into the limits that every pipeline has. `engine_fps` is the rate of the engine's clock; 0 asks for that rate.
+// Into the limits that every pipeline has, uncompressed and encoded. `engine_fps` is the rate of the engine's clock; 0 asks for that rate.
+PictureRequest clamp_picture(PictureRequest picture);
 VideoEncodeSettings clamp_video_settings(VideoEncodeSettings settings, uint32_t engine_fps);
 
 // "1080p30 6.0 Mbps", for log lines and the operator.

@@ -83,12 +83,12 @@ Json describe_inputs(App& app) {
   return inputs;
 }
 
-Json summarize(const std::vector<NamedStatus>& pipelines, std::string_view prefix) {
+Json summarize(const std::vector<NamedStatus>& pipelines, std::initializer_list<PipelineKind> kinds) {
   uint64_t count = 0;
   double secs = 0;
   bool error = false;
   for (const NamedStatus& pipeline : pipelines) {
-    if (!pipeline.id.starts_with(prefix)) continue;
+    if (std::ranges::find(kinds, pipeline.status.kind) == kinds.end()) continue;
     ++count;
     secs = std::max(secs, pipeline.status.secs);
     error |= pipeline.status.error.has_value();
@@ -145,9 +145,9 @@ Result<CommandAnswer> describe_wall(App& app, const CommandArgs& args) {
     screens.push_back(name.empty() ? std::to_string(i + 1) : name);
   }
   state["screens"] = std::move(screens);
-  state["cast"] = Json::Object{{"ndi", summarize(cast.outputs, "ndi")},
-                               {"rec", summarize(cast.outputs, "record")},
-                               {"stream", summarize(cast.outputs, "stream")}};
+  state["cast"] = Json::Object{{"ndi", summarize(cast.outputs, {PipelineKind::Ndi, PipelineKind::NdiSend})},
+                               {"rec", summarize(cast.outputs, {PipelineKind::Recording})},
+                               {"stream", summarize(cast.outputs, {PipelineKind::Stream, PipelineKind::ScreenStream})}};
   state["levels"] = describe_levels(app);
   state["language"] = app.shared->settings.lock()->language;
   return Json(std::move(state));

@@ -47,22 +47,25 @@ Result<MixInput> open_mix_input(App& app, const std::string& source, LiveChannel
     return fail(trf("Screen {} does not exist", "Không có màn {}", screen + 1));
   }
   const CastConfig config = app.shared->settings.lock()->cast;
-  LiveOutput output;
-  output.pipeline = "mix:" + channel->key;
-  output.label = fmt::format("Mix {}", screen + 1);
-  output.fps = std::clamp(config.fps, 10u, 60u);
-  output.video.source = fmt::format("pgm:{}", screen);
-  output.video.width = std::clamp(config.out_width, 320u, 1920u) & ~1u;
-  output.video.height = std::clamp(config.out_height, 180u, 1080u) & ~1u;
-  output.video.fps = 0;
-  output.video.video_kbps = 8000;
-  output.video.audio_kbps = 128;
-  output.video.keyframe_secs = 1;
-  output.source = TRY(prepare_capture_source(app, output.video.source, output.video.width, output.video.height));
-  TRY(start_live_output(mix_engine(app), output, std::move(channel)));
+  VideoEncodeSettings video;
+  video.source = fmt::format("pgm:{}", screen);
+  video.width = std::clamp(config.out_width, 320u, 1920u) & ~1u;
+  video.height = std::clamp(config.out_height, 180u, 1080u) & ~1u;
+  video.fps = 0;
+  video.video_kbps = 8000;
+  video.audio_kbps = 128;
+  video.keyframe_secs = 1;
+  PipelineOrder order;
+  order.name = "mix:" + channel->key;
+  order.label = fmt::format("Mix {}", screen + 1);
+  order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height));
+  order.picture = video;
+  order.fps = config.fps;
+  const std::string pipeline = order.name;
+  TRY(start_live_output(mix_engine(app), std::move(order), std::move(channel)));
   log_message(LogLevel::Info, "zuno::live_inputs",
               trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen + 1));
-  return MixInput(mix_engine(app), output.pipeline);
+  return MixInput(mix_engine(app), pipeline);
 }
 
 }  // namespace zuno

@@ -42,9 +42,9 @@ RemoteState snapshot_remote_state(App& app, Freshness freshness) {
   // A recorder whose disk is full is still there, but it records no more.
   for (const NamedStatus& pipeline : app.cast->status().outputs) {
     if (pipeline.status.ended()) continue;
-    state.recording |= pipeline.id.starts_with("record");
-    state.streaming |= pipeline.id.starts_with("stream:") && !pipeline.id.starts_with("stream:srtout");
-    state.external |= pipeline.id == "ndi";
+    state.recording |= pipeline.status.kind == PipelineKind::Recording;
+    state.streaming |= pipeline.status.kind == PipelineKind::Stream;
+    state.external |= pipeline.status.kind == PipelineKind::Ndi;
   }
   {
     auto settings = app.shared->settings.lock();

@@ -221,6 +221,56 @@ TEST_F(CastEngineTest, DeletedOldPartLeavesTheRecordingAlone) {
   EXPECT_EQ(probe_media(folder_ / "show_002.ts")[0]["nb_read_packets"], "10");
 }
 
+TEST_F(CastEngineTest, AThreadThatHangsKeepsWhatItUsesButNobodyWaiting) {
+  std::atomic<bool> hangs{true};
+  PipelineOrder order;
+  order.name = "send";
+  order.picture = PictureRequest{"pgm:0", 640, 180};
+  order.fps = 50;
+  order.source = std::make_shared<int>();
+  const std::weak_ptr<void> source = order.source;
+  const auto hang = [&](PipelineParts parts) -> Result<std::function<void()>> {
+    EXPECT_EQ(parts.raw_picture.height, 240u);
+    return [&hangs, parts] {
+      while (hangs) std::this_thread::sleep_for(10ms);
+      parts.request_key_frame();
+    };
+  };
+  start_pipeline(engine_, std::exchange(order, {}), hang).value();
+  const fs::path file = record("file", video());
+  EXPECT_TRUE(eventually([&] { return status("file").secs > 1; }));
+
+  const auto start = std::chrono::steady_clock::now();
+  engine_.stop_all();
+  const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+  RecordProperty("stopped_after_ms", static_cast<int>(took.count()));
+  EXPECT_LT(took, 10s) << "on a quiet machine it takes a good second";
+  EXPECT_GT(probe_media(file)[0].number("duration"), 0.5);
+  EXPECT_FALSE(engine_.status().running) << "the next recording would get the rate of the one that hangs";
+  EXPECT_FALSE(source.expired());
+  hangs = false;
+  EXPECT_TRUE(eventually([&] { return source.expired(); }));
+}
+
+TEST_F(CastEngineTest, StopOfAllWaitsForFilesThatAnotherStopIsFinishing) {
+  PipelineOrder order;
+  order.name = "slow disk";
+  order.end_limit.reset();
+  std::atomic<bool> finished{false};
+  start_pipeline(engine_, order, [&](PipelineParts parts) -> Result<std::function<void()>> {
+    return [&finished, parts] {
+      while (!*parts.stop) std::this_thread::sleep_for(10ms);
+      std::this_thread::sleep_for(1500ms);
+      finished = true;
+    };
+  }).value();
+  std::thread operator_stops([&] { engine_.stop_pipelines({order.name}); });
+  EXPECT_TRUE(eventually([&] { return !engine_.is_pipeline_running(order.name); }));
+  engine_.stop_all();
+  EXPECT_TRUE(finished);
+  operator_stops.join();
+}
+
 // A loud tone for as long as it is switched on.
 class Beeper final : public AudioSource {
  public:

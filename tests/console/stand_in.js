@@ -251,6 +251,7 @@ function castStatus() {
   const secs = world.recording ? (performance.now() - world.recording) / 1000 : 0;
   const output = {
     id: 'record:1',
+    kind: 'recording',
     name: 'Recording 1',
     state: 'live',
     secs,

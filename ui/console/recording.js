@@ -9,9 +9,9 @@ import { call } from './commands.js';
 export let castInfo = null;    // the last answer of cast_get
 export let castStatus = null;
 
-export function recordings() { return (castStatus?.outputs ?? []).filter(output => output.id.startsWith('record:')); }
-// The destinations of the STREAM button; a screen may send a stream of its own.
-export function streams() { return (castStatus?.outputs ?? []).filter(output => /^stream:[0-2]$/.test(output.id)); }
+function ofKind(kind) { return (castStatus?.outputs ?? []).filter(output => output.kind === kind); }
+export function recordings() { return ofKind('recording'); }
+export function streams() { return ofKind('stream'); }  // of the STREAM button
 
 export function longClock(seconds) {
   const two = value => String(Math.floor(value)).padStart(2, '0');
