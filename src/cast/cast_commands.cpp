@@ -10,6 +10,7 @@
 #include "containers/file_names.h"
 #include "engine/requests.h"
 #include "platform/open_folder.h"
+#include "state/exit_steps.h"
 
 namespace zuno {
 
@@ -70,6 +71,8 @@ Result<CommandAnswer> cast_input_step(App& app, const CommandArgs& args) {
 void set_up_cast(App& app) {
   app.cast = std::make_shared<CastEngine>();
   app.cast->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
+  // Recordings need the time to finish their files.
+  at_exit(ExitStage::Files, "zuno-stop-cast", std::chrono::seconds(30), [&app] { app.cast->stop_all(); });
 }
 
 void add_cast_commands(App& app) {

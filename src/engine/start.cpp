@@ -8,6 +8,7 @@
 #include "engine/video_clock.h"
 #include "engine/video_stats.h"
 #include "state/app.h"
+#include "state/exit_steps.h"
 
 namespace zuno {
 
@@ -38,6 +39,7 @@ Result<> start_engine(App& app, EngineServices given, const std::vector<std::sha
   TRY(start_thread("zuno-engine", std::move(body))).detach();
   start_detached("zuno-video-clock", [&app, services] { video_clock_loop(app, *services); });
   add_video_stats_command(app, services);
+  at_exit(ExitStage::Engine, "zuno-stop-engine", 10s, [&app] { app.engine->stop(); });
   return {};
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/strings.h"
 #include "base/thread.h"
+#include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "engine/services.h"
 #include "media/file_lists.h"
@@ -21,6 +22,7 @@
 #include "platform/web_window.h"
 #include "state/app.h"
 #include "state/data_dir.h"
+#include "state/exit_steps.h"
 #include "state/input_check.h"
 
 namespace zuno {
@@ -104,7 +106,7 @@ void add_media_commands(App& app) {
   });
 }
 
-void start_media(App& app, std::function<bool()> casting) {
+void start_media(App& app) {
   allow_folder(data_subdir("cache").string(), true);
   set_page_content_source([](std::string_view key) -> std::optional<PageContent> {
     auto page = pdf_renderer().cache.read(std::string(key));
@@ -113,13 +115,15 @@ void start_media(App& app, std::function<bool()> casting) {
   });
   pdf_renderer().start();
   start_detached("zuno-prerender", [&app] { prerender_progress_pump(app); });
-  start_detached("zuno-video-convert", [&app, casting = std::move(casting)] {
-    convert_videos(conversion_queue(), {casting, [&app](const std::string& path) { recheck_video_inputs(app, path); },
+  start_detached("zuno-video-convert", [&app] {
+    convert_videos(conversion_queue(), {[&app] { return app.cast->is_recording_or_streaming(); },
+                                        [&app](const std::string& path) { recheck_video_inputs(app, path); },
                                         [&app](const std::string& path) { reload_previews(app, path); }});
   });
+  // Gives up the conversion that runs, so that nothing half-done stays behind.
+  using std::chrono::seconds;
+  at_exit(ExitStage::Rest, "zuno-stop-media", seconds(3), [] { conversion_queue().close(seconds(2)); });
 }
-
-void stop_media() { conversion_queue().close(std::chrono::seconds(2)); }
 
 std::set<std::filesystem::path> cache_folders_in_use(const std::vector<CuePtr>& cues) {
   std::set<std::filesystem::path> folders;

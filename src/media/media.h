@@ -1,7 +1,6 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <set>
 #include <vector>
 
@@ -18,11 +17,8 @@ struct EngineServices;
 void add_media_services(App& app, EngineServices& services);
 // The page commands cue_thumbs and list_folder.
 void add_media_commands(App& app);
-// The threads, and the pictures that pages load from memory. Once the engine runs. `casting` tells whether a
-// recording or a stream runs: work that can wait then does.
-void start_media(App& app, std::function<bool()> casting);
-// At the program's end: gives up the conversion that runs, so that nothing half-done stays behind. Waits 2 s at most.
-void stop_media();
+// The threads, and the pictures that pages load from memory. Once the engine runs.
+void start_media(App& app);
 
 // The folders of the media cache with what was made for the files of these cues. Looks at the disk.
 std::set<std::filesystem::path> cache_folders_in_use(const std::vector<CuePtr>& cues);

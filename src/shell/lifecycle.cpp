@@ -7,18 +7,15 @@
 #include <fstream>
 #include <thread>
 
-#include "base/channel.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "cast/cast_engine.h"
-#include "engine/requests.h"
-#include "media/media.h"
 #include "output/channels.h"
 #include "platform/desktop.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
 #include "state/data_dir.h"
+#include "state/exit_steps.h"
 #include "state/save_queue.h"
 
 namespace zuno {
@@ -28,15 +25,6 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 std::filesystem::path running_flag() { return data_dir() / "running.flag"; }
-
-// Runs a step that waits for others, but not for ever: the program must end.
-void run_within(std::chrono::milliseconds limit, const char* name, std::function<void()> step) {
-  auto [running, ended] = make_channel<int>();
-  start_detached(name, [step = std::move(step), running = std::move(running)] { step(); });
-  if (ended.receive_for(limit).state == ReceiveState::TimedOut) {
-    log_warn("zuno", "{} did not end within {} s", name, limit.count() / 1000);
-  }
-}
 
 Result<> exit_on_thread(App& app, const char* name) {
   auto thread = TRY(start_thread(name, [&app] { exit_app(app, 0); }));
@@ -63,10 +51,7 @@ void exit_app(App& app, int code) {
   const auto start = Clock::now();
   log_info("zuno", "{}", tr("Exiting application", "Thoát ứng dụng"));
   hide_web_window("main");
-  // Recordings need the time to finish their files.
-  if (app.cast) run_within(std::chrono::seconds(30), "zuno-stop-cast", [&app] { app.cast->stop_all(); });
-  if (app.engine) app.engine->stop();
-  stop_media();
+  run_exit_steps();
   // Where the multiview windows stand is kept in memory until something else is saved.
   app.shared->save_settings();
   wait_until_saved();

@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "cast/cast_commands.h"
-#include "cast/cast_engine.h"
 #include "cast/cast_state.h"
 #include "commands/commands.h"
 #include "commands/input_view.h"
@@ -93,7 +92,7 @@ void start_threads(App& app) {
   }
   start_live_inputs(app);
   start_slides(app);
-  start_media(app, [&app] { return app.cast->status().running; });
+  start_media(app);
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
   start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
   start_detached("zuno-osc", [&app] { run_osc_server(app); });
