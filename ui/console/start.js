@@ -1,67 +1,63 @@
 // Puts the page together and fetches the program's state.
 //
-// A new panel is one file beside this one, say mixer.js, and its line among the imports below. The file holds it all:
+// A new panel is one file in a folder beside this one, say sound/mixer.js, and its line among the imports below. The
+// file holds it all:
 //   its texts in both languages  addTexts({ 'mixer.title': ['Mixer', 'Bàn trộn'] }), and t('mixer.title') gives one
 //   a dialog                     addDialog('dlgMixer', { title: 'mixer.title' }, '<div class="body form">…</div>')
 //   what it adds to the page     document.querySelector('.bottom').insertAdjacentHTML('beforeend', '…'), as in log.js
 //   its handlers and drawing     when('start', () => { $('btnMixer').onclick = openMixer; }), when('engine', drawMixer)
+//   what a button there does     showActions.mixer = openMixer, for each with data-act="mixer"
 //   a choice in + Add Input      inputChoices.push({ value: 'addTitle', text: 'title', icon: 'layers', open: … })
 //   a tab of the settings        addSettingsTab('remote', 'remote.title', { open, apply }, '…'), see settings.js
 //   an entry in an input's menu  menuEntries.push(cue => cue.title && { text: t('title.edit'), action: … })
-// While the files load, a panel may call core.js, dialogs.js, settings.js, i18n.js and icons.js only: others may not be
-// there yet.
+//
+// The files lie in layers, and what a file imports is there when it loads; a test refuses a circle:
+//   core, dialogs → commands, state → small files that many share → panels → dialogs → this one
+// `common` is what all stand on, and imports nothing from the other folders. What others want of a panel goes into a
+// small file below it, as input-commands.js lies below input-menu.js. Whoever is below calls no panel, but says what
+// happened: the panels listen with when(…).
 // What scenarios and tests call or assign goes into window-names.js. A text used by many panels belongs in i18n.js.
 
 import { setLanguage, t, translatePage } from '../shared/i18n.js';
 import { placeIcons } from '../icons/icons.js';
-import { happened, S } from './core.js';
-import { toast } from './dialogs.js';
-import { addLog, startLog } from './log.js';
-import { applyOutputs, drawAll } from './state.js';
-import './add-input.js';
-import './banners.js';
-import './buses.js';
-import './data-sources.js';
-import './file-list.js';
-import './functions.js';
-import './input-actions.js';
-import './input-editor.js';
-import './input-marks.js';
-import './input-menu.js';
-import './inputs.js';
-import './keys.js';
-import './layers.js';
-import './layout-editor.js';
-import './media-bars.js';
-import './mixer.js';
-import './mixer-dialogs.js';
-import './multiview.js';
-import './network-inputs.js';
-import './overlays.js';
-import './playlist.js';
-import './program-picture.js';
-import './recorder-settings.js';
-import './recording.js';
-import './screens.js';
-import './scripts.js';
-import './sequences.js';
-import './settings-general.js';
-import './settings-graphics.js';
-import './settings-keys.js';
-import './settings-remote.js';
-import './settings-screens.js';
-import './settings-shortcuts.js';
-import './show-file.js';
-import './slides.js';
-import './social.js';
-import './stream-settings.js';
-import './pen.js';
-import './title-data.js';
-import './title-dialog.js';
-import './titles.js';
-import './transitions.js';
-import './triggers.js';
-import './virtual-sets.js';
+import { happened, S } from './common/core.js';
+import { toast } from './common/dialogs.js';
+import { addLog, startLog } from './common/log.js';
+import { applyOutputs, drawAll } from './common/state.js';
+
+// In this order they draw what happened, and their buttons and choices stand. Preview comes first: the tiles say
+// whether its film plays.
+import './program/buses.js';
+import './program/takes.js';
+import './program/transitions.js';
+import './program/screens.js';
+import './program/program-picture.js';
+import './program/overlays.js';
+import './inputs/inputs.js';
+import './inputs/input-actions.js';
+import './inputs/slides.js';
+import './inputs/add-input.js';
+import './sound/mixer.js';
+import './titles/title-dialog.js';
+import './inputs/network-inputs.js';
+import './inputs/sequences.js';
+import './inputs/virtual-sets.js';
+import './common/show-file.js';
+import './program/keys.js';
+import './program/banners.js';
+import './program/multiview.js';
+import './program/playlist.js';
+import './program/scripts.js';
+import './titles/social.js';
+import './program/pen.js';
+import './cast/recorder-settings.js';
+import './cast/stream-settings.js';
+import './settings/settings-general.js';
+import './settings/settings-graphics.js';
+import './settings/settings-keys.js';
+import './settings/settings-remote.js';
+import './settings/settings-screens.js';
+import './settings/settings-shortcuts.js';
 import './window-names.js';
 
 // An event that comes while the answer is on its way may be newer than it: then the answer is asked for again.

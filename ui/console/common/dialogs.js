@@ -1,0 +1,96 @@
+// Notices, dialogs, and where the keyboard is while one is open.
+
+import { t } from '../../shared/i18n.js';
+import { $, when } from './core.js';
+
+let toastTimer = 0;
+export function toast(text, info = false) {
+  const box = $('toast');
+  box.textContent = text;
+  box.className = info ? 'toast info show' : 'toast show';
+  // Above an open dialog only what lies inside it can be seen.
+  (openDialogs().pop() ?? document.body).append(box);
+  clearTimeout(toastTimer);
+  toastTimer = setTimeout(() => box.classList.remove('show'), 3500);
+}
+
+// Those that wait for an answer; a panel beside the show's controls is none.
+export function openDialogs() {
+  return [...document.querySelectorAll('dialog[open]:not(.beside)')].sort((a, b) => a.order - b.order);
+}
+
+export function takesText(node) {
+  return (
+    node instanceof HTMLElement &&
+    (node.matches(
+      'textarea, select, input:not([type=range]):not([type=checkbox]):not([type=radio]):not([type=color])',
+    ) ||
+      node.isContentEditable)
+  );
+}
+
+export let tabbed = false;  // the focus was last moved with the tabulator
+export function setTabbed(on) { tabbed = on; }
+
+let dialogOrder = 0;
+let openedByKeyboard = false;
+
+// The browser puts the focus back on the button that opened a dialog. After a click there it would take the show keys.
+function releaseFocus() {
+  setTabbed(openedByKeyboard);
+  if (!tabbed && !takesText(document.activeElement)) document.activeElement?.blur();
+}
+
+// Puts a dialog into the page: a heading, `content`, and the buttons OK and Cancel. `title` and `ok` name their texts;
+// without them the panel fills in '<id>Title' and '<id>Ok' itself, and `ok: null` leaves the button out. `size` can be
+// 'wide' or 'wide tall'; `more` is further content of the lowest row.
+export function addDialog(id, { title = '', ok = 'common.save', size = '', more = '' }, content) {
+  const text = key => key && `data-i18n="${key}"`;
+  const okButton = ok === null ? '' : `<button id="${id}Ok" class="accent" value="ok" ${text(ok)}></button>`;
+  document.body.insertAdjacentHTML('beforeend', `<dialog id="${id}" class="${size}"><form method="dialog">
+  <h2 id="${id}Title" ${text(title)}></h2>
+  ${content}
+  <footer>${okButton}<button type="button" data-close data-i18n="common.cancel"></button>${more}</footer>
+</form></dialog>`);
+}
+
+// Opens a dialog and gives its return value once it is closed, by a button or by a script's close('ok').
+export function openDialog(id) {
+  const dialog = $(id);
+  if (dialog.open) dialog.close('cancel');
+  const order = dialog.order = ++dialogOrder;
+  if (!openDialogs().length) openedByKeyboard = tabbed;
+  dialog.returnValue = '';
+  dialog.showModal();
+  if ($('toast').classList.contains('show')) dialog.append($('toast'));
+  dialog.querySelector('.body').scrollTop = 0;
+  return new Promise(resolve => {
+    dialog.addEventListener('close', function closed() {
+      if (dialog.order === order && dialog.open) return;  // the late event of an earlier opening
+      dialog.removeEventListener('close', closed);
+      if (!openDialogs().length) releaseFocus();
+      resolve(dialog.order === order ? dialog.returnValue : 'cancel');
+    });
+  });
+}
+
+// The keyboard rests on Cancel: Enter and Space are show keys, and a question may come up while they are pressed.
+export async function confirmBox(title, text, okLabel = t('common.ok')) {
+  $('confirmTitle').textContent = title;
+  $('confirmText').textContent = text;
+  $('confirmOk').textContent = okLabel;
+  return await openDialog('dlgConfirm') === 'ok';
+}
+
+when('start', () => {
+  for (const button of document.querySelectorAll('[data-close]'))
+    button.onclick = () => button.closest('dialog').close('cancel');
+  // A notice inside a dialog goes on when the dialog closes.
+  document.addEventListener(
+    'close',
+    () => {
+      if (!$('toast').closest('dialog')?.open) document.body.append($('toast'));
+    },
+    true,
+  );
+});

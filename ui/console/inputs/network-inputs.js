@@ -1,0 +1,183 @@
+// Inputs that come live: from the network, from a screen or a window, from another screen's Program.
+
+import { addTexts, t } from '../../shared/i18n.js';
+import { $, clampInt, fillSelect, inputChoices, S, setHidden, setText, when } from '../common/core.js';
+import { addDialog, openDialog, toast } from '../common/dialogs.js';
+import { call } from '../common/commands.js';
+
+// What each kind of sender needs: the fields that are shown, and an address as an example.
+let TYPES = {
+  rtmpl: { fields: ['stTcpRow', 'stKeyRow'] },
+  srtl: { fields: ['stUdpRow', 'stPassRow'] },
+  srtc: { fields: ['stUrlRow', 'stPassRow', 'stCryptRow'], example: 'srt://192.168.1.20:9000?streamid=read:camera1' },
+  rtsp: { fields: ['stUrlRow'], example: 'rtsp://user:password@192.168.1.30:554/stream1' },
+  hls: { fields: ['stUrlRow'], example: 'https://example.com/live/index.m3u8' },
+  rtmpc: { fields: ['stUrlRow'], example: 'rtmp://server/live/stream' },
+  udp: { fields: ['stUrlRow'], example: 'udp://@239.1.1.1:5000' },
+};
+let ownAddress = '';
+
+function tcpPort() { return clampInt($('stTcp').value, 1024, 65535, 1935); }
+function streamKey() { return $('stKey').value.replace(/[^\w.-]/g, ''); }
+
+function drawType() {
+  const type = $('stType').value, { fields, example = '' } = TYPES[type];
+  for (const row of $('dlgStream').querySelectorAll('[data-row]')) setHidden(row, !fields.includes(row.id));
+  $('stUrl').placeholder = example;
+  setText($('stHint'), t('st.hint.' + type, {
+    address: `rtmp://${ownAddress || '<IP>'}:${tcpPort()}/live`,
+    key: streamKey() || t('st.anyKey'),
+  }));
+  setHidden($('stOpen'), type !== 'rtmpl' || Boolean(streamKey()));
+}
+
+// The address that stands for what was chosen; empty when nothing was. None after a notice.
+function streamAddress() {
+  const type = $('stType').value, key = streamKey();
+  if (type === 'rtmpl') return `rtmp://:${tcpPort()}/live` + (key && '/' + key);
+  let address = type === 'srtl' ? 'srt://:' + clampInt($('stUdp').value, 1024, 65535, 9000) : $('stUrl').value.trim();
+  if (!address || !type.startsWith('srt')) return address;
+  const add = option => { address += (address.includes('?') ? '&' : '?') + option; };
+  const pass = $('stPass').value;
+  if (pass && !address.includes('passphrase=')) {
+    if ([...pass].length < 10) return void toast(t('st.passShort'));
+    add('passphrase=' + encodeURIComponent(pass));
+    if (type === 'srtc' && $('stCrypt').value === 'gcm' && !address.includes('cryptomode=')) add('cryptomode=2');
+  }
+  return address;
+}
+
+export async function openStreamDialog() {
+  for (const id of ['stUrl', 'stKey', 'stPass', 'stName']) $(id).value = '';
+  fillSelect($('stType'), Object.keys(TYPES).map(type => [type, t('st.' + type)]), 'rtmpl');
+  $('stType').onchange = drawType;
+  drawType();
+  const answer = openDialog('dlgStream');
+  invoke('remote_get').then(({ ip }) => {
+    ownAddress = ip;
+    drawType();
+  }, () => {});
+  const address = await answer === 'ok' ? streamAddress() : '';
+  $('stPass').value = '';
+  if (address) await call('add_stream', { url: address, name: $('stName').value.trim() });
+}
+
+// --- Screens and windows ---
+
+async function loadScreens() {
+  fillSelect($('scrSource'), [['', t('pos.loading')]]);
+  const sources = await call('screen_sources').catch(() => []);
+  fillSelect($('scrSource'), sources.map(({ url, name }) => [url, name]));
+  nameScreen();
+}
+function nameScreen() { $('scrName').value = ($('scrSource').selectedOptions[0]?.textContent ?? '').split(' · ')[0]; }
+
+async function openScreenDialog() {
+  loadScreens();
+  if (await openDialog('dlgScreen') !== 'ok' || !$('scrSource').value) return;
+  await call('add_stream', { url: $('scrSource').value, name: $('scrName').value.trim() });
+}
+
+// --- Another screen's Program ---
+
+function addMix() {
+  const other = S.active === 0 && S.outputs.length > 1 ? 1 : 0;
+  if (S.outputs.length < 2) toast(t('mix.oneScreen'), true);
+  return call('add_stream', { url: 'mix:' + other, name: `Mix ${other + 1}` });
+}
+
+when('start', () => {
+  for (const id of ['stTcp', 'stKey']) $(id).oninput = drawType;
+  $('scrSource').onchange = nameScreen;
+  $('scrReload').onclick = loadScreens;
+});
+
+inputChoices.push(
+  { value: 'addStream', text: 'stream', icon: 'monitor', open: () => openStreamDialog() },
+  { value: 'addScreen', text: 'screen', icon: 'monitor', open: () => openScreenDialog() },
+  { value: 'addMix', text: 'mix', icon: 'layers', open: () => addMix() },
+);
+
+addDialog('dlgStream', { title: 'ai2.stream', ok: 'canva.add' }, `
+  <div class="body form">
+    <label class="field"><span data-i18n="st.type"></span><select id="stType"></select></label>
+    <label class="field" id="stTcpRow" data-row><span data-i18n="st.port"></span><input id="stTcp" type="number"
+        min="1024" max="65535" value="1935"></label>
+    <label class="field" id="stUdpRow" data-row><span data-i18n="st.port"></span><input id="stUdp" type="number"
+        min="1024" max="65535" value="9000"></label>
+    <label class="field" id="stKeyRow" data-row><span data-i18n="st.key"></span><input id="stKey" type="text"
+        spellcheck="false" data-i18n-placeholder="st.anyKey"></label>
+    <label class="field" id="stUrlRow" data-row><span data-i18n="canva.url"></span><input id="stUrl" type="text"
+        spellcheck="false"></label>
+    <label class="field" id="stPassRow" data-row><span data-i18n="st.pass"></span><input id="stPass" type="password"
+        maxlength="79" autocomplete="off"></label>
+    <label class="field" id="stCryptRow" data-row><span data-i18n="st.crypt"></span><select id="stCrypt">
+      <option value="ctr">AES-CTR</option><option value="gcm">AES-GCM</option></select></label>
+    <label class="field"><span data-i18n="field.displayName"></span><input id="stName" type="text"></label>
+    <p class="note" id="stHint"></p>
+    <p class="note" id="stOpen" data-i18n="st.open"></p>
+  </div>
+`);
+
+addDialog('dlgScreen', { title: 'ai2.screen', ok: 'canva.add' }, `
+  <div class="body form">
+    <div class="field"><span data-i18n="scr.source"></span><div class="row"><select id="scrSource"></select>
+      <button type="button" id="scrReload" data-i18n-title="scr.reload">⟳</button></div></div>
+    <label class="field"><span data-i18n="field.displayName"></span><input id="scrName" type="text"></label>
+  </div>
+`);
+
+addTexts({
+  'ai2.stream': ['Stream · IP camera', 'Luồng · camera IP'],
+  'ai2.stream.d': ['From an encoder, a phone, a camera or another studio', 'Từ bộ mã hóa, điện thoại, camera hoặc trường quay khác'],
+  'ai2.screen': ['Desktop · window capture', 'Chụp màn hình · cửa sổ'],
+  'ai2.screen.d': ['A monitor, a window or another screen, as it is now', 'Một màn hình, cửa sổ hoặc đầu ra khác, đang hiện'],
+  'ai2.mix': ['Mix (another screen)', 'Mix (màn khác)'],
+  'ai2.mix.d': ["Another screen's Program as an input", 'Program của màn khác làm input'],
+  'mix.oneScreen': [
+    'Only one screen: add a second screen (+ Screen) to mix its Program in here',
+    'Chỉ có một màn: thêm màn thứ hai (+ Màn) để đưa Program của nó vào đây',
+  ],
+  'scr.source': ['What to show', 'Nguồn'],
+  'scr.reload': ['Look again', 'Tải lại'],
+  'st.type': ['Sender', 'Nguồn gửi'],
+  'st.rtmpl': ['Encoder or phone sends here (RTMP)', 'Bộ mã hóa hoặc điện thoại gửi tới đây (RTMP)'],
+  'st.srtl': ['Encoder or phone sends here (SRT)', 'Bộ mã hóa hoặc điện thoại gửi tới đây (SRT)'],
+  'st.srtc': ['Fetch from an SRT sender', 'Lấy từ nguồn SRT'],
+  'st.rtsp': ['IP camera (RTSP)', 'Camera IP (RTSP)'],
+  'st.hls': ['Web stream (HLS, HTTP)', 'Luồng web (HLS, HTTP)'],
+  'st.rtmpc': ['Fetch from an RTMP server', 'Lấy từ máy chủ RTMP'],
+  'st.udp': ['Transport stream (UDP, RTP)', 'Luồng truyền tải (UDP, RTP)'],
+  'st.port': ['Port', 'Cổng'],
+  'st.key': ['Stream key', 'Khóa luồng'],
+  'st.anyKey': ['(any)', '(bất kỳ)'],
+  'st.pass': ['Passphrase', 'Mật khẩu'],
+  'st.crypt': ['Encryption', 'Mã hóa'],
+  'st.passShort': ['The SRT passphrase must be 10 to 79 characters', 'Mật khẩu SRT phải dài từ 10 đến 79 ký tự'],
+  'st.open': [
+    'Without a key, anyone in the network can send a picture here.',
+    'Không có khóa thì ai trong mạng cũng gửi hình tới đây được.',
+  ],
+  'st.hint.rtmpl': ['On the sender: server {address}, stream key {key}', 'Trên máy gửi: máy chủ {address}, khóa luồng {key}'],
+  'st.hint.srtl': [
+    'The sender connects to this computer and this port, as caller.',
+    'Máy gửi kết nối tới máy tính này và cổng này, ở chế độ caller.',
+  ],
+  'st.hint.srtc': [
+    'Zuno calls the sender, which waits as listener.',
+    'Zuno gọi tới máy gửi, máy gửi chờ ở chế độ listener.',
+  ],
+  'st.hint.rtsp': ["The address stands in the camera's manual.", 'Địa chỉ có trong hướng dẫn của camera.'],
+  'st.hint.hls': [
+    'An address that ends in .m3u8, or a stream that never ends.',
+    'Địa chỉ kết thúc bằng .m3u8, hoặc một luồng không kết thúc.',
+  ],
+  'st.hint.rtmpc': [
+    'The address names the server, the application and the stream.',
+    'Địa chỉ gồm máy chủ, ứng dụng và luồng.',
+  ],
+  'st.hint.udp': [
+    'With @ and a group address, Zuno joins a multicast.',
+    'Với @ và địa chỉ nhóm, Zuno tham gia multicast.',
+  ],
+});

@@ -1,0 +1,128 @@
+// What needs the operator's attention stays on a banner until it is settled.
+
+import { addTexts, I18N, t } from '../../shared/i18n.js';
+import { $, chName, el, S, when } from '../common/core.js';
+import { confirmBox } from '../common/dialogs.js';
+import { call } from '../common/commands.js';
+import { recordings } from '../cast/recording.js';
+import { selectChannel } from '../common/state.js';
+import { anyReleased, toggleFullscreenMenu } from './screens.js';
+import { openSettings, setTab } from '../settings/settings.js';
+
+function banner(kind, text, buttons) {
+  return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);
+}
+
+function drawBanners() {
+  const list = [];
+  if (anyReleased()) list.push(['bad', t('release.banner')]);
+
+  const warnings = new Map();
+  for (const output of S.outputs)
+    if (output.warning) warnings.set(output.warning, [...(warnings.get(output.warning) ?? []), output]);
+  for (const [text, outputs] of warnings) {
+    const where = S.outputs.length < 2 ? '' : outputs.length === S.outputs.length ? t('banner.allScreens')
+      : outputs.map(output => chName(output.ch)).join(', ') + ': ';
+    const windowed = outputs.find(output => !output.settings.monitor && output.monitors.length > 1);
+    list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, windowed && { monitorOf: windowed.ch }]);
+  }
+  if (S.recovery?.items?.length) list.push(['bad', recoveryText(S.recovery.items), { recovery: true }]);
+
+  if (S.health && S.health.state !== 'ok' && S.health.message) {
+    const bad = ['unresponsive', 'needsConfirm', 'failed', 'recovering'].includes(S.health.state);
+    list.push([bad ? 'bad' : '', S.health.message, { restart: S.health.canForce }]);
+  }
+
+  if (S.remoteError) list.push(['', t('banner.remote', { e: S.remoteError }), { remote: true }]);
+
+  const box = $('banners'), key = JSON.stringify([list, I18N.lang]);
+  if (box.drawnFor === key) return;
+  box.drawnFor = key;
+  const answer = accept => () => {
+    S.recovery = null;
+    drawBanners();
+    call('recover', { accept });
+  };
+  const chooseFor = ch => () => {
+    selectChannel(ch);
+    toggleFullscreenMenu(true);
+  };
+  const showRemote = () => {
+    openSettings();
+    setTab('remote');
+  };
+  const buttons = ({ monitorOf, recovery, restart, remote } = {}) => [
+    remote && el('button', { onclick: showRemote }, t('top.settings')),
+    monitorOf !== undefined && el('button', { onclick: chooseFor(monitorOf) }, t('banner.monitor')),
+    recovery && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
+    recovery && el('button', { onclick: answer(false) }, t('recovery.dismiss')),
+    restart && el('button', { class: 'accent', onclick: () => call('ppt_force_restart') }, t('ppt.forceRestart')),
+  ];
+  box.replaceChildren(...list.map(([kind, text, offers]) => banner(kind, text, buttons(offers))));
+}
+when('outputs', drawBanners);
+
+// How the slide show on air is doing. Good news goes by itself.
+let healthTimer = 0;
+function onHealth(health) {
+  S.health = health;
+  drawBanners();
+  clearTimeout(healthTimer);
+  if (['recovered', 'busy', 'ok'].includes(health?.state)) healthTimer = setTimeout(() => onHealth(null), 6000);
+}
+when('start', () => listen('ppt-health', onHealth));
+
+// A port that another program holds would be noticed when the first phone finds nobody.
+async function checkRemote() {
+  S.remoteError = (await invoke('remote_get')).error;
+  drawBanners();
+}
+when('start', () => listen('remote', () => checkRemote().catch(() => {})));
+when('ready', () => checkRemote().catch(() => {}));
+
+function recoveryText(items) {
+  const lines = items.map(
+    ({ ch, cueName, index }) =>
+      (items.length > 1 || ch > 0 ? t('screen.n', { n: ch + 1 }) + ': ' : '') +
+      t('recovery.item', { name: cueName || t('recovery.unknown'), i: index }),
+  );
+  return t('recovery.text', { items: lines.join('; ') });
+}
+
+// The window was asked to close.
+async function confirmExit() {
+  const many = S.outputs.length > 1;
+  const live = S.chans
+    .filter(channel => channel.program)
+    .map(channel => `"${channel.program.cue.displayName}"` + (many ? ` (${chName(channel.ch)})` : ''));
+  const text =
+    (live.length ? t('exit.live', { list: live.join(', ') }) : '') +
+    (recordings().length ? t('exit.recording') : '') +
+    t('exit.text');
+  if (await confirmBox(t('exit.title'), text, t('exit.ok'))) await call('quit_app');
+}
+when('start', () => listen('confirm-exit', confirmExit));
+
+addTexts({
+  'banner.remote': ['Remote control cannot open a port: {e}', 'Điều khiển từ xa không mở được cổng: {e}'],
+  'release.banner': [
+    'FULLSCREEN OFF - the audience does not see Zuno. Press “FULLSCREEN” to turn the output back on.',
+    'FULLSCREEN ĐANG TẮT - khán giả không thấy Zuno. Nhấn “FULLSCREEN” để bật lại.',
+  ],
+  'banner.allScreens': ['All screens: ', 'Mọi màn: '],
+  'banner.monitor': ['Choose the monitor', 'Chọn màn hình'],
+  'recovery.text': [
+    'The app closed unexpectedly. Program at that time: {items}.',
+    'Ứng dụng đã đóng đột ngột. Program lúc đó: {items}.',
+  ],
+  'recovery.item': ['{name} — slide/page {i}', '{name} — slide/trang {i}'],
+  'recovery.unknown': ['(unknown)', '(không rõ)'],
+  'recovery.accept': ['Send to Preview', 'Đưa vào Preview'],
+  'ppt.forceRestart': ['Force restart PowerPoint', 'Buộc khởi động lại PowerPoint'],
+  'recovery.dismiss': ['Dismiss', 'Bỏ qua'],
+  'exit.title': ['Quit Zuno', 'Thoát Zuno'],
+  'exit.live': ['Program on air: {list}. ', 'Program đang phát: {list}. '],
+  'exit.recording': ['A recording is running; its file is saved. ', 'Đang ghi hình; tệp sẽ được lưu. '],
+  'exit.text': ['End the show and quit?', 'Kết thúc chương trình và thoát?'],
+  'exit.ok': ['Quit', 'Thoát'],
+});

@@ -1,0 +1,101 @@
+// The functions that keys, triggers and scripts can call, and the table cells in which the operator chooses one.
+
+import { addTexts, t } from '../../shared/i18n.js';
+import { icon } from '../../icons/icons.js';
+import { el, fillSelect, S } from '../common/core.js';
+import { call } from '../common/commands.js';
+import { mixState } from '../sound/mixer-state.js';
+
+let CUE = 1, AUDIO = 2, VALUE = 4, CAMERA = 8;  // what a function wants to know
+
+// In the order in which they are offered; a number says what the functions before it, up to the last number, want.
+let OFFERED = `
+  Cut Fade Wipe Slide Zoom WipeDown SlideUp Fly CrossZoom Cube Merge Stinger1 Stinger2 0
+  CutDirect FadeDirect PreviewInput 1
+  PreviewInputNext PreviewInputPrevious NextItem PreviousItem NextStep PreviousStep PlayPause Play Pause Restart
+  FadeToBlack 0 SelectIndex SetPosition 4 LoopOn LoopOff EndProgram 0
+  SetText TitleBeginAnimation 5 StartCountdown PauseCountdown StopCountdown StartStopCountdown 1
+  SetCountdown AdjustCountdown 5 ResetCountdown 1 ScoreUp ScoreDown SetScore 5 ScoreReset 1
+  ${[1, 2, 3, 4, 5, 6, 7, 8].map(n => `OverlayInput${n} OverlayInput${n}In 1 OverlayInput${n}Off 0`).join(' ')}
+  OverlayInputAllOff 0 AudioOn AudioOff Audio SoloOn SoloOff 2 SetVolume 6 PTZRecall 12 PTZHome 8
+  Pen PenOn PenOff Laser PenClear PenUndo 0 DataSourceNextRow DataSourcePreviousRow 1 DataSourceSelectRow 5
+  StartRecording StopRecording StartStopRecording StartStreaming StopStreaming StartStopStreaming
+  StartExternal StopExternal StartStopExternal StartMultiCorder StopMultiCorder StartStopMultiCorder 0 Snapshot 4
+  StartPlayList StopPlayList NextPlayListEntry PreviousPlayListEntry 0 ScriptStart ScriptStop 4 ScriptStopAll 0
+  ReplayStartRecording ReplayStopRecording ReplayMarkIn ReplayMarkOut 0
+  ReplayMarkLastSeconds ReplayPlayLastEvent ReplayPlayLastEventToPreview SetFader SetMasterVolume 4
+  MasterAudioOn MasterAudioOff 0 SetZoom SetPanX SetPanY 5
+  PTZMoveLeft PTZMoveRight PTZMoveUp PTZMoveDown 12 PTZMoveStop 8 PTZZoomIn PTZZoomOut 12 PTZZoomStop PTZFocusAuto 8`;
+
+export let FUNCTIONS = new Map();
+let names = [];
+for (const word of OFFERED.trim().split(/\s+/)) {
+  if (!/^\d+$/.test(word)) {
+    names.push(word);
+    continue;
+  }
+  for (const name of names) FUNCTIONS.set(name, Number(word));
+  names = [];
+}
+
+function inputsFor(wants) {
+  if (wants & CAMERA) {
+    const cameras = (S.show.ptz ?? []).map(camera => [camera.name, 'PTZ · ' + camera.name]);
+    return cameras.length ? cameras : [['', '—']];
+  }
+  if (wants & AUDIO) {
+    const inputs = mixState?.inputs ?? [];
+    return [['', t('fn.master')], ...inputs.map(input => [input.name, input.name])];
+  }
+  return [['', '—'], ...S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName])];
+}
+
+// Three cells (function, what it works on, try it) for a row {function, input, value}, which they change. `redrawRow`
+// is called when another function wants other things.
+export function functionCells(row, redrawRow) {
+  const wants = FUNCTIONS.get(row.function) ?? CUE;
+  const choose = el('select', {
+    'aria-label': t('fn.function'),
+    onchange: () => {
+      row.function = choose.value;
+      if (!((FUNCTIONS.get(row.function) ?? CUE) & wants & (CUE | AUDIO | CAMERA))) row.input = '';
+      redrawRow();
+    },
+  });
+  const known = [...FUNCTIONS.keys()];
+  if (row.function && !FUNCTIONS.has(row.function)) known.unshift(row.function);
+  fillSelect(choose, known.map(name => [name, name]), row.function);
+
+  const details = el('div', { class: 'row' });
+  if (wants & (CUE | AUDIO | CAMERA)) {
+    const input = el('select', { 'aria-label': t('fn.input'), onchange: () => { row.input = input.value; } });
+    const options = inputsFor(wants);
+    // What is gone from the show, or was named by hand, stays until the operator chooses otherwise.
+    if (row.input && !options.some(([key]) => key === row.input)) options.push([row.input, row.input]);
+    fillSelect(input, options, row.input ?? '');
+    row.input = input.value;
+    details.append(input);
+  } else {
+    row.input = '';
+  }
+  if (wants & VALUE) {
+    details.append(el('input', {
+      type: 'text', value: row.value ?? '', placeholder: t('fn.value'), 'aria-label': t('fn.value'),
+      oninput: event => { row.value = event.target.value; },
+    }));
+  }
+  const attempt = el('button', {
+    class: 'square', title: t('fn.run'),
+    onclick: () => call('function_run', { function: row.function, input: row.input ?? '', value: row.value ?? '' })
+      .catch(() => {}),
+  }, icon('play'));
+  return [el('td', {}, choose), el('td', {}, details), el('td', { class: 'narrow' }, attempt)];
+}
+
+addTexts({
+  'fn.function': ['Function', 'Chức năng'],
+  'fn.input': ['Works on', 'Tác động lên'],
+  'fn.value': ['Value', 'Giá trị'],
+  'fn.run': ['Run now', 'Chạy ngay'],
+  'fn.master': ['Master', 'Master'],
+});

@@ -1,0 +1,433 @@
+// The output channels: the strip with their pictures, which monitor each uses and what it shows, and the
+// FULLSCREEN switch that takes them all off their monitors.
+
+import { addTexts, t } from '../../shared/i18n.js';
+import { positionText } from '../../shared/position.js';
+import { icon } from '../../icons/icons.js';
+import {
+  $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle, showActions,
+  when,
+} from '../common/core.js';
+import { confirmBox, toast } from '../common/dialogs.js';
+import { call } from '../common/commands.js';
+import { onOutputs, selectChannel } from '../common/state.js';
+import { reportTiles } from '../common/tile-places.js';
+import { endOf, videoPosition, whileMoving } from './video-times.js';
+
+export function monitorName(device) { return device.replace(/^\\\\\.\\/, ''); }
+
+export function monitorLabel(monitor) {
+  return (
+    monitorName(monitor.device) + ' — ' + monitor.w + '×' + monitor.h + (monitor.primary ? t('settings.primary') : '')
+  );
+}
+
+// --- Output chip ---
+
+function drawChip() {
+  const chip = $('chipOutput'), output = S.output, lost = S.outputs.filter(entry => entry.lost);
+  let text = '', kind = 'ok';
+  if (lost.length) {
+    text = t('chip.lost', { names: lost.map(entry => chName(entry.ch)).join(', ') });
+    kind = 'bad';
+  } else if (output) {
+    const size = output.rect[2] + '×' + output.rect[3];
+    const window = output.mode === 'window';
+    const label = !window ? monitorName(output.device) + ' ' + size
+      : output.settings.monitor || output.settings.windowW ? t('chip.testWindow', { size }) : t('chip.inPane');
+    const shown = output.released ? t('chip.released') : label;
+    text = S.outputs.length > 1 ? chName(S.active) + ': ' + shown : t('chip.output', { label: shown });
+    if (window || output.released) kind = 'warn';
+  }
+  setText(chip, text);
+  setTitle(chip, text);
+  if (chip.className !== 'chip ' + kind) chip.className = 'chip ' + kind;
+}
+
+// --- Channel strip ---
+
+let stripPicture = {};  // channel -> object address of its last picture
+
+function renderMultiview() {
+  const strip = $('multiview'), many = S.outputs.length > 1, collapsed = LS.get('mvCollapsed') === '1';
+  setHidden(strip, !many);
+  setClass(strip, 'collapsed', collapsed);
+  const toggle = $('mvToggle'), text = t(collapsed ? 'mv.expand' : 'mv.collapse');
+  if (toggle.textContent !== text) toggle.replaceChildren(icon(collapsed ? 'down' : 'up'), text);
+  setTitle($('mvToggle'), t(collapsed ? 'mv.expand.title' : 'mv.collapse.title'));
+  if (!many) return;
+  const tiles = $('mvTiles');
+  while (tiles.children.length > S.outputs.length) tiles.lastChild.remove();
+  while (tiles.children.length < S.outputs.length) tiles.append(stripTile(tiles.children.length));
+  S.outputs.forEach((output, ch) => {
+    const tile = tiles.children[ch], program = S.chans[ch]?.program;
+    setClass(tile, 'active', ch === S.active);
+    setClass(tile, 'live', program);
+    setTitle(tile, t('mv.tile.title', { n: ch + 1 }));
+    setText(tile.querySelector('header b'), ch < 9 ? String(ch + 1) : '');
+    setText(tile.querySelector('header span'), chName(ch));
+    setTitle(tile.querySelector('header button'), t('out.remove.title'));
+    setHidden(tile.querySelector('.lost'), !output.lost);
+    setText(tile.querySelector('.lost'), t('mv.lost'));
+    const curtain = output.curtain, badge = tile.querySelector('.badges b');
+    const text =
+      curtain !== 'None' ? curtain.toUpperCase() : output.mode === 'window' && output.hidden ? t('mv.hidden') : '';
+    setHidden(badge, !text);
+    setText(badge, text);
+    badge.className = curtain !== 'None' ? curtain.toLowerCase() : '';
+    setText(
+      tile.querySelector('footer span'),
+      program ? program.cue.displayName + ' · ' + positionText(program) : t('mv.empty'),
+    );
+  });
+  drawStripTimes();
+}
+
+function stripTile(ch) {
+  return el(
+    'div',
+    {
+      class: 'strip-tile',
+      tabindex: 0,
+      role: 'button',
+      onclick: () => selectChannel(ch),
+      onkeydown: event => {
+        if (event.key === 'Enter' || event.key === ' ') selectChannel(ch);
+      },
+    },
+    el(
+      'header',
+      {},
+      el('b'),
+      el('span'),
+      el(
+        'button',
+        {
+          tabindex: -1,
+          onclick: event => {
+            event.stopPropagation();
+            removeOutput(ch);
+          },
+        },
+        icon('close'),
+      ),
+    ),
+    el(
+      'div',
+      { class: 'screen mvscr' },
+      el('img', { class: 'frame', alt: '', hidden: true }),
+      el('div', { class: 'badges' }, el('b')),
+      el('div', { class: 'lost' }),
+    ),
+    el('footer', {}, el('span'), el('b', { class: 'left' })),
+  );
+}
+
+// Remaining time of every playing channel; true while one runs.
+function drawStripTimes() {
+  if (S.outputs.length < 2) return false;
+  let moving = false;
+  S.outputs.forEach((output, ch) => {
+    const node = $('mvTiles').children[ch]?.querySelector('.left');
+    if (!node) return;
+    const program = S.chans[ch]?.program;
+    const at = program?.render?.type === 'video' ? videoPosition(output.label) : null;
+    setText(node, at?.playing ? '-' + clockText(endOf(program.cue, at.d) - at.t) : '');
+    moving ||= Boolean(at?.playing);
+  });
+  return moving;
+}
+
+whileMoving(drawStripTimes);
+
+let stripNext = 0;
+async function stripLoop() {
+  for (;;) {
+    await new Promise(done => setTimeout(done, document.hidden || S.outputs.length < 2 ? 1500 : 250));
+    if (S.outputs.length < 2 || LS.get('mvCollapsed') === '1') continue;
+    const ch = stripNext++ % S.outputs.length, output = S.outputs[ch], render = S.chans[ch]?.program?.render;
+    let address = null;
+    try {
+      if (output.hidden || output.lost || output.released) {
+        if (render?.type === 'image') address = fileAddress(render.path);
+      } else {
+        const bytes = await invoke('program_frame', { ch, w: 320, h: 180 });
+        if (bytes?.byteLength) address = URL.createObjectURL(new Blob([bytes], { type: 'image/jpeg' }));
+      }
+    } catch { continue; }
+    const picture = $('mvTiles').children[ch]?.querySelector('img');
+    if (stripPicture[ch]) URL.revokeObjectURL(stripPicture[ch]);
+    stripPicture[ch] = address?.startsWith('blob:') ? address : null;
+    if (!picture) continue;
+    if (address) picture.src = address;
+    setHidden(picture, !address);
+  }
+}
+when('ready', stripLoop);
+
+// --- Adding and removing screens ---
+
+export async function addOutput() {
+  const outputs = await call('add_output');
+  onOutputs(outputs);
+  toast(t('out.added', { screen: chName(outputs.length - 1) }), true);
+}
+
+showActions.addOutput = addOutput;
+
+// True when the screen is gone.
+export async function removeOutput(ch) {
+  const count = S.outputs.length;
+  if (count < 2) return false;
+  const screen = chName(ch), program = S.chans[ch]?.program;
+  const text = (program ? t('out.remove.live', { name: program.cue.displayName, screen }) + ' ' : '') +
+    t('out.remove.ask', { screen }) + (ch < count - 1 ? ' ' + t('out.remove.renumber') : '');
+  if (!await confirmBox(t('out.remove.title'), text, t('out.remove.ok'))) return false;
+  const outputs = await call('remove_output', { ch });
+  const active = ch < S.active ? S.active - 1 : Math.min(S.active, count - 2);
+  if (active !== S.active) {
+    S.active = active;
+    call('set_active_channel', { ch: active });
+  }
+  onOutputs(outputs);
+  return true;
+}
+
+// --- FULLSCREEN ---
+
+export function anyReleased() { return S.outputs.some(output => output.released); }
+
+function shownSource() { return S.output?.settings.multiview ? 'multiview' : S.engine?.source ?? 'program'; }
+
+function drawFullscreen() {
+  const released = anyReleased();
+  setClass($('btnRelease'), 'off', released);
+  setClass($('btnRelease'), 'on', !released && S.outputs.some(output => output.mode !== 'window' && !output.lost));
+  setClass(document.body, 'released', released);
+  const source = shownSource();
+  const shown =
+    source === 'preview' || source === 'multiview'
+      ? source.toUpperCase()
+      : source === 'input'
+        ? t('fs.src.named', { name: S.engine.aux?.cue.displayName ?? '—' })
+        : '';
+  setText($('fsSrc'), shown && (S.outputs.length > 1 ? chName(S.active) + ' · ' : '') + shown);
+  setClass($('fsSrc'), 'alt', shown);
+  setText($('pgmScreenSrc'), shown && t('fs.screenShows', { src: shown }));
+  if (!$('fsMenu').hidden) drawFullscreenMenu();
+}
+
+export async function toggleFullscreen() {
+  const on = !anyReleased();
+  if (!on && S.outputs.some(output => output.sameScreen) &&
+      !await confirmBox(t('release.sameTitle'), t('release.sameText'), t('release.sameOk'))) return;
+  await call('set_outputs_released', { on });
+  toast(t(on ? 'release.hiddenToast' : 'release.shownToast'), true);
+}
+
+function drawFullscreenMenu() {
+  const output = S.output;
+  if (!output) return;
+  setText($('fsTitle'), t('fs.menu.head') + (S.outputs.length > 1 ? ' — ' + chName(S.active) : ''));
+  if (document.activeElement !== $('fsMonitor')) {
+    fillSelect(
+      $('fsMonitor'),
+      [['', t('fs.testWindow')], ...output.monitors.map(m => [m.device, monitorLabel(m)])],
+      output.settings.monitor,
+    );
+  }
+  const source = shownSource();
+  for (const radio of $('fsSource').querySelectorAll('input')) radio.checked = radio.value === source;
+  if (document.activeElement !== $('fsInput')) {
+    const wanted = S.engine?.aux?.cue.id ?? S.engine?.preview?.cue.id ?? S.engine?.program?.cue.id;
+    fillSelect($('fsInput'), S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName]), wanted);
+  }
+  setDisabled($('fsPrev'), source !== 'input');
+  setDisabled($('fsNext'), source !== 'input');
+}
+
+export function toggleFullscreenMenu(open = $('fsMenu').hidden) {
+  const menu = $('fsMenu');
+  if (open === !menu.hidden) return;
+  menu.hidden = !open;
+  if (open) {
+    drawFullscreenMenu();
+    const box = $('btnFsMenu').getBoundingClientRect();
+    menu.style.top = box.bottom + 6 + 'px';
+    menu.style.left = clamp(box.right - menu.offsetWidth, 8, innerWidth - menu.offsetWidth - 8) + 'px';
+    $('fsMonitor').focus();
+  }
+  reportTiles();
+}
+
+async function setScreenSource(source) {
+  const cueId = source === 'input' ? $('fsInput').value || null : null;
+  if (source === 'input' && !cueId) {
+    toast(t('fs.pickInput'), true);
+    return drawFullscreenMenu();
+  }
+  const ch = S.active, { settings } = S.outputs[ch];
+  if (settings.multiview) onOutputs(await call('set_output', { ch, settings: { ...settings, multiview: false } }));
+  await call('set_screen_source', { ch, source, cueId, index: null }).finally(drawFullscreenMenu);
+}
+
+// The question to ask before a screen goes to this monitor; empty when there is none.
+function monitorQuestion(ch, device) {
+  const monitor = S.outputs[ch]?.monitors.find(entry => entry.device === device);
+  if (!monitor) return '';
+  if (monitor.primary && S.outputs[ch].monitors.length > 1) return t('settings.monitorConfirm.primary');
+  const other = S.outputs.find(output => output.ch !== ch && output.settings.monitor === device);
+  return other ? t('settings.monitorConfirm.inUse', { name: chName(other.ch) }) : '';
+}
+
+async function chooseMonitor(device) {
+  const ch = S.active, question = monitorQuestion(ch, device);
+  $('fsMonitor').blur();
+  if (question && !await confirmBox(t('settings.monitorConfirm.title'), question)) return drawFullscreenMenu();
+  const outputs = await call('set_output', { ch, settings: { ...S.outputs[ch].settings, monitor: device } }).finally(
+    drawFullscreenMenu,
+  );
+  onOutputs(outputs);
+}
+
+// --- Newly connected monitors ---
+
+export let knownMons = null;
+export function setKnownMons(devices) { knownMons = devices; }
+let askingMonitor = false;
+
+export async function checkNewMonitor() {
+  const monitors = S.outputs[0]?.monitors ?? [];
+  const devices = monitors.map(monitor => monitor.device);
+  // Noted before any question, so that it is asked only once.
+  const fresh = knownMons ? monitors.filter(monitor => !knownMons.includes(monitor.device)) : [];
+  if (devices.length) knownMons = devices;
+  const found = fresh.find(monitor => !S.outputs.some(output => output.settings.monitor === monitor.device));
+  if (!found || askingMonitor) return;
+  const name = monitorName(found.device) + (found.w ? ' (' + found.w + '×' + found.h + ')' : '');
+  const move = output => call('set_output', { ch: output.ch, settings: { ...output.settings, monitor: found.device } });
+  const covering = S.outputs.find(output => output.sameScreen && output.mode !== 'window');
+  if (covering) {
+    const screen = chName(covering.ch);
+    await move(covering);
+    return toast(t('mon.moved', { screen, mon: name }), true);
+  }
+  const waiting = S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
+  if (!waiting) return;
+  askingMonitor = true;
+  try {
+    const use = await confirmBox(
+      t('mon.newTitle'),
+      t('mon.newText', { mon: name, screen: chName(waiting.ch) }),
+      t('mon.use'),
+    );
+    if (use) await move(waiting);
+  } finally {
+    askingMonitor = false;
+  }
+}
+
+when('outputs', drawChip);
+when('outputs', checkNewMonitor);
+when('engine', drawFullscreen);
+when('engine', renderMultiview);
+
+when('start', () => {
+  $('mvToggle').onclick = () => {
+    LS.set('mvCollapsed', LS.get('mvCollapsed') === '1' ? '0' : '1');
+    renderMultiview();
+  };
+  $('btnRelease').onclick = toggleFullscreen;
+  $('btnFsMenu').onclick = () => toggleFullscreenMenu();
+  $('fsMonitor').onchange = event => chooseMonitor(event.target.value);
+  $('fsSource').onchange = event => setScreenSource(event.target.value);
+  $('fsInput').onchange = () => { if (S.engine?.source === 'input') setScreenSource('input'); };
+  $('fsPrev').onclick = () => call('aux_step', { ch: S.active, forward: false });
+  $('fsNext').onclick = () => call('aux_step', { ch: S.active, forward: true });
+  document.addEventListener('pointerdown', event => {
+    if (!event.target.closest?.('#fsMenu, #btnFsMenu, dialog')) toggleFullscreenMenu(false);
+  });
+});
+
+addTexts({
+  'top.addOutput': ['+ Screen', '+ Màn'],
+  'top.addOutput.title': ['Add a screen with its own Preview and Program', 'Thêm một màn có Preview và Program riêng'],
+  'chip.output': ['Output: {label}', 'Xuất ra: {label}'],
+  'chip.testWindow': ['Test window {size}', 'Cửa sổ thử {size}'],
+  'chip.inPane': ['Test window (in the Program tile)', 'Cửa sổ thử (trong khung Program)'],
+  'chip.released': ['off the screen', 'không lên màn'],
+  'chip.lost': ['SCREEN LOST: {names}', 'MẤT MÀN: {names}'],
+  'release.label': ['FULLSCREEN', 'FULLSCREEN'],
+  'release.title': [
+    'Show the outputs on their screens, or take them off (Ctrl+Shift+F; Escape three times takes them off)',
+    'Hiện đầu ra trên các màn hoặc gỡ xuống (Ctrl+Shift+F; nhấn Escape ba lần để gỡ)',
+  ],
+  'release.hiddenToast': [
+    'Fullscreen OFF - outputs are off the screens, Program keeps running.',
+    'Đã TẮT Fullscreen - đầu ra rời khỏi màn, Program vẫn chạy.',
+  ],
+  'release.shownToast': [
+    'Fullscreen ON - output is back on the screens.',
+    'Đã BẬT Fullscreen - đầu ra trở lại trên màn.',
+  ],
+  'release.sameTitle': ['Output covers the control screen', 'Đầu ra che màn điều khiển'],
+  'release.sameText': [
+    'An output uses the same monitor as this console and will cover it. Press Escape three times to take it off again.',
+    'Có đầu ra dùng chung màn hình với bảng điều khiển này và sẽ che nó. Nhấn Escape ba lần để gỡ xuống.',
+  ],
+  'release.sameOk': ['Turn FULLSCREEN on', 'Bật FULLSCREEN'],
+  'fs.menu.title': ['Monitor and picture of this screen', 'Màn hình và hình ảnh của màn này'],
+  'fs.menu.head': ['Fullscreen', 'Fullscreen'],
+  'fs.monitor': ['Monitor', 'Màn hình'],
+  'fs.testWindow': ['Test window (single monitor)', 'Cửa sổ thử (một màn hình)'],
+  'fs.source': ['It shows', 'Đang hiện'],
+  'fs.src.program': ['Program', 'Program'],
+  'fs.src.preview': ['Preview', 'Preview'],
+  'fs.src.input': ['Input', 'Input'],
+  'fs.src.named': ['INPUT: {name}', 'INPUT: {name}'],
+  'fs.input': ['Input', 'Input'],
+  'fs.prev': ['Previous page', 'Trang trước'],
+  'fs.next': ['Next page', 'Trang sau'],
+  'fs.note': [
+    'Preview or one input on this screen does not change what Program plays.',
+    'Cho màn này hiện Preview hay một input không làm thay đổi Program.',
+  ],
+  'fs.pickInput': ['Choose an input first', 'Hãy chọn input trước'],
+  'fs.screenShows': ['SCREEN SHOWS: {src}', 'MÀN ĐANG HIỆN: {src}'],
+  'mon.moved': [
+    '{screen} moved to the new screen {mon} - the control screen is free',
+    '{screen} đã chuyển sang màn hình mới {mon} - màn điều khiển đã trống',
+  ],
+  'mon.newTitle': ['New screen connected', 'Đã cắm màn hình mới'],
+  'mon.newText': [
+    'Screen {mon} was just connected. Use it for {screen} (full-screen output)?',
+    'Màn hình {mon} vừa được cắm. Dùng cho {screen} (xuất toàn màn hình)?',
+  ],
+  'mon.use': ['Use this screen', 'Dùng màn này'],
+  'mv.add': ['+ Screen', '+ Màn'],
+  'mv.add.title': ['Add a screen', 'Thêm một màn'],
+  'mv.collapse': ['Hide', 'Ẩn'],
+  'mv.collapse.title': ['Show only the names', 'Chỉ hiện tên'],
+  'mv.expand': ['Screens', 'Các màn'],
+  'mv.expand.title': ['Show the pictures', 'Hiện hình các màn'],
+  'mv.tile.title': ['Click to control (Ctrl+{n})', 'Nhấp để điều khiển (Ctrl+{n})'],
+  'mv.empty': ['— empty —', '— trống —'],
+  'mv.lost': ['SCREEN LOST', 'MẤT MÀN'],
+  'mv.hidden': ['HIDDEN', 'ĐANG ẨN'],
+  'settings.primary': [' (primary)', ' (chính)'],
+  'settings.monitorConfirm.inUse': [
+    'This monitor is already used by {name}. The two channels will overlap. Continue?',
+    'Màn hình này đang được {name} dùng. Hai kênh sẽ chồng lên nhau. Tiếp tục?',
+  ],
+  'out.added': [
+    'Added {screen} — click its tile to control it, choose the monitor in Settings',
+    'Đã thêm {screen} — nhấp ô của nó để điều khiển, chọn màn hình trong Cài đặt',
+  ],
+  'out.remove.live': ['"{name}" is on air on {screen}.', '"{name}" đang phát trên {screen}.'],
+  'out.remove.ask': ['Remove {screen}?', 'Xóa {screen}?'],
+  'out.remove.renumber': [
+    'Later screens will be renumbered (content on air stays unchanged).',
+    'Các màn phía sau sẽ được đánh số lại (nội dung đang phát không đổi).',
+  ],
+  'out.remove.ok': ['Remove', 'Xóa'],
+});

@@ -1,0 +1,324 @@
+// The show's scripts: small programs of the operator that call the same functions as keys and remote controls.
+//
+// A script reaches nothing but the show. It runs in a worker inside a hidden frame that has no origin and no network;
+// the frame and this page talk by messages. A script that never comes to an end is stopped with its frame, and holds up
+// nothing meanwhile.
+
+import { addTexts, t } from '../../shared/i18n.js';
+import { $, el, redraw, S, setDisabled, setText, when } from '../common/core.js';
+import { addDialog, openDialog, toast } from '../common/dialogs.js';
+import { call, errorText } from '../common/commands.js';
+import { recordings, streams } from '../cast/recording.js';
+
+let runs = new Map();  // name -> {frame}
+let lines = [];        // the newest 300 of all scripts
+let chosen = 0;        // the script in the editor
+
+// Runs inside the worker, as text. What could reach further than the show is taken away along the whole chain of
+// prototypes before the script is read; the frame's policy refuses it all once more. A loop that never waits could send
+// messages faster than the console reads them, so their number is limited here, where they begin.
+function workerBody() {
+  const post = self.postMessage.bind(self);
+  const forbidden = ['fetch', 'XMLHttpRequest', 'WebSocket', 'EventSource', 'WebTransport', 'Worker', 'importScripts',
+    'indexedDB', 'caches', 'BroadcastChannel', 'postMessage'];
+  for (let owner = self; owner; owner = Object.getPrototypeOf(owner)) {
+    for (const name of forbidden) delete owner[name];
+  }
+  const waiting = new Map(), mostCalls = 100, mostLines = 100;  // waiting for their answer; a second
+  let last = 0, second = 0, logged = 0, crowded = '';
+  const ask = (kind, message) => {
+    if (waiting.size >= mostCalls) throw new Error(crowded);
+    return new Promise((done, failed) => {
+      waiting.set(++last, { done, failed });
+      post({ ...message, kind, id: last });
+    });
+  };
+  const log = (...values) => {
+    const now = Math.floor(performance.now() / 1000);
+    if (now !== second) [second, logged] = [now, 0];
+    if (++logged <= mostLines) post({ kind: 'log', text: values.map(text).join(' ').slice(0, 2000) });
+  };
+  const text = value => {
+    if (typeof value !== 'object' || value === null) return String(value);
+    try { return JSON.stringify(value); } catch { return String(value); }
+  };
+  const API = {
+    Function: (name, input = '', value = '') =>
+      ask('function', { function: String(name), input: String(input ?? ''), value: String(value ?? '') }),
+    Sleep: ms => new Promise(done => setTimeout(done, ms)),
+    State: () => ask('state', {}),
+    Log: log,
+  };
+  API.function = API.Function;
+  const console = { log: API.Log, warn: API.Log, error: API.Log };
+  self.onmessage = async ({ data }) => {
+    if (data.code === undefined) {
+      const call = waiting.get(data.id);
+      waiting.delete(data.id);
+      return data.error === undefined ? call?.done(data.value) : call?.failed(new Error(data.error));
+    }
+    crowded = data.crowded;
+    try {
+      const AsyncFunction = (async () => {}).constructor;
+      await new AsyncFunction('API', 'Sleep', 'console', data.code)(API, API.Sleep, console);
+      post({ kind: 'end' });
+    } catch (error) {
+      post({ kind: 'end', error: String(error?.message ?? error) });
+    }
+  };
+}
+
+// The frame hands messages on in both directions.
+function frameBody(source) {
+  const worker = new Worker(URL.createObjectURL(new Blob([source], { type: 'text/javascript' })));
+  worker.onmessage = event => parent.postMessage(event.data, '*');
+  worker.onerror = event => parent.postMessage({ kind: 'end', error: event.message || 'error' }, '*');
+  addEventListener('message', event => { if (event.source === parent) worker.postMessage(event.data); });
+  parent.postMessage({ kind: 'ready' }, '*');
+}
+
+const FRAME = `<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src
+ 'unsafe-inline' 'unsafe-eval' blob:; worker-src blob:"><script>(${frameBody})(${
+  JSON.stringify(`(${workerBody})()`).replace(/</g, '\\u003c')})<\/script>`;
+
+function find(name) { return (S.show.scripts ?? []).find(script => script.name === name); }
+
+function stateForScripts() {
+  const describe = bus => {
+    const number = bus ? S.show.cues.findIndex(cue => cue.id === bus.cue.id) + 1 : 0;
+    return bus ? { number, name: bus.cue.displayName, id: bus.cue.id, kind: bus.cue.kind } : null;
+  };
+  const works = outputs => outputs.some(output => !['error', 'stopped'].includes(output.state));
+  return {
+    inputs: S.show.cues.map((cue, i) => ({ number: i + 1, name: cue.displayName, id: cue.id, kind: cue.kind })),
+    program: describe(S.engine?.program),
+    preview: describe(S.engine?.preview),
+    recording: works(recordings()),
+    streaming: works(streams()),
+    playlist: S.playlist ?? null,
+    replay: S.replay ?? null,
+  };
+}
+
+export function startScript(name) {
+  const script = find(name);
+  if (!script) return toast(t('scr2.missing', { name }));
+  stopScript(name);
+  const frame = el('iframe', { sandbox: 'allow-scripts', hidden: true });
+  frame.srcdoc = FRAME;
+  runs.set(name, { frame, code: script.code, logged: 0, second: 0 });
+  document.body.append(frame);
+  log(name, t('scr2.started'));
+}
+
+function end(name, text) {
+  const run = runs.get(name);
+  if (!run) return;
+  runs.delete(name);
+  run.frame.remove();
+  log(name, text);
+}
+export function stopScript(name) { end(name, t('scr2.stopped')); }
+export function stopAllScripts() { for (const name of [...runs.keys()]) stopScript(name); }
+
+function log(name, text) {
+  const line = `[${name}] ${text}`;
+  lines = [...lines, line].slice(-300);
+  invoke('ui_log', { msg: 'Script ' + line, info: true }).catch(() => {});
+  drawSoon();
+}
+
+// A script that logs in a loop must not push everything else out of the system's log.
+function logFromScript(name, run, text) {
+  const second = Math.floor(performance.now() / 1000);
+  if (run.second !== second) Object.assign(run, { second, logged: 0 });
+  if (++run.logged <= 10) return log(name, text);
+  lines = [...lines, `[${name}] ${text}`].slice(-300);
+  drawSoon();
+}
+
+async function serve(name, run, message) {
+  const answer = reply => run.frame.contentWindow?.postMessage({ id: message.id, ...reply }, '*');
+  switch (message.kind) {
+    case 'ready': return run.frame.contentWindow.postMessage({ code: run.code, crowded: t('scr2.crowded') }, '*');
+    case 'end':
+      return end(name, message.error === undefined ? t('scr2.finished') : t('scr2.error', { e: message.error }));
+    case 'log': return logFromScript(name, run, String(message.text));
+    case 'state': return answer({ value: stateForScripts() });
+    case 'function': {
+      const { function: wanted, input, value } = message;
+      try {
+        await invoke('function_run', { function: String(wanted), input: String(input), value: String(value) });
+        return answer({ value: true });
+      } catch (error) {
+        return answer({ error: errorText(error) });
+      }
+    }
+  }
+}
+
+// The dialog
+
+let drawing = false;
+function drawSoon() {
+  if (drawing || !$('dlgScripts').open) return;
+  drawing = true;
+  requestAnimationFrame(() => {
+    drawing = false;
+    drawScripts();
+  });
+}
+
+function drawScripts() {
+  const scripts = S.show.scripts ?? [];
+  redraw($('scriptList'), scripts.map((script, i) =>
+    el('li', { class: i === chosen && 'on' }, el('button', {
+      onclick: async () => {
+        await saveScript();
+        choose(i);
+      },
+    }, (runs.has(script.name) ? '● ' : '') + script.name))));
+  const log = $('scriptLog'), atEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 20;
+  setText(log, lines.slice(-120).join('\n'));
+  if (atEnd) log.scrollTop = log.scrollHeight;
+  setText($('scriptState'), runs.size ? t('scr2.running', { list: [...runs.keys()].join(', ') }) : '');
+  for (const id of ['scriptName', 'scriptCode', 'scriptRun', 'scriptStop', 'scriptRemove', 'scriptSave'])
+    setDisabled($(id), !scripts.length);
+}
+
+function choose(index) {
+  const scripts = S.show.scripts ?? [];
+  chosen = Math.max(0, Math.min(index, scripts.length - 1));
+  $('scriptName').value = scripts[chosen]?.name ?? '';
+  $('scriptCode').value = scripts[chosen]?.code ?? '';
+  drawScripts();
+}
+
+async function store(scripts) {
+  await call('scripts_set', { scripts });
+  S.show.scripts = scripts;
+}
+
+// False when another script has the name already: then only what it does is kept.
+async function saveScript() {
+  const scripts = S.show.scripts ?? [], script = scripts[chosen];
+  if (!script) return true;
+  const typed = $('scriptName').value.trim() || script.name, code = $('scriptCode').value;
+  const taken = scripts.some((other, i) => i !== chosen && other.name === typed);
+  const name = taken ? script.name : typed;
+  if (taken) toast(t('scr2.taken'));
+  if (name === script.name && code === script.code) return !taken;
+  if (name !== script.name && runs.has(script.name)) {
+    runs.set(name, runs.get(script.name));
+    runs.delete(script.name);
+  }
+  await store(scripts.map((other, i) => i === chosen ? { name, code } : other));
+  drawScripts();
+  return !taken;
+}
+
+async function addScript() {
+  if (!await saveScript()) return;
+  const scripts = S.show.scripts ?? [];
+  let number = 1;
+  while (find('Script ' + number)) number++;
+  await store([...scripts, { name: 'Script ' + number, code: t('scr2.example') }]);
+  choose(scripts.length);
+  $('scriptName').select();
+}
+
+async function removeScript() {
+  const script = (S.show.scripts ?? [])[chosen];
+  if (!script) return;
+  stopScript(script.name);
+  await store(S.show.scripts.filter(other => other !== script));
+  choose(chosen);
+}
+
+export function openScripts() {
+  const closed = openDialog('dlgScripts');
+  choose(chosen);
+  closed.then(() => saveScript()).catch(() => {});
+  return closed;
+}
+
+addDialog('dlgScripts', { title: 'scr2.title', size: 'wide', ok: null }, `
+  <div class="body scripts">
+    <div class="form"><ul id="scriptList" class="layer-rows"></ul><button type="button" id="scriptAdd"
+        data-i18n="scr2.add"></button></div>
+    <div class="form">
+      <label class="field"><span data-i18n="field.displayName"></span><input id="scriptName" type="text"></label>
+      <textarea id="scriptCode" spellcheck="false" rows="14" data-i18n-title="scr2.code"></textarea>
+      <div class="toolbar"><button type="button" id="scriptRun" data-i18n="scr2.run"></button><button type="button"
+          id="scriptStop" data-i18n="scr2.stop"></button><button type="button" id="scriptSave"
+          data-i18n="common.save"></button><button type="button" id="scriptRemove" data-i18n="scr2.remove"></button>
+        <span id="scriptState" class="note"></span></div>
+      <pre id="scriptLog"></pre>
+    </div>
+  </div>
+`);
+$('dlgScripts').querySelector('[data-close]').dataset.i18n = 'common.close';  // what was written is kept
+
+when('start', () => {
+  $('scriptAdd').onclick = () => addScript().catch(() => {});
+  $('scriptSave').onclick = () => saveScript().catch(() => {});
+  $('scriptRemove').onclick = () => removeScript().catch(() => {});
+  $('scriptRun').onclick = async () => {
+    if (await saveScript()) startScript(S.show.scripts[chosen].name);
+  };
+  $('scriptStop').onclick = () => stopScript(S.show.scripts[chosen].name);
+  $('scriptCode').onkeydown = event => {
+    if (event.key !== 'Tab' || event.shiftKey) return;
+    event.preventDefault();
+    event.target.setRangeText('  ', event.target.selectionStart, event.target.selectionEnd, 'end');
+  };
+  // Pages of titles lie in frames, too, and can send messages: only a run's own frame is heard.
+  addEventListener('message', event => {
+    for (const [name, run] of runs) {
+      if (event.source === run.frame.contentWindow && event.data) return serve(name, run, event.data);
+    }
+  });
+  listen('script', ({ op, name }) => {
+    if (op === 'scriptstart') startScript(name);
+    else if (op === 'scriptstop') stopScript(name);
+    else stopAllScripts();
+  });
+});
+when('show', drawSoon);
+when('language', drawSoon);
+
+addTexts({
+  'scr2.title': ['Scripts', 'Script'],
+  'scr2.add': ['+ New', '+ Mới'],
+  'scr2.run': ['▶ Run', '▶ Chạy'],
+  'scr2.stop': ['■ Stop', '■ Dừng'],
+  'scr2.remove': ['Remove', 'Xóa'],
+  'scr2.code': ['The script', 'Nội dung script'],
+  'scr2.started': ['started', 'bắt đầu'],
+  'scr2.finished': ['finished', 'xong'],
+  'scr2.stopped': ['stopped', 'đã dừng'],
+  'scr2.error': ['error: {e}', 'lỗi: {e}'],
+  'scr2.running': ['Running: {list}', 'Đang chạy: {list}'],
+  'scr2.crowded': [
+    'too many calls at once: write "await" before API.Function and API.State',
+    'gọi quá nhiều cùng lúc: hãy viết "await" trước API.Function và API.State',
+  ],
+  'scr2.missing': ['No script named "{name}"', 'Không có script tên "{name}"'],
+  'scr2.taken': ['Another script already has this name', 'Đã có script khác dùng tên này'],
+  'scr2.example': [
+    `// Takes the next input to Program with a fade.
+await API.Function('PreviewInputNext');
+await Sleep(1000);
+await API.Function('Fade');
+const state = await API.State();
+API.Log('On Program:', state.program?.name);
+`,
+    `// Đưa input kế tiếp lên Program bằng hiệu ứng mờ.
+await API.Function('PreviewInputNext');
+await Sleep(1000);
+await API.Function('Fade');
+const state = await API.State();
+API.Log('Trên Program:', state.program?.name);
+`,
+  ],
+});

@@ -1,0 +1,51 @@
+// What the console does around a take, whoever sends it: a button, a key, a click on an input, the T-bar.
+
+import { addTexts } from '../../shared/i18n.js';
+import { $, S, setHidden, when } from '../common/core.js';
+import { beforeCall, call } from '../common/commands.js';
+import { openError } from './buses.js';
+import { previewPlayer } from './preview-player.js';
+
+let chosen = null;  // the input that was asked into Preview, until the engine shows it there
+
+beforeCall((name, args) => {
+  if (name === 'select_preview') chosen = S.engine?.preview?.cue.id === args.id ? null : args.id;
+  if (name !== 'command' || args.cmd !== 'Take') return;
+  if (!args.cueId && args.ch === S.active) bringPosition(args.ch);
+  awaitOnAir(args.cueId ?? chosen ?? S.engine?.preview?.cue.id);
+  chosen = null;
+});
+
+// Program starts where the operator left the Preview player: the seek goes first. Its answer is not waited for, or what
+// the operator does next would overtake the take.
+function bringPosition(ch) {
+  // The player may still show the input before the one just chosen.
+  const player = chosen ? null : previewPlayer();
+  if (!player) return;
+  call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null }).catch(() => {});
+}
+
+// Tells whoever pressed CUT that it was heard: a slide show can take seconds to start.
+let awaited = null, awaitedTimer = 0;  // what is on Program until then
+let awaitedCue = null;
+let onProgram = () => S.engine?.program?.cue.id ?? '';
+function awaitOnAir(id) {
+  awaited = id && id !== onProgram() ? onProgram() : null;
+  awaitedCue = id;
+  clearTimeout(awaitedTimer);
+  awaitedTimer = setTimeout(drawAwaited, 700, true);
+}
+function drawAwaited(late = false) {
+  const preview = S.engine?.preview, failed = preview?.cue.id === awaitedCue && preview?.info.state === 'Error';
+  if (onProgram() !== awaited || failed || openError()) awaited = null;
+  if (late || awaited === null) setHidden($('chipPending'), awaited === null);
+}
+
+when('engine', () => {
+  if (S.engine?.preview?.cue.id === chosen) chosen = null;
+  drawAwaited();
+});
+
+addTexts({
+  'chip.pending': ['Getting the picture ready…', 'Đang chuẩn bị hình…'],
+});
