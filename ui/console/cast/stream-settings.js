@@ -4,11 +4,11 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { $, clampInt, el, fillSelect, setClass, setDisabled, setHidden, setText, when } from '../common/core.js';
 import { addDialog, confirmBox, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
+import { reportTiles } from '../common/tile-places.js';
 import { fillQuality, fillSources, presetChoices, presetOf, readQuality, takePreset } from './cast-quality.js';
 import {
   castDialogs, castInfo, castStatus, longClock, openCast, saveCast, streams, takeCastInfo,
 } from './recording.js';
-import { reportTiles } from '../common/tile-places.js';
 
 let SERVICES = ['youtube', 'youtube_backup', 'youtube_rtmps', 'facebook', 'twitch', 'tiktok', 'custom', 'srt'];
 let SAME = 'same';  // the preset that stands for recording 1's quality

@@ -4,15 +4,15 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { $, debounce, findCue, LS, S, setTitle, when } from '../common/core.js';
 import { toast } from '../common/dialogs.js';
 import { call, cmd } from '../common/commands.js';
+import { overlayOf, overlayTip, toggleOverlay } from '../program/overlays.js';
+import { togglePreviewPlayer } from '../program/preview-player.js';
+import { TRANSITIONS } from '../program/transitions.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-commands.js';
 import { editCue } from './input-editor.js';
 import { openCueMenu } from './input-menu.js';
 import { automaticSize } from './input-tiles.js';
 import { renderCues } from './inputs.js';
 import { applyView } from './slides.js';
-import { overlayOf, overlayTip, toggleOverlay } from '../program/overlays.js';
-import { togglePreviewPlayer } from '../program/preview-player.js';
-import { TRANSITIONS } from '../program/transitions.js';
 
 function clickCue(cue) {
   const action = cue.opts?.click;

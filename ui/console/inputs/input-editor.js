@@ -8,6 +8,9 @@ import {
 } from '../common/core.js';
 import { addDialog, openDialog, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
+import { previewPlayer } from '../program/preview-player.js';
+import { TRANSITIONS } from '../program/transitions.js';
+import { changesSound, openEffects, soundEffects } from '../sound/sound-effects.js';
 import { openListDialog } from './file-list.js';
 import { removeCue, updateCue } from './input-commands.js';
 import { CATEGORY_COLOURS, isAudioFile, LAYOUT_KINDS } from './input-look.js';
@@ -15,9 +18,6 @@ import { openMultiDialog } from './layers.js';
 import { applyEditedLayout, drawLayoutFields, endLayoutBox, startLayoutBox } from './layout-editor.js';
 import { defaultLayout, storedLayout } from './layout-fields.js';
 import { showTriggers } from './triggers.js';
-import { previewPlayer } from '../program/preview-player.js';
-import { TRANSITIONS } from '../program/transitions.js';
-import { changesSound, openEffects, soundEffects } from '../sound/sound-effects.js';
 
 let edited = null;  // {id, layout, opts, triggers} while the editor is open
 

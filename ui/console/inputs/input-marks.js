@@ -3,10 +3,10 @@
 import { addTexts, t } from '../../shared/i18n.js';
 import { positionText } from '../../shared/position.js';
 import { chName, el, findCue, S, setClass, setText, setTitle, shownSource, when } from '../common/core.js';
-import { remedyOf } from './input-look.js';
-import { tiles, tileSize } from './input-tiles.js';
 import { overlayOf } from '../program/overlays.js';
 import { previewPlayer } from '../program/preview-player.js';
+import { remedyOf } from './input-look.js';
+import { tiles, tileSize } from './input-tiles.js';
 
 let markedCues = new Set(), overlayMarks = '';
 

@@ -4,9 +4,9 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { menuEntries, onProgramAnywhere, S } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { openMenu } from '../common/menus.js';
+import { toggleOverlay } from '../program/overlays.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-commands.js';
 import { editCue } from './input-editor.js';
-import { toggleOverlay } from '../program/overlays.js';
 
 export function openCueMenu(cue, index, x, y) {
   const last = S.show.cues.length - 1, live = onProgramAnywhere(cue.id);

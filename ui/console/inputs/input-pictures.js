@@ -2,9 +2,9 @@
 
 import { FRAME, smallStill } from '../../shared/stills.js';
 import { el, findCue, S } from '../common/core.js';
+import { isTitle, titleFrame } from '../titles/titles.js';
 import { isAudioFile, pictureFallback } from './input-look.js';
 import { liveTile, liveVideo } from './live-pictures.js';
-import { isTitle, titleFrame } from '../titles/titles.js';
 
 // What an input looks like when it is not playing. `live` opens cameras and network inputs; without it they show an icon.
 export function cuePicture(cue, live) {

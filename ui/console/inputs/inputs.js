@@ -4,11 +4,11 @@
 import { addTexts, I18N, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
 import { $, el, LS, S, setClass, setHidden, setText, showActions, when } from '../common/core.js';
+import { isTitle } from '../titles/titles.js';
 import { CATEGORY_COLOURS, kindTag } from './input-look.js';
 import { markCues } from './input-marks.js';
 import { fillPicture } from './input-pictures.js';
 import { automaticSize, setTiles, tiles, tileSize } from './input-tiles.js';
-import { isTitle } from '../titles/titles.js';
 
 let tileForms = {};
 function tileForm(list) {

@@ -16,7 +16,6 @@ let LAYOUT_TABS = {
 let GRADING = ['lift', 'gamma', 'gain', 'temp', 'tint', 'sharpen', 'delay', 'lutMix', 'deinterlace'];
 
 let layoutTab = 'place';
-
 let edited = null;  // the editor's working copy
 
 export function startLayoutBox(cue, copy) {

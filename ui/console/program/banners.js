@@ -4,10 +4,10 @@ import { addTexts, I18N, t } from '../../shared/i18n.js';
 import { $, chName, el, S, when } from '../common/core.js';
 import { confirmBox } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
-import { recordings } from '../cast/recording.js';
 import { selectChannel } from '../common/state.js';
-import { anyReleased, toggleFullscreenMenu } from './screens.js';
+import { recordings } from '../cast/recording.js';
 import { openSettings, setTab } from '../settings/settings.js';
+import { anyReleased, toggleFullscreenMenu } from './screens.js';
 
 function banner(kind, text, buttons) {
   return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);

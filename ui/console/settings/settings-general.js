@@ -3,8 +3,8 @@
 import { addTexts, I18N, setLanguage } from '../../shared/i18n.js';
 import { $, clampInt, S, when } from '../common/core.js';
 import { call } from '../common/commands.js';
-import { openCast } from '../cast/recording.js';
 import { drawAll } from '../common/state.js';
+import { openCast } from '../cast/recording.js';
 import { dropPreviewPicture } from '../program/buses.js';
 import { previewPlayer } from '../program/preview-player.js';
 import { addSettingsTab } from './settings.js';
