@@ -10,6 +10,9 @@
 
 namespace zuno {
 
+// What covers a screen's whole Program.
+enum class CurtainMode { None, Black, Hold, Still };
+
 // What one page draws for one picture (a Program, a Preview, a layer). The playback sessions make it, the
 // output module keeps it for each channel, the pages draw it.
 struct MultiItem;

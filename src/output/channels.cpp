@@ -65,6 +65,12 @@ ChannelPtr get_channel(App& app, uint64_t ch) {
   return channels[ch < channels.size() ? ch : 0];
 }
 
+ChannelPtr get_active_channel(App& app) {
+  const std::vector<ChannelPtr> channels = list_channels(app);
+  if (channels.empty()) return nullptr;
+  return channels[std::min<size_t>(app.active_channel, channels.size() - 1)];
+}
+
 ChannelPtr find_channel_by_web_label(App& app, std::string_view label) {
   auto has_label = [&](const ChannelPtr& channel) {
     return label == window_label("canva", *channel) || label == window_label("canvapvw", *channel);

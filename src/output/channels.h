@@ -26,7 +26,6 @@ namespace zuno {
 struct App;
 struct WindowOrder;  // window_order.h
 
-enum class CurtainMode { None, Black, Hold, Still };
 std::string_view curtain_mode_name(CurtainMode mode);
 
 // The window that carries the Program picture above the Program page.
@@ -131,6 +130,8 @@ std::vector<ChannelPtr> list_virtual_channels(App& app);
 void register_virtual_channel(const ChannelPtr& channel);
 // The channel with that number, channel 0 past the end, null only before the first one exists.
 ChannelPtr get_channel(App& app, uint64_t ch);
+// The channel that the console works on; null only before the first one exists.
+ChannelPtr get_active_channel(App& app);
 // The channel one of whose two web windows has this label; virtual ones are searched last.
 ChannelPtr find_channel_by_web_label(App& app, std::string_view label);
 

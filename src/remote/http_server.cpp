@@ -163,13 +163,13 @@ void answer_request(App& app, Connection& connection, const Request& request) {
     return send(connection, {.type = "text/html; charset=utf-8", .body = read_page_file("remote.html").value_or("")});
   }
   if (path == "/state.json") {
-    const RemoteState state = snapshot_remote_state(app);
+    const ShowState state = app.show_state(Freshness::Published);
     return send(connection, {.type = "application/json", .body = build_state_json(state, app).dump()});
   }
   if (path == "/api") {
     const std::string function = query_value(request.query, "function");
     if (!function.empty()) return send(connection, run_function(app, function, request.query));
-    const RemoteState state = snapshot_remote_state(app, Freshness::Answered);
+    const ShowState state = app.show_state(Freshness::Answered);
     return send(connection, {.type = "text/xml; charset=utf-8", .body = build_state_xml(state)});
   }
   if (path == "/thumb") return send_thumbnail(app, connection, request.query);

@@ -8,7 +8,6 @@
 #include "remote/host_port.h"
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
-#include "remote/remote_state.h"
 #include "remote/reported_packets.h"
 
 namespace zuno {
@@ -19,7 +18,7 @@ using namespace std::chrono_literals;
 constexpr std::string_view target = "zuno::osc";
 constexpr auto pass_time = 150ms;  // how late feedback can be
 
-ReportedPackets::Packets feedback_of(const RemoteState& state) {
+ReportedPackets::Packets feedback_of(const ShowState& state) {
   constexpr size_t most_inputs = 200;
   ReportedPackets::Packets packets;
   auto add = [&](std::string_view address, int64_t value) { packets.push_back(encode_osc_message(address, value)); };
@@ -97,7 +96,7 @@ class OscServer {
       reply_family_ = *receiver;
     }
     UdpSocket* socket = reply_address.empty() ? socket_.get() : reply_socket_.get();
-    if (socket) packets_.send(*socket, *receiver, feedback_of(snapshot_remote_state(app_)));
+    if (socket) packets_.send(*socket, *receiver, feedback_of(app_.show_state(Freshness::Published)));
   }
 
   App& app_;

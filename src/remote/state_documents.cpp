@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/strings.h"
+#include "output/channels.h"
 
 namespace zuno {
 namespace {
@@ -21,12 +22,35 @@ std::string escaped(std::string text) {
   return text;
 }
 
-void append_input(std::string& xml, const RemoteState& state, size_t number) {
+// Names may hold line feeds, and protocols count lines.
+std::string shown_name(const Cue& cue) {
+  std::string name = valid_utf8(cue.display_name);
+  for (char& each : name) {
+    if (static_cast<unsigned char>(each) < ' ' || each == '\x7f') each = ' ';
+  }
+  return name;
+}
+
+// What switchers of other makers call this kind of source.
+std::string_view input_type(SourceKind kind) {
+  switch (kind) {
+    case SourceKind::Image: return "Image";
+    case SourceKind::Pdf: return "Photos";
+    case SourceKind::PowerPoint: return "PowerPoint";
+    case SourceKind::Canva: return "Browser";
+    case SourceKind::Video: return "Video";
+    case SourceKind::Camera: return "Capture";
+    case SourceKind::Stream: return "NDI";
+  }
+  return "";
+}
+
+void append_input(std::string& xml, const ShowState& state, size_t number) {
   const Cue& cue = *state.cues[number - 1];
   const bool on_program = state.program && state.program->cue_id == cue.id;
   const bool in_preview = state.preview && state.preview->cue_id == cue.id;
   const bool paused = !on_program || (cue.kind == SourceKind::Video && !state.program_playing);
-  const RemoteBus bus = on_program ? *state.program : in_preview ? *state.preview : RemoteBus{cue.id};
+  const ShownInput bus = on_program ? *state.program : in_preview ? *state.preview : ShownInput{cue.id};
   const std::string title = escaped(shown_name(cue));
   xml += fmt::format(
       R"(<input key="{}" number="{}" type="{}" title="{}" shortTitle="{}" state="{}" position="0" duration="0" loop="{}" )"
@@ -36,7 +60,7 @@ void append_input(std::string& xml, const RemoteState& state, size_t number) {
       word(cue.muted), cue.volume, bus.item_index, bus.item_count, title);
 }
 
-Json bus_to_json(const RemoteState& state, const std::optional<RemoteBus>& bus) {
+Json bus_to_json(const ShowState& state, const std::optional<ShownInput>& bus) {
   if (!bus) return {};
   const size_t number = state.number_of(bus->cue_id);
   const Cue* cue = number ? state.cues[number - 1].get() : nullptr;
@@ -48,7 +72,7 @@ Json bus_to_json(const RemoteState& state, const std::optional<RemoteBus>& bus) 
 }
 
 // "[2]" or "[title='Camera']": the input's number, 0 when there is none.
-size_t select_input(const RemoteState& state, std::string_view selector) {
+size_t select_input(const ShowState& state, std::string_view selector) {
   if (const auto number = read_unsigned(selector, UINT64_MAX)) return *number <= state.cues.size() ? *number : 0;
   selector = trimmed(selector);
   while (selector.starts_with('@')) selector.remove_prefix(1);
@@ -68,7 +92,7 @@ size_t select_input(const RemoteState& state, std::string_view selector) {
   return found == state.cues.end() ? 0 : static_cast<size_t>(found - state.cues.begin()) + 1;
 }
 
-std::optional<std::string> input_value(const RemoteState& state, std::string_view rest) {
+std::optional<std::string> input_value(const ShowState& state, std::string_view rest) {
   const size_t end = rest.find(']');
   if (end == rest.npos) return {};
   const size_t number = select_input(state, rest.substr(0, end));
@@ -91,7 +115,7 @@ std::optional<std::string> input_value(const RemoteState& state, std::string_vie
   return {};
 }
 
-std::optional<std::string> overlay_value(const RemoteState& state, std::string_view rest) {
+std::optional<std::string> overlay_value(const ShowState& state, std::string_view rest) {
   const auto slot = read_unsigned(rest.substr(0, rest.find(']')), UINT64_MAX);
   if (!slot || *slot == 0) return {};
   if (*slot > state.overlays.size() || !state.overlays[*slot - 1]) return "";
@@ -100,7 +124,7 @@ std::optional<std::string> overlay_value(const RemoteState& state, std::string_v
 
 }  // namespace
 
-std::string build_state_xml(const RemoteState& state) {
+std::string build_state_xml(const ShowState& state) {
   std::string xml =
       fmt::format("<tazu><version>{}</version><edition>Zuno</edition><preset>Zuno</preset><inputs>", version);
   for (size_t number = 1; number <= state.cues.size(); ++number) append_input(xml, state, number);
@@ -125,7 +149,7 @@ std::string build_state_xml(const RemoteState& state) {
   return xml;
 }
 
-Json build_state_json(const RemoteState& state, App& app) {
+Json build_state_json(const ShowState& state, App& app) {
   const std::string tally = build_tally_text(state);
   Json::Array inputs, overlays, screens;
   for (size_t i = 0; i < state.cues.size(); ++i) {
@@ -156,7 +180,7 @@ Json build_state_json(const RemoteState& state, App& app) {
                       {"stream", state.streaming}};
 }
 
-std::optional<std::string> evaluate_xmltext_path(const RemoteState& state, std::string_view path) {
+std::optional<std::string> evaluate_xmltext_path(const ShowState& state, std::string_view path) {
   path = trimmed(path);
   while (path.starts_with('/')) path.remove_prefix(1);
   auto goes_on_with = [&](std::string_view beginning) {

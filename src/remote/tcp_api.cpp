@@ -19,35 +19,9 @@ using namespace std::chrono_literals;
 constexpr auto poll_time = 200ms;   // how late a pushed line can be
 constexpr auto write_limit = 5s;    // without progress
 
-// What lamps and keys of a control surface follow.
-struct Activity {
-  std::string name;
-  size_t input = 0;  // 0: it concerns no input
-  bool on = false;
-  bool operator==(const Activity&) const = default;
-
-  std::string line() const {
-    return input ? fmt::format("ACTS OK {} {} {:d}\r\n", name, input, on)
-                 : fmt::format("ACTS OK {} {:d}\r\n", name, on);
-  }
-};
-
-std::vector<Activity> collect_activator_states(const RemoteState& state) {
-  std::vector<Activity> all;
-  if (state.program) all.push_back({"Input", state.program_number(), true});
-  if (state.preview) all.push_back({"InputPreview", state.preview_number(), true});
-  for (size_t slot = 0; slot < state.overlays.size(); ++slot) {
-    if (state.overlays[slot])
-      all.push_back({fmt::format("Overlay{}", slot + 1), state.number_of(*state.overlays[slot]), true});
-  }
-  all.push_back({"FadeToBlack", 0, state.curtain == CurtainMode::Black});
-  all.push_back({"Recording", 0, state.recording});
-  all.push_back({"Streaming", 0, state.streaming});
-  all.push_back({"External", 0, state.external});
-  all.push_back({"MultiCorder", 0, state.iso_recording});
-  all.push_back({"MasterAudio", 0, !state.master_muted});
-  for (size_t i = 0; i < state.cues.size(); ++i) all.push_back({"InputAudio", i + 1, !state.cues[i]->muted});
-  return all;
+std::string activity_line(const Activity& activity) {
+  const auto& [name, input, on] = activity;
+  return input ? fmt::format("ACTS OK {} {} {:d}\r\n", name, input, on) : fmt::format("ACTS OK {} {:d}\r\n", name, on);
 }
 
 // First what went out, then what is new or changed.
@@ -57,10 +31,10 @@ std::string changes_between(const std::vector<Activity>& before, const std::vect
     const bool comes_and_goes = old.name == "Input" || old.name == "InputPreview" || old.name.starts_with("Overlay");
     const bool still = std::ranges::any_of(
         now, [&](const Activity& each) { return each.name == old.name && each.input == old.input; });
-    if (comes_and_goes && old.on && !still) lines += Activity{old.name, old.input, false}.line();
+    if (comes_and_goes && old.on && !still) lines += activity_line({old.name, old.input, false});
   }
   for (const Activity& each : now) {
-    if (std::ranges::find(before, each) == before.end()) lines += each.line();
+    if (std::ranges::find(before, each) == before.end()) lines += activity_line(each);
   }
   return lines;
 }
@@ -136,7 +110,7 @@ class Client {
     return fmt::format("{} ER Unknown command\r\n", command);
   }
 
-  RemoteState state() { return snapshot_remote_state(app_, Freshness::Answered); }
+  ShowState state() { return app_.show_state(Freshness::Answered); }
 
   std::string activity(std::string_view argument) {
     const auto [name, number] = split_at_blank(argument);
@@ -147,7 +121,7 @@ class Client {
     auto found = std::ranges::find_if(all, [&, input](const Activity& each) {
       return lower_ascii(each.name) == wanted && (input == 0 || each.input == input);
     });
-    return Activity{std::string(name), input, found != all.end() && found->on}.line();
+    return activity_line({std::string(name), input, found != all.end() && found->on});
   }
 
   std::string function(std::string_view argument) {
@@ -170,7 +144,7 @@ class Client {
 
   bool push_changes() {
     if (!wants_tally_ && !wants_activities_) return true;
-    const RemoteState now = snapshot_remote_state(app_);
+    const ShowState now = app_.show_state(Freshness::Published);
     if (wants_tally_) {
       std::string tally = build_tally_text(now);
       if (tally != last_tally_ && !write(fmt::format("TALLY OK {}\r\n", tally))) return false;

@@ -49,7 +49,7 @@ std::string fold_tally_label(std::string_view name) {
   return label;
 }
 
-std::vector<std::vector<uint8_t>> tsl_messages(const RemoteState& state) {
+std::vector<std::vector<uint8_t>> tsl_messages(const ShowState& state) {
   constexpr size_t most = 126;
   const std::string tally = build_tally_text(state);
   std::vector<std::vector<uint8_t>> messages;
@@ -87,7 +87,7 @@ void run_tsl_tally(App& app) {
       socket = std::move(*opened);
       receiver = found.address;
     }
-    packets.send(*socket, receiver, tsl_messages(snapshot_remote_state(app)));
+    packets.send(*socket, receiver, tsl_messages(app.show_state(Freshness::Published)));
   };
   while (!app.exiting) {
     std::this_thread::sleep_for(150ms);

@@ -8,7 +8,10 @@
 #include "cast/cast_commands.h"
 #include "cast/cast_state.h"
 #include "commands/commands.h"
+#include "commands/functions.h"
 #include "commands/input_view.h"
+#include "commands/show_state.h"
+#include "control/playlist.h"
 #include "control/shortcuts.h"
 #include "control/triggers.h"
 #include "data/data_commands.h"
@@ -18,7 +21,6 @@
 #include "media/input_check.h"
 #include "media/media.h"
 #include "media/pdf_planning.h"
-#include "media/playlist.h"
 #include "output/arrange.h"
 #include "output/monitor_watch.h"
 #include "output/output_windows.h"
@@ -29,7 +31,6 @@
 #include "platform/process.h"
 #include "platform/web_window.h"
 #include "platform/window_tools.h"
-#include "remote/functions.h"
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
 #include "remote/tsl.h"
@@ -61,7 +62,8 @@ void add_commands(App& app) {
   add_mixer_commands(app);
   add_operator_commands(app);
   add_watchdog_commands(app);
-  add_remote_functions(app);
+  add_operator_functions(app);
+  offer_show_state(app);
   add_remote_commands(app);
   add_shortcut_commands(app);
   add_title_commands(app);

@@ -13,6 +13,7 @@
 #include "state/commands.h"
 #include "state/functions.h"
 #include "state/shared_state.h"
+#include "state/show_state.h"
 
 namespace zuno {
 
@@ -39,6 +40,8 @@ struct App {
   FunctionTable functions;
   // Whether the playlist and the recording of single inputs run. An empty one means no.
   std::function<bool()> playlist_runs, iso_recording_runs;
+  // The show as remote controls, lamps and key pictures see it, with the screen that the operator works on.
+  std::function<ShowState(Freshness freshness)> show_state = [](Freshness) { return ShowState(); };
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;
   // The file that plays for a video: its copy, where it needs one. Fails until that is ready. May wait for the disk.

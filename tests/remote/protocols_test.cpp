@@ -14,8 +14,8 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-RemoteState three_inputs() {
-  RemoteState state;
+ShowState three_inputs() {
+  ShowState state;
   for (auto [name, kind] :
        {std::pair("A & \"B\"\n<1>", SourceKind::Image), {"Xanh", SourceKind::Video}, {"", SourceKind::Pdf}}) {
     auto cue = std::make_shared<Cue>();
@@ -29,9 +29,9 @@ RemoteState three_inputs() {
 }
 
 TEST(StateDocuments, XmlIsWhatControlProgramsExpect) {
-  RemoteState state = three_inputs();
-  state.program = RemoteBus{state.cues[0]->id, 1, 1};
-  state.preview = RemoteBus{state.cues[2]->id, 3, 12};
+  ShowState state = three_inputs();
+  state.program = ShownInput{state.cues[0]->id, 1, 1};
+  state.preview = ShownInput{state.cues[2]->id, 3, 12};
   state.overlays[2] = state.cues[1]->id;
   state.overlays[3] = *new_uuid();
   const std::string xml = build_state_xml(state);
@@ -51,8 +51,8 @@ TEST(StateDocuments, XmlIsWhatControlProgramsExpect) {
 }
 
 TEST(StateDocuments, SingleValuesAreFoundByTheirPath) {
-  RemoteState state = three_inputs();
-  state.program = RemoteBus{state.cues[1]->id};
+  ShowState state = three_inputs();
+  state.program = ShownInput{state.cues[1]->id};
   state.program_playing = true;
   state.overlays[0] = state.cues[2]->id;
   const std::string key = state.cues[1]->id.text();
@@ -147,12 +147,12 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   EXPECT_EQ(fold_tally_label("Đường phố"), "Duong pho       ");
   EXPECT_EQ(fold_tally_label("Camera ★ 2"), "Camera  2       ");
   EXPECT_EQ(fold_tally_label("a name that is too long"), "a name that is t");
-  RemoteState state = three_inputs();
+  ShowState state = three_inputs();
   auto addressed = std::make_shared<Cue>(*state.cues[1]);
   addressed->opts.tally_addr = 200;
   state.cues[1] = addressed;
-  state.program = RemoteBus{addressed->id};
-  state.preview = RemoteBus{state.cues[2]->id};
+  state.program = ShownInput{addressed->id};
+  state.preview = ShownInput{state.cues[2]->id};
   const auto messages = tsl_messages(state);
   ASSERT_EQ(messages.size(), 3u);
   EXPECT_EQ(messages[1], bytes("\xfe\x31Xanh            "));

@@ -6,9 +6,9 @@
 #include <thread>
 
 #include "containers/probe_mp4.h"
+#include "control/playlist.h"
 #include "engine/video_reports.h"
 #include "engine/video_stats.h"
-#include "media/playlist.h"
 #include "output/channels.h"
 #include "output/output_capture.h"
 #include "platform/web_window.h"

@@ -10,7 +10,6 @@
 #include "platform/sockets.h"
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
-#include "remote/remote_state.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -116,12 +115,12 @@ class ControlClient {
   size_t heard_ = 0;
 };
 
-bool is_on(const std::optional<RemoteBus>& bus, const CuePtr& cue) { return bus && bus->cue_id == cue->id; }
+bool is_on(const std::optional<ShownInput>& bus, const CuePtr& cue) { return bus && bus->cue_id == cue->id; }
 bool program_becomes(Step& step, const CuePtr& cue) {
-  return wait_until([&] { return is_on(snapshot_remote_state(step.app).program, cue); }, 10s);
+  return wait_until([&] { return is_on(step.app.show_state(Freshness::Published).program, cue); }, 10s);
 }
 bool preview_becomes(Step& step, const CuePtr& cue) {
-  return wait_until([&] { return is_on(snapshot_remote_state(step.app).preview, cue); }, 10s);
+  return wait_until([&] { return is_on(step.app.show_state(Freshness::Published).preview, cue); }, 10s);
 }
 
 }  // namespace
@@ -253,7 +252,7 @@ static Result<> osc(Step& step) {
     return packet;
   };
   const bool previewed = send_until(message("/zuno/input/2/PreviewInput"),
-                                    [&] { return is_on(snapshot_remote_state(step.app).preview, cues[1]); });
+                                    [&] { return is_on(step.app.show_state(Freshness::Published).preview, cues[1]); });
   (void)desk->send(message("/zuno/Cut"));
   const bool taken = program_becomes(step, cues[1]);
   step.check(previewed && taken, "/zuno/input/2/PreviewInput + /zuno/Cut -> Program = input 2: {}", taken);

@@ -5,22 +5,23 @@
 #include <string>
 #include <vector>
 
-#include "output/channels.h"
-#include "state/app.h"
+#include "model/cue.h"
+#include "model/render.h"
 
 namespace zuno {
 
-struct RemoteBus {
+struct ShownInput {
   Uuid cue_id;
   uint32_t item_index = 1, item_count = 0;
 };
 
-// What every remote control sees: the show's inputs, and what the channel that the operator works on shows.
-struct RemoteState {
+// The show as everybody sees it who reports or lights something: remote controls, tally, lamps, key pictures. One
+// picture of one moment; App::show_state takes it for the screen that the operator works on.
+struct ShowState {
   std::vector<CuePtr> cues;  // an input's number is its place here, from 1
-  std::vector<std::optional<Uuid>> overlays;  // by slot
+  std::vector<std::optional<Uuid>> overlays;  // of Program, by slot
   uint64_t ch = 0;
-  std::optional<RemoteBus> program, preview;
+  std::optional<ShownInput> program, preview;
   uint32_t fade_ms = 300;
   bool recording = false, streaming = false, external = false, program_playing = false;
   bool master_muted = false, iso_recording = false, playlist_running = false;
@@ -37,15 +38,17 @@ struct RemoteState {
 // Answered: after every request sent before. For who has just acted and wants to see it; a busy engine makes it the
 // same.
 enum class Freshness { Published, Answered };
-RemoteState snapshot_remote_state(App& app, Freshness freshness = Freshness::Published);
 
 // One character for each input: "1" on Program or in an overlay, else "2" in Preview, else "0".
-std::string build_tally_text(const RemoteState& state);
+std::string build_tally_text(const ShowState& state);
 
-// The input's name on the way out: names may hold line feeds, and protocols count lines.
-std::string shown_name(const Cue& cue);
-
-// What switchers of other makers call this kind of source.
-std::string_view input_type(SourceKind kind);
+// What lamps and keys of a control surface follow.
+struct Activity {
+  std::string name;
+  size_t input = 0;  // 0: it concerns no input
+  bool on = false;
+  bool operator==(const Activity&) const = default;
+};
+std::vector<Activity> collect_activator_states(const ShowState& state);
 
 }  // namespace zuno

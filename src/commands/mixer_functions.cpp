@@ -6,7 +6,7 @@
 #include "audio/change_mixer.h"
 #include "base/strings.h"
 #include "commands/cue_edit.h"
-#include "remote/functions.h"
+#include "commands/functions.h"
 
 // The mixer by name: its master, its inputs, and the sound of a cue.
 

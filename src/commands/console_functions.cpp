@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "base/strings.h"
-#include "remote/functions.h"
+#include "commands/functions.h"
 #include "state/events.h"
 
 // What the console's page owns: the texts, clocks, scores and data rows of titles, the user's scripts, the T-bar. These

@@ -1,4 +1,4 @@
-#include "remote/functions.h"
+#include "commands/functions.h"
 
 #include <gtest/gtest.h>
 
@@ -6,12 +6,10 @@
 
 #include "audio/audio_mixer.h"
 #include "cast/cast_engine.h"
+#include "commands/show_state.h"
 #include "engine/requests.h"
 #include "model/settings_file.h"
 #include "output/channels.h"
-#include "remote/line_reader.h"
-#include "remote/remote_servers.h"
-#include "remote/remote_state.h"
 #include "state/events.h"
 #include "state/save_queue.h"
 #include "temporary_folder.h"
@@ -22,7 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 
 // The functions on a screen without windows, with an engine that only writes down what it is asked.
-class RemoteFunctions : public testing::Test {
+class OperatorFunctions : public testing::Test {
  protected:
   void SetUp() override {
     setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
@@ -41,7 +39,8 @@ class RemoteFunctions : public testing::Test {
     set_event_sink([this](std::string, std::string event, std::string json) {
       events_.lock()->push_back(event + " " + json);
     });
-    add_remote_functions(*app_);
+    add_operator_functions(*app_);
+    offer_show_state(*app_);
     ASSERT_TRUE(app_->functions.check());
     for (const char* name : {"one", "two", "Đạo diễn"}) {
       auto cue = std::make_shared<Cue>();
@@ -106,7 +105,7 @@ class RemoteFunctions : public testing::Test {
   Guarded<std::vector<std::string>> events_;
 };
 
-TEST_F(RemoteFunctions, SwitchAsTheConsoleDoes) {
+TEST_F(OperatorFunctions, SwitchAsTheConsoleDoes) {
   EXPECT_EQ(run("transition1"), "");
   EXPECT_EQ(sent<request::ProgramCommand>().transition, Transition::Fade);
   EXPECT_EQ(run("ActiveInput", "2"), "");
@@ -132,7 +131,7 @@ TEST_F(RemoteFunctions, SwitchAsTheConsoleDoes) {
   EXPECT_TRUE(sent_.lock()->empty());
 }
 
-TEST_F(RemoteFunctions, TellTheConsoleWhatItOwns) {
+TEST_F(OperatorFunctions, TellTheConsoleWhatItOwns) {
   const std::string id = cues_[2]->id.text();
   struct Case {
     const char *name, *input, *value;
@@ -161,7 +160,7 @@ TEST_F(RemoteFunctions, TellTheConsoleWhatItOwns) {
   }
 }
 
-TEST_F(RemoteFunctions, SayWhatIsWrongAndChangeNothing) {
+TEST_F(OperatorFunctions, SayWhatIsWrongAndChangeNothing) {
   struct Case {
     const char *name, *input, *value, *error;
   };
@@ -189,7 +188,7 @@ TEST_F(RemoteFunctions, SayWhatIsWrongAndChangeNothing) {
   EXPECT_EQ(event(), "0 events");
 }
 
-TEST_F(RemoteFunctions, FindTheMixerByName) {
+TEST_F(OperatorFunctions, FindTheMixerByName) {
   app_->shared->settings.lock()->audio_inputs = {{.id = "a", .name = "Mic 1"}, {.id = "b", .name = "two"}};
   auto settings = [&] { return app_->shared->settings.copy(); };
   EXPECT_EQ(run("AudioOff", " MASTER "), "");
@@ -209,7 +208,7 @@ TEST_F(RemoteFunctions, FindTheMixerByName) {
   EXPECT_EQ(settings().audio_master, 100);
 }
 
-TEST_F(RemoteFunctions, TallyStaysRightWhileTheEngineIsBusy) {
+TEST_F(OperatorFunctions, TallyStaysRightWhileTheEngineIsBusy) {
   auto published = std::make_shared<EngineSnapshot>();
   published->channels.push_back(ChannelSnapshot{.program = BusState{cues_[1], {}, {}}});
   auto board = std::make_shared<EngineBoard>();
@@ -218,45 +217,12 @@ TEST_F(RemoteFunctions, TallyStaysRightWhileTheEngineIsBusy) {
   auto unread = make_channel<PostedRequest>();
   app_->engine = std::make_shared<EngineHandle>(unread.sender, [](uint64_t ch) { return ch; }, board);
   for (Freshness freshness : {Freshness::Published, Freshness::Answered}) {
-    EXPECT_EQ(build_tally_text(snapshot_remote_state(*app_, freshness)), "010");
+    EXPECT_EQ(build_tally_text(app_->show_state(freshness)), "010");
   }
   app_->engine = engine;
 }
 
-TEST_F(RemoteFunctions, ArriveInPiecesAndNeverFromAWebPage) {
-  const ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
-  const auto connect = [&] {
-    const ConnectionPtr client = *connect_tcp("127.0.0.1", listener->port(), 20s);
-    return std::pair(client, *listener->accept(20s));
-  };
-  const auto serve = [&](const ConnectionPtr& server) { serve_tcp_api_connection(*app_, server, [] { return true; }); };
-  {
-    const auto [client, server] = connect();
-    std::jthread serving([&] { serve(server); });
-    ASSERT_TRUE(client->write_all("FUNCTION Previ", 20s));
-    std::this_thread::sleep_for(300ms);  // a bad line; the server looks for news meanwhile
-    ASSERT_TRUE(client->write_all("ewInput Input=2\r\nQUIT\r\n", 20s));
-    std::string line;
-    EXPECT_EQ(LineReader(client).next(line, 20s), LineReader::State::Line);
-    EXPECT_EQ(line, "FUNCTION OK PreviewInput\r\n");
-  }
-  EXPECT_EQ(sent<request::LoadPreview>().cue, cues_[1]);
-  const auto [client, server] = connect();
-  ASSERT_TRUE(client->write_all("POST / HTTP/1.1\r\n\r\nFUNCTION PreviewInput Input=3\r\nQUIT\r\n", 20s));
-  serve(server);
-  app_->engine->query(0);
-  EXPECT_TRUE(sent_.lock()->empty());
-}
-
-TEST_F(RemoteFunctions, APasswordThatCannotBeReadLetsNobodyIn) {
-  EXPECT_EQ(check_remote_password(*app_, {}), PasswordAnswer::NotNeeded);
-  app_->shared->settings.lock()->remote.password = "dpapi:00";
-  for (const auto& given : {std::optional<std::string_view>(), std::optional<std::string_view>("")}) {
-    EXPECT_EQ(check_remote_password(*app_, given), PasswordAnswer::Wrong);
-  }
-}
-
-TEST_F(RemoteFunctions, KeepBothOfTwoChangesAtOnce) {
+TEST_F(OperatorFunctions, KeepBothOfTwoChangesAtOnce) {
   auto repeat = [&](const char* name, const char* value) {
     for (int i = 0; i < 50; ++i) EXPECT_EQ(run(name, "1", value), "");
   };

@@ -1,4 +1,4 @@
-#include "media/entry_end.h"
+#include "control/entry_end.h"
 
 #include <algorithm>
 

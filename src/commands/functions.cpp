@@ -1,11 +1,11 @@
-#include "remote/functions.h"
+#include "commands/functions.h"
 
 #include "base/strings.h"
 #include "state/function_calls.h"
 
 namespace zuno {
 
-void add_remote_functions(App& app) {
+void add_operator_functions(App& app) {
   add_program_functions(app);
   add_overlay_functions(app);
   add_console_functions(app);

@@ -1,8 +1,8 @@
-#include "media/playlist.h"
+#include "control/playlist.h"
 
 #include <gtest/gtest.h>
 
-#include "media/entry_end.h"
+#include "control/entry_end.h"
 
 namespace zuno {
 

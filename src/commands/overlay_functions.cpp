@@ -2,8 +2,8 @@
 
 #include <charconv>
 
+#include "commands/functions.h"
 #include "commands/overlay_slots.h"
-#include "remote/functions.h"
 
 // The eight overlay slots of Program: OverlayInput3 switches slot 3, with "In" it shows, with "Out" or "Off" it hides.
 

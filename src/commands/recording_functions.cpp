@@ -2,8 +2,7 @@
 
 #include "cast/recording_control.h"
 #include "cast/streaming_control.h"
-#include "remote/functions.h"
-#include "remote/remote_state.h"
+#include "commands/functions.h"
 
 // Recording and streaming, as with the console's buttons.
 
@@ -12,15 +11,15 @@ namespace {
 
 using Switch = Result<Json> (*)(App& app, bool on);
 
-Result<> turn(App& app, bool RemoteState::* runs, Switch turn_it, std::optional<bool> wanted) {
-  const bool now = snapshot_remote_state(app).*runs;
+Result<> turn(App& app, bool ShowState::* runs, Switch turn_it, std::optional<bool> wanted) {
+  const bool now = app.show_state(Freshness::Published).*runs;
   const bool on = wanted.value_or(!now);
   if (on == now) return {};
   TRY(turn_it(app, on));
   return {};
 }
 
-void add_switch(App& app, std::string_view what, bool RemoteState::* runs, Switch turn_it) {
+void add_switch(App& app, std::string_view what, bool ShowState::* runs, Switch turn_it) {
   for (auto [begin, wanted] : {std::pair("Start", std::optional(true)), {"Stop", false}, {"StartStop", std::nullopt}}) {
     app.functions.add(fmt::format("{}{}", begin, what), [&app, runs, turn_it, wanted](const FunctionCall&) {
       return turn(app, runs, turn_it, wanted);
@@ -31,8 +30,8 @@ void add_switch(App& app, std::string_view what, bool RemoteState::* runs, Switc
 }  // namespace
 
 void add_recording_functions(App& app) {
-  add_switch(app, "Recording", &RemoteState::recording, run_cast_record);
-  add_switch(app, "Streaming", &RemoteState::streaming, run_cast_stream);
+  add_switch(app, "Recording", &ShowState::recording, run_cast_record);
+  add_switch(app, "Streaming", &ShowState::streaming, run_cast_stream);
 }
 
 }  // namespace zuno

@@ -6,12 +6,11 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "cast/recording_plan.h"
+#include "commands/functions.h"
 #include "containers/file_names.h"
 #include "engine/requests.h"
 #include "output/curtain.h"
 #include "output/output_capture.h"
-#include "remote/functions.h"
-#include "remote/remote_state.h"
 
 // What drives Preview and Program: transitions, inputs taken directly, steps, the transport of a video.
 
@@ -63,7 +62,7 @@ Result<> preview_input(App& app, const FunctionCall& call) {
 
 // The input after or before the one in Preview, round the list. Asked of the engine, so that two calls move by two.
 Result<> preview_neighbour(App& app, bool forward) {
-  const RemoteState state = snapshot_remote_state(app, Freshness::Answered);
+  const ShowState state = app.show_state(Freshness::Answered);
   const size_t count = state.cues.size(), place = state.preview_number();
   if (count == 0) return fail("no inputs");
   const size_t next = forward ? place % count : place >= 2 ? place - 2 : count - 1;
@@ -72,7 +71,7 @@ Result<> preview_neighbour(App& app, bool forward) {
 }
 
 Result<> play(App& app, bool on) {
-  const RemoteState state = snapshot_remote_state(app, Freshness::Answered);
+  const ShowState state = app.show_state(Freshness::Answered);
   if (state.program_playing != on) app.engine->send(request::ProgramCommand{state.ch, Action::PlayPause});
   return {};
 }

@@ -1,4 +1,4 @@
-#include "media/playlist.h"
+#include "control/playlist.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,7 +10,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "media/entry_end.h"
+#include "control/entry_end.h"
 #include "output/channels.h"
 #include "state/app.h"
 #include "state/events.h"

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "commands/cue_edit.h"
-#include "remote/functions.h"
+#include "commands/functions.h"
 
 // Zoom and place of an input's picture.
 
