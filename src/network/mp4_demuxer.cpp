@@ -98,7 +98,12 @@ Bytes audio_configuration(ByteView esds) {
   return {};
 }
 
-int64_t to_time(int64_t ticks, uint32_t scale) { return ticks / scale * 10'000'000 + ticks % scale * 10'000'000 / scale; }
+// A damaged stream holds any number: unsigned, for the result may wrap.
+int64_t to_time(uint64_t time, uint32_t scale) {
+  const auto ticks = static_cast<int64_t>(time);  // a picture may be shown before the stream's time 0
+  return static_cast<int64_t>(static_cast<uint64_t>(ticks / scale) * 10'000'000 +
+                              static_cast<uint64_t>(ticks % scale * 10'000'000 / scale));
+}
 
 }  // namespace
 
@@ -215,9 +220,9 @@ void Mp4Demuxer::read_track_fragment(ByteView fragment) {
       const uint32_t lasts = has & 0x100 ? numbers.u32() : duration;
       const uint32_t bytes = has & 0x200 ? numbers.u32() : size;
       const uint32_t kind = has & 0x400 ? numbers.u32() : i == 0 ? first_flags : flags;
-      const int32_t later = has & 0x800 ? static_cast<int32_t>(numbers.u32()) : 0;
-      const int64_t ticks = static_cast<int64_t>(time);
-      samples_.push_back({track, offset, bytes, to_time(ticks, track->scale), to_time(ticks + later, track->scale), !(kind & 0x10000)});
+      const int64_t later = has & 0x800 ? static_cast<int32_t>(numbers.u32()) : 0;
+      const uint64_t shown = time + static_cast<uint64_t>(later);
+      samples_.push_back({track, offset, bytes, to_time(time, track->scale), to_time(shown, track->scale), !(kind & 0x10000)});
       offset += bytes;
       time += lasts;
     }

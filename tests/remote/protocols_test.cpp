@@ -103,7 +103,7 @@ std::vector<uint8_t> bundle_of(const std::vector<uint8_t>& packet) {
 }
 
 TEST(Osc, ReadsWhatDesksSend) {
-  const auto message = bytes(std::string_view("/zuno/Cut\0\0\0,ibfTx\0\0\0\0\0\2\0\0\0\5abcde\0\0\0\x3f\0\0\0", 44));
+  const auto message = bytes(std::string_view("/zuno/Cut\0\0\0,ibfTx\0\0\0\0\0\2\0\0\0\5abcde\0\0\0\x3f\0\0\0", 40));
   const auto read = parse_osc_packet(message);
   ASSERT_EQ(read.size(), 1u);
   EXPECT_EQ(read[0], (OscMessage{"/zuno/Cut", {int64_t{2}, 0.5, true}}));

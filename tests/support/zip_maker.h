@@ -9,7 +9,7 @@ namespace zuno {
 
 // A ZIP archive of members that are stored as they are, as test data.
 inline std::string make_zip(const std::vector<std::pair<std::string, std::string>>& members) {
-  const auto number = [](std::string& out, uint32_t value, int bytes) {
+  const auto number = [](std::string& out, uint64_t value, int bytes) {
     for (int i = 0; i < bytes; ++i) out += static_cast<char>(value >> (8 * i));
   };
   const auto checksum = [](const std::string& bytes) {

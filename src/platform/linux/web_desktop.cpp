@@ -20,6 +20,7 @@
 
 #include "base/guarded.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "platform/desktop.h"
 #include "platform/linux/dialog_words.h"
@@ -110,7 +111,12 @@ void use_dark_dialogs() {
 // Qt tells much about itself; only what is wrong is worth a line.
 void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& text) {
   if (kind == QtDebugMsg || kind == QtInfoMsg) return;
-  fmt::print(stderr, "Qt: {}\n", text.toStdString());
+  const std::string message = text.toStdString();
+  if (message.starts_with("The X11 connection broke")) {
+    log_error("zuno::desktop", "{}: {}", tr("The desktop has ended, and Zuno with it", "Màn hình nền đã kết thúc, Zuno kết thúc theo"), message);
+    _exit(1);  // Qt would call exit(), which takes down what the other threads still use
+  }
+  fmt::print(stderr, "Qt: {}\n", message);
 }
 
 // What the browser engine needs on this system, whatever the operator's settings: covered windows keep drawing and

@@ -4,6 +4,7 @@
 #include <xcb/composite.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <mutex>
 
@@ -369,11 +370,13 @@ std::string describe_windows_in_rect(Rect area) {
 }
 
 bool has_compositing_manager() {
+  static std::atomic<bool> runs = false;  // stays as it was when there is nobody to ask: the whole desktop has ended
   auto display = x11::shared_display();
-  if (!display) return false;
+  if (!display) return runs;
   auto reply = x11::reply(*display, xcb_get_selection_owner_reply,
                           xcb_get_selection_owner(display->connection(), display->atoms().compositor_selection));
-  const xcb_window_t owner = reply ? reply->owner : xcb_window_t{XCB_WINDOW_NONE};
+  if (!reply) return runs;
+  const xcb_window_t owner = reply->owner;
 
   // One that comes while we run announces itself well before it draws.
   constexpr std::chrono::seconds time_to_begin(3);
@@ -389,7 +392,7 @@ bool has_compositing_manager() {
   } else if (std::exchange(seen, owner) != owner) {
     since = now;
   }
-  return owner != XCB_WINDOW_NONE && now - since >= time_to_begin;
+  return runs = owner != XCB_WINDOW_NONE && now - since >= time_to_begin;
 }
 
 }  // namespace zuno
