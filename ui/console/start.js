@@ -60,6 +60,43 @@ import './settings/settings-screens.js';
 import './settings/settings-shortcuts.js';
 import './window-names.js';
 
+// What those above import. Named here, it is fetched together with them, not one round later.
+import './cast/cast-quality.js';
+import './cast/recording.js';
+import './common/commands.js';
+import './common/key-names.js';
+import './common/menus.js';
+import './common/sliders.js';
+import './common/tile-places.js';
+import './inputs/file-list.js';
+import './inputs/input-commands.js';
+import './inputs/input-editor.js';
+import './inputs/input-look.js';
+import './inputs/input-marks.js';
+import './inputs/input-menu.js';
+import './inputs/input-pictures.js';
+import './inputs/input-tiles.js';
+import './inputs/layers.js';
+import './inputs/layout-editor.js';
+import './inputs/layout-fields.js';
+import './inputs/live-pictures.js';
+import './inputs/triggers.js';
+import './program/functions.js';
+import './program/media-bars.js';
+import './program/preview-player.js';
+import './program/video-times.js';
+import './program/wall-editor.js';
+import './settings/settings.js';
+import './sound/mixer-dialogs.js';
+import './sound/mixer-state.js';
+import './sound/sound-effects.js';
+import './titles/data-sources.js';
+import './titles/title-data.js';
+import './titles/title-designer.js';
+import './titles/title-editing.js';
+import './titles/title-tables.js';
+import './titles/titles.js';
+
 // An event that comes while the answer is on its way may be newer than it: then the answer is asked for again.
 async function loadState() {
   let changes = 0, state = null;
