@@ -50,6 +50,11 @@ uint32_t item_of(SourceSession& session, const SessionInfo& info) {
 
 uint32_t from_one(uint32_t item) { return std::max(item, 1u); }
 
+// Where a cue begins that is loaded without an item. A presentation finds its own beginning (0) unless the operator has set one.
+uint32_t first_item(const Cue& cue) {
+  return cue.kind == SourceKind::PowerPoint && cue.start_index <= 1 ? 0 : from_one(cue.start_index);
+}
+
 std::string error_note(const std::optional<std::string>& error) {
   return error ? fmt::format("Some(\"{}\")", *error) : "None";
 }
@@ -114,16 +119,16 @@ std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
 
 // Preview
 
-void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& layer_items) {
-  uint32_t item = from_one(index.value_or(cue->start_index));
+void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place) {
+  const uint32_t item = index ? from_one(*index) : first_item(*cue);
   if (!previews(*cue)) direct_take_.reset();
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
+    preview_->set_inner_place(inner_place);
     if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
-    preview_->goto_layer_items(layer_items);
   } else {
     preview_.reset();  // two sessions of one source need not live side by side here
     preview_ = factory_->create(cue, false);
-    preview_->goto_layer_items(layer_items);
+    preview_->set_inner_place(inner_place);
     if (auto opened = open(*preview_, item); !opened) {
       set_error(trf("Load Preview '{}'", "Nạp Preview '{}'", cue->display_name), opened.error());
     }
@@ -193,7 +198,7 @@ void CueEngine::take(std::optional<Transition> transition, std::optional<double>
                                       enum_name(info.state)));
   }
   if (!position) position = preview_->position();
-  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->layer_items(), from_start});
+  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->inner_place(), from_start});
 }
 
 void CueEngine::load_and_take(const request::TakeCue& wanted) {
@@ -225,11 +230,11 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
   if (program_ && !how.start && plays(*program_, *cue)) {
     SessionInfo info = program_->status();
     if (info.state == SessionState::Ready && info.position_known) {
+      program_->set_inner_place(how.inner_place);
       if (auto moved = program_->goto_item(how.item); !moved) {
         set_error("TAKE goto", moved.error());
         return false;
       }
-      program_->goto_layer_items(how.layer_items);
       next_program_.reset();
       transition_ = how.transition;
       refresh_output();
@@ -245,7 +250,7 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
   }
 
   Arrival arrival{factory_->create(cue, true), how, began};
-  arrival.session->goto_layer_items(how.layer_items);
+  arrival.session->set_inner_place(how.inner_place);
   if (auto opened = open(*arrival.session, from_one(how.item)); !opened) {
     next_program_.reset();  // one asked for before must not come after "keeping Program"
     set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
@@ -286,20 +291,20 @@ bool CueEngine::put_on_program(Arrival arrival) {
     CuePtr cue;
     uint32_t item;
     std::optional<double> position;
-    std::vector<uint32_t> layer_items;
+    std::vector<uint32_t> inner_place;
   };
   std::optional<Left> left;
   // Not when Preview has the operator's next choice by now: this source was slow to open.
   const bool swap = arrival.how.swap && swap_on_take && previews(*session.cue());
   if (program_ && swap && program_->cue()->id != session.cue()->id) {
-    left = {program_->cue(), item_of(*program_, program_->status()), program_->position(), program_->layer_items()};
+    left = {program_->cue(), item_of(*program_, program_->status()), program_->position(), program_->inner_place()};
   }
   next_program_.reset();  // whatever else was on its way has been overtaken
   transition_.reset();
   program_ = std::move(arrival.session);
   log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));
   if (left) {
-    load_preview(left->cue, left->item, left->layer_items);
+    load_preview(left->cue, left->item, left->inner_place);
     if (left->position && preview_ && preview_->cue()->id == left->cue->id) {
       preview_->start_at(*left->position);
       refresh_preview_render();
@@ -413,7 +418,7 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
       if (auto moved = stands_there ? Result<>() : input_->goto_item(item); !moved) set_error("Input goto", moved.error());
     } else {
       SessionPtr session = factory_->create_for_input(cue);
-      if (auto opened = open(*session, item); !opened) {
+      if (auto opened = open(*session, item > 1 ? item : first_item(*cue)); !opened) {
         return set_error(trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", cue->display_name),
                          opened.error());
       }
@@ -475,8 +480,12 @@ bool CueEngine::poll_program() {
   SessionState before = program_->status().state;
   bool changed = program_->poll();
   SessionInfo info = program_->status();
+  if (info.state == SessionState::Ready && last_error_ && last_error_ == program_error_) {
+    last_error_.reset();
+    return true;
+  }
   if (before == SessionState::Error || info.state != SessionState::Error) return changed;
-  last_error_ = trf("Program source error: {}", "Nguồn Program lỗi: {}", info.error.value_or(""));
+  program_error_ = last_error_ = trf("Program source error: {}", "Nguồn Program lỗi: {}", info.error.value_or(""));
   log_error(target, "{}", *last_error_);
   return true;
 }

@@ -27,7 +27,7 @@ class CueEngine {
 
   bool swap_on_take = false;  // a TAKE moves the previous Program into Preview
 
-  void load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& layer_items = {});
+  void load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place = {});
   void preview_goto(uint32_t item);
   void preview_step(bool forward);
   void preview_video_op(const VideoOp& op);
@@ -42,7 +42,7 @@ class CueEngine {
     std::optional<double> start = {};
     std::optional<Transition> transition = {};
     bool swap = false;  // the cue before goes to Preview
-    std::vector<uint32_t> layer_items = {};  // where its layers stand; none: at their beginning
+    std::vector<uint32_t> inner_place = {};  // see SourceSession; none: at its beginning
     bool from_start = false;                 // whatever `start` says
   };
   // True when the cue is on Program at the end; a source that still opens gets there by itself, or fails.
@@ -128,6 +128,7 @@ class CueEngine {
   std::optional<Transition> transition_;  // of a take that turned Program to another item, until its picture is there
   ScreenSource source_ = ScreenSource::Program;
   std::optional<std::string> last_error_;
+  std::optional<std::string> program_error_;  // what the source on Program said when it failed; settled once it is well again
   RenderSpec shown_render_, preview_render_;  // the views last accepted, so that no view is sent twice
   std::map<Action, Clock::time_point> recent_actions_;
 };

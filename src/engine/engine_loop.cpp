@@ -306,7 +306,7 @@ bool EngineLoop::recover_slide_shows() {
                  info.error.value_or("")));
     set_engine_activity(links_.board->watch, tr("PowerPoint recovery", "khôi phục PowerPoint"));
     recovering_.insert(channels_[ch].window);
-    channels_[ch].engine.take_cue(cue, {slide});
+    channels_[ch].engine.take_cue(cue, {.item = slide, .inner_place = program->inner_place()});
     changed = true;
   }
   return changed;

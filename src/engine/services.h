@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -64,11 +65,26 @@ class PdfView {
 // What is known of a presentation by now. The pictures of its slides come one by one while it is being prepared.
 struct DeckContents {
   std::vector<uint32_t> clicks;       // click steps, one entry per slide
+  std::vector<uint32_t> hidden;       // numbers of the slides that are not meant for the audience, in order
   std::vector<std::string> pictures;  // a file per slide; empty until it is made
   std::optional<std::string> error;   // why no more pictures come
   bool operator==(const DeckContents&) const = default;
+
+  // The slide after this one, or before it, that the audience is to see; none at the end. After 0 comes the first.
+  std::optional<uint32_t> neighbour(uint32_t slide, bool forward) const {
+    while (forward ? slide < clicks.size() : slide > 1) {
+      forward ? ++slide : --slide;
+      if (!std::ranges::binary_search(hidden, slide)) return slide;
+    }
+    return {};
+  }
 };
 using DeckContentsPtr = std::shared_ptr<const DeckContents>;
+
+struct DeckPlace {
+  uint32_t slide = 1, step = 0;
+  bool operator==(const DeckPlace&) const = default;
+};
 
 class DeckView {
  public:
@@ -76,6 +92,8 @@ class DeckView {
   virtual DeckContentsPtr contents() = 0;  // never null; another one after every change
   virtual void want_picture(uint32_t slide) = 0;  // before those of the other slides
   virtual bool outdated() = 0;  // the file has been changed since
+  // Where its slide show left the air and waits, or failed; none when it begins anew.
+  virtual std::optional<DeckPlace> goes_on_at() { return {}; }
 };
 
 // A presentation that runs with its animations. Nothing here waits: what is asked is done in its order, and the order's
@@ -86,6 +104,7 @@ struct SlideShowStatus {
   int64_t window = 0;  // holds the last picture also when the show has failed
   uint32_t slide = 1, step = 0, steps = 0;
   bool in_transition = false;
+  bool past_end = false;  // black: nothing is shown any more
   bool operator==(const SlideShowStatus&) const = default;
 };
 class SlideShow {
@@ -94,11 +113,11 @@ class SlideShow {
   virtual SlideShowStatus status() = 0;
   virtual void step(bool forward) = 0;  // one click on, or back
   virtual void turn(bool forward) = 0;  // a whole slide
-  virtual void go_to(uint32_t slide) = 0;
+  virtual void go_to(DeckPlace place) = 0;
 };
 struct SlideShowOrder {
   std::string path, name;
-  uint32_t slide = 1;
+  DeckPlace place;      // where it begins
   Size size;            // of the output
   uint64_t screen = 0;  // its window number
   std::function<void()> wake;

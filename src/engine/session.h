@@ -65,6 +65,8 @@ class SourceSession {
     cue_updated(*previous);
   }
 
+  // Items count from 1. A presentation takes 0 for its own beginning, as its goto_item() does: where its show waits, or
+  // the first slide that is not hidden.
   virtual Result<> prepare(uint32_t start_index) = 0;
   virtual SessionInfo status() = 0;
   virtual RenderSpec output_view() = 0;  // none unless Ready
@@ -74,9 +76,10 @@ class SourceSession {
   virtual Result<> next_item() { return {}; }
   virtual Result<> prev_item() { return {}; }
   virtual Result<> goto_item(uint32_t) { return {}; }
-  // Where each source stands that a picture is made of; also before prepare(). Nothing for a single source.
-  virtual std::vector<uint32_t> layer_items() { return {}; }
-  virtual void goto_layer_items(const std::vector<uint32_t>&) {}
+  // Where it stands within its item: the click steps done on a slide, or the item of each source that a picture is made
+  // of. Nothing for other sources. Set before the prepare() or goto_item() that it belongs to.
+  virtual std::vector<uint32_t> inner_place() { return {}; }
+  virtual void set_inner_place(const std::vector<uint32_t>&) {}
   virtual Result<> toggle_play() { return {}; }
   virtual Result<> video_op(const VideoOp& op);
   virtual std::optional<double> position() { return {}; }

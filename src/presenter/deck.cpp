@@ -37,8 +37,10 @@ using namespace com::sun::star;
 using namespace com::sun::star::uno;
 using rtl::OUString;
 
+constexpr const char* xml_filter = "Impress MS PowerPoint 2007 XML";
 constexpr auto longest_transition = 5s;
-constexpr auto first_picture = 1200ms;  // a slide without anything on it takes that long, too
+constexpr auto first_picture = 10s;
+constexpr auto plain_picture = 1200ms;  // after that, a slide that may be all black or white has nothing on it
 constexpr auto step_limit = 1000ms;  // a step that has had no effect by then has none
 
 OUString text(const std::string& utf8) {
@@ -72,6 +74,12 @@ struct NeverAsk : cppu::WeakImplHelper1<task::XInteractionHandler2> {
   }
   void SAL_CALL handle(const Reference<task::XInteractionRequest>& request) override { handleInteractionRequest(request); }
 };
+
+std::string plain_filter(const std::string& address) {
+  const std::string ending = lower_ascii(address.substr(std::min(address.rfind('.'), address.size())));
+  if (ending == ".ppsx" || ending == ".ppsm") return xml_filter;
+  return ending == ".pps" ? "MS PowerPoint 97" : "";
+}
 
 template <class T>
 T property(const Reference<beans::XPropertySet>& object, const char* name, T other) {
@@ -187,6 +195,10 @@ Deck::Deck(Office& office, xcb_connection_t* windows, const std::string& address
     how.push_back(named<PropertyValue>("Hidden", Any(true)));
     loader.set(frame::Desktop::create(context), UNO_QUERY_THROW);
   }
+  // Left to choose, the office takes files that are meant to be shown at once for a show, begins it by itself, and ends.
+  if (const std::string filter = plain_filter(address); !filter.empty()) {
+    how.push_back(named<PropertyValue>("FilterName", Any(text(filter))));
+  }
   document_ = loader->loadComponentFromURL(text(address), windows ? OUString("_self") : OUString("_blank"), 0,
                                            Sequence<PropertyValue>(how.data(), static_cast<sal_Int32>(how.size())));
   if (!document_.is()) refuse("the file is damaged, protected or no presentation");
@@ -240,7 +252,7 @@ void Deck::export_png(int slide, const std::string& address, int width, int heig
 void Deck::save_as_pptx(const std::string& address) {
   Reference<frame::XStorable>(document_, UNO_QUERY_THROW)
       ->storeToURL(text(address),
-                   list<PropertyValue>({named<PropertyValue>("FilterName", Any(OUString("Impress MS PowerPoint 2007 XML")))}));
+                   list<PropertyValue>({named<PropertyValue>("FilterName", Any(OUString::createFromAscii(xml_filter)))}));
 }
 
 Reference<presentation::XSlideShowController> Deck::control() const {
@@ -269,9 +281,32 @@ void Deck::run(Start start) {
   begin(std::move(start));
 }
 
+// Its own time would lead past it, to a black screen.
+void Deck::stay_on_last_slide() {
+  const Reference<beans::XPropertySet> show(
+      Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation(), UNO_QUERY_THROW);
+  if (property(show, "IsEndless", false)) return;
+  for (int slide = std::max(neighbour(slide_count_ + 1, -1), 1); slide <= slide_count_; ++slide) {
+    page(slide)->setPropertyValue("Change", Any(sal_Int32(0)));
+  }
+}
+
+void Deck::wait_for_picture(unsigned plain) {
+  const auto begun = std::chrono::steady_clock::now();
+  // The office may draw white once more after its first picture.
+  for (int steady = 0; steady < 4; std::this_thread::sleep_for(10ms)) {
+    const auto passed = std::chrono::steady_clock::now() - begun;
+    if (passed > first_picture) return;
+    const Stage::Look look = stage_->look();
+    const bool is_plain = passed > plain_picture && (static_cast<unsigned>(look) & plain);
+    steady = look == Stage::Look::Picture || is_plain ? steady + 1 : 0;
+  }
+}
+
 void Deck::begin(Start start) {
   closed = false;
   clicks_ = std::move(start.clicks);
+  stay_on_last_slide();
   remove_controls(frame_);
   wait_for_size(frame_, stage_->office_size());
   const Reference<presentation::XPresentation2> show(
@@ -296,15 +331,11 @@ void Deck::begin(Start start) {
   jump_without_transition(std::clamp(start.slide, 1, std::max(slide_count_, 1)));
   replay(start.click);
   stage_->show_office();
-  // The office may draw white once more after its first picture.
-  const auto limit = std::chrono::steady_clock::now() + first_picture;
-  for (int steady = 0; steady < 4 && std::chrono::steady_clock::now() < limit; std::this_thread::sleep_for(10ms)) {
-    steady = stage_->has_picture() ? steady + 1 : 0;
-  }
+  wait_for_picture(start.plain);
   // A busy office may bring its controls back only now, and they took their room from the slide.
   if (!start.again && !has_size(frame_, stage_->office_size())) {
     end_show();
-    return begin({start.size, start.slide, start.click, clicks_, true});
+    return begin({start.size, start.slide, start.click, clicks_, start.plain, true});
   }
   stage_->keep_picture();
   stage_->cover_for_move();
@@ -313,7 +344,7 @@ void Deck::begin(Start start) {
 void Deck::restart() {
   const Position at = position();
   end_show();
-  begin({stage_->size(), at.slide, at.click, clicks_, false});
+  begin({stage_->size(), at.slide, at.click, clicks_});
   stage_->uncover();
 }
 
@@ -338,10 +369,12 @@ int Deck::clicks_of(int slide) const {
 // The slide that a step from this one leads to; 0 when there is none. Hidden slides are passed over.
 int Deck::neighbour(int slide, int step) const {
   for (slide += step; slide >= 1 && slide <= slide_count_; slide += step) {
-    if (property(page(slide), "Visible", true)) return slide;
+    if (!is_hidden(slide)) return slide;
   }
   return 0;
 }
+
+bool Deck::is_hidden(int slide) const { return !property(page(slide), "Visible", true); }
 
 void Deck::jump_without_transition(int slide) {
   const Page properties = page(slide);
@@ -350,7 +383,7 @@ void Deck::jump_without_transition(int slide) {
   const bool has_one = property<sal_Int16>(properties, "TransitionType", 0) != 0;
   if (has_one) properties->setPropertyValue(name, Any(sal_Int16(0)));
   const int before = events_->state().slides;
-  control()->gotoSlideIndex(slide - 1);
+  control()->gotoSlide(Reference<drawing::XDrawPage>(properties, UNO_QUERY_THROW));
   events_->wait(longest_transition, [&](const auto& state) { return state.slides > before && !state.moving; });
   if (has_one) properties->setPropertyValue(name, transition);
 }
@@ -369,8 +402,10 @@ void Deck::replay(int clicks) {
 
 Deck::Position Deck::position() {
   const auto show = control();
+  // The office's index counts other slides when the first one is hidden. Past the end there is none.
+  if (const Page shown{show->getCurrentSlide(), UNO_QUERY}; shown.is()) slide_ = property<sal_Int16>(shown, "Number", 1);
   Position position;
-  position.slide = show->getCurrentSlideIndex() + 1;
+  position.slide = slide_;
   const auto state = events_->state();
   position.clicks = clicks_of(position.slide);
   position.click = std::min(state.clicks, position.clicks);
@@ -383,7 +418,12 @@ void Deck::next() {
   const auto show = control();
   events_->wait(longest_transition, [](const auto& state) { return !state.moving; });  // it would be lost
   const Position from = position();
-  if (from.state == 5 || (from.click >= from.clicks && !neighbour(from.slide, 1))) return;
+  if (from.state == 5) return;
+  if (from.click >= from.clicks) {
+    const int slide = neighbour(from.slide, 1);
+    if (!slide) return;
+    if (is_hidden(from.slide)) return go_to(slide);  // the office would show the next hidden one, too
+  }
   const auto before = events_->state();
   const auto has_moved = [&](const auto& state) {
     return state.slides != before.slides || state.clicks != before.clicks || state.ended;
@@ -400,9 +440,11 @@ void Deck::previous() {
   const auto show = control();
   events_->wait(longest_transition, [](const auto& state) { return !state.moving; });
   const Position from = position();
+  if (from.state == 5) return go_to(from.slide, clicks_of(from.slide));
   const int slide = from.click > 0 ? from.slide : neighbour(from.slide, -1);
   if (!slide) return;
   const int click = from.click > 0 ? from.click - 1 : clicks_of(slide);
+  if (from.click == 0 && is_hidden(from.slide)) return go_to(slide, click);
   const int before = events_->state().slides;
   show->gotoPreviousEffect();
   // The steps up to there are played anew.
@@ -411,11 +453,19 @@ void Deck::previous() {
   events_->set_clicks(click);
 }
 
-void Deck::go_to(int slide) {
+void Deck::go_to(int slide, int click) {
   const auto show = control();
   events_->wait(longest_transition, [](const auto& state) { return !state.moving; });
+  slide = std::clamp(slide, 1, slide_count_);
+  if (click > 0) {
+    // The steps up to there are not for the audience.
+    stage_->cover();
+    jump_without_transition(slide);
+    replay(click);
+    return stage_->uncover();
+  }
   const int before = events_->state().slides;
-  show->gotoSlideIndex(std::clamp(slide, 1, slide_count_) - 1);
+  show->gotoSlide(Reference<drawing::XDrawPage>(page(slide), UNO_QUERY_THROW));
   events_->wait(step_limit, [&](const auto& state) { return state.slides != before; });
 }
 

@@ -41,6 +41,7 @@ class Deck {
     Size size;
     int slide = 1, click = 0;
     std::vector<int> clicks;  // click steps of each slide
+    unsigned plain = 3;       // the Stage::Look, black or white, that it may begin with
     bool again = false;       // it lay in the wrong place
   };
   void run(Start start);
@@ -57,7 +58,7 @@ class Deck {
   Position position();
   void next();
   void previous();
-  void go_to(int slide);
+  void go_to(int slide, int click = 0);
 
   Stage* stage() { return stage_.get(); }  // any thread
   // Whether the office still answers for this show. Waits for as long as it does not; any thread.
@@ -71,6 +72,9 @@ class Deck {
   Page page(int slide) const;
   int clicks_of(int slide) const;
   int neighbour(int slide, int step) const;
+  bool is_hidden(int slide) const;
+  void wait_for_picture(unsigned plain);
+  void stay_on_last_slide();
   void jump_without_transition(int slide);
   void replay(int clicks);
   com::sun::star::uno::Reference<com::sun::star::presentation::XSlideShowController> control() const;
@@ -81,7 +85,7 @@ class Deck {
   com::sun::star::uno::Reference<com::sun::star::frame::XFrame> frame_;
   com::sun::star::uno::Reference<com::sun::star::lang::XComponent> document_;
   com::sun::star::uno::Reference<com::sun::star::container::XIndexAccess> pages_;
-  int slide_count_ = 0;
+  int slide_count_ = 0, slide_ = 1;
   double width_ = 0, height_ = 0;
 
   mutable std::mutex control_lock_;

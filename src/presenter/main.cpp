@@ -30,6 +30,8 @@ class Presenter {
  public:
   Presenter(const std::string& profile, bool hidden) : office_({profile, hidden}) {
     if (!hidden) windows_ = xcb_connect(nullptr, nullptr);
+    // Killed, it takes no picture from the audience: Zuno destroys the windows once another show stands.
+    if (windows_) xcb_set_close_down_mode(windows_, XCB_CLOSE_DOWN_RETAIN_TEMPORARY);
   }
   int run();
 
@@ -221,7 +223,7 @@ ComValue Presenter::serve_view(Deck& deck, int number, const PresenterCall& call
   if (member == "State") return deck.position().state;
   if (member == "Next") return deck.next(), ComValue();
   if (member == "Previous") return deck.previous(), ComValue();
-  if (member == "GotoSlide") return deck.go_to(whole(call, 0)), ComValue();
+  if (member == "GotoSlide") return deck.go_to(whole(call, 0), whole(call, 1)), ComValue();
   if (member == "Exit") return deck.end_show(), ComValue();
   unknown(call);
 }
@@ -237,10 +239,11 @@ ComValue Presenter::open(const PresenterCall& call) {
   return Dispatch{fmt::format("presentation/{}", last_number_)};
 }
 
-// Run(width, height, slide, click, "3,1,1,0")
+// Run(width, height, slide, click, "3,1,1,0", plain colours)
 ComValue Presenter::run_show(Deck& deck, const PresenterCall& call) {
   if (!deck.stage()) throw ComError{ComError::exception, "Run: no display"};
-  deck.run({{whole(call, 0), whole(call, 1)}, whole(call, 2), whole(call, 3), numbers(words(call, 4)), false});
+  deck.run({{whole(call, 0), whole(call, 1)}, whole(call, 2), whole(call, 3), numbers(words(call, 4)),
+            static_cast<unsigned>(whole(call, 5)), false});
   return {};
 }
 
@@ -382,7 +385,10 @@ int Presenter::run() {
     const auto left = due ? std::chrono::ceil<std::chrono::milliseconds>(*due - Clock::now()).count() : 100;
     poll(sources, 2, static_cast<int>(std::clamp<int64_t>(left, 1, 100)));
     if (!office_.tend() && !std::exchange(told, true)) tell_end();
-    if (sources[0].revents && !read_socket()) return 0;
+    if (sources[0].revents && !read_socket()) {
+      if (windows_) xcb_set_close_down_mode(windows_, XCB_CLOSE_DOWN_DESTROY_ALL), xcb_flush(windows_);
+      return 0;
+    }
     while (windows_) {
       const std::unique_ptr<xcb_generic_event_t, decltype(&std::free)> event(xcb_poll_for_event(windows_), std::free);
       if (!event) break;

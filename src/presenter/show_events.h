@@ -47,7 +47,7 @@ class ShowEvents : public cppu::WeakImplHelper1<com::sun::star::presentation::XS
     const int kind = kind_of(node);
     using namespace com::sun::star::presentation;
     if (kind == EffectNodeType::TIMING_ROOT) change([](State& state) { state.moving = false; });
-    if (kind == EffectNodeType::ON_CLICK) {
+    if (kind == EffectNodeType::ON_CLICK && !lies_in_click(node)) {
       change([](State& state) {
         ++state.clicks;
         state.still = false;
@@ -80,6 +80,15 @@ class ShowEvents : public cppu::WeakImplHelper1<com::sun::star::presentation::XS
       if (entry.Name == "node-type" && (entry.Value >>= kind)) return kind;
     }
     return 0;
+  }
+  // Files of PowerPoint 2007 mark the group around an effect as a click, too.
+  static bool lies_in_click(const com::sun::star::uno::Reference<com::sun::star::animations::XAnimationNode>& node) {
+    using com::sun::star::uno::UNO_QUERY;
+    com::sun::star::uno::Reference<com::sun::star::animations::XAnimationNode> around(node->getParent(), UNO_QUERY);
+    for (; around.is(); around.set(around->getParent(), UNO_QUERY)) {
+      if (kind_of(around) == com::sun::star::presentation::EffectNodeType::ON_CLICK) return true;
+    }
+    return false;
   }
   template <class Change>
   void change(Change change) {

@@ -20,6 +20,8 @@ constexpr int edge_lines = 4;  // and of the lines that it draws around a slide
 constexpr auto size_settles = 100ms;
 constexpr auto white_moment = 400ms;  // after a change of size the office shows white
 constexpr auto longest_cover = 5s;
+constexpr auto longest_drawing = 5s;
+constexpr int row_distance = 8;
 
 struct Free {
   void operator()(void* memory) const { std::free(memory); }
@@ -237,11 +239,21 @@ void Stage::sized(Size size) {
 
 // The last picture lies over the slide while the office draws it anew.
 void Stage::cover(Size size) {
-  if (!cover_) cover_ = make(outer_, {0, 0, size.w, size.h});
+  if (!cover_) {
+    covered_picture_ = look_now() == Look::Picture;
+    cover_ = make(outer_, {0, 0, size.w, size.h});
+  }
   copy_to_background(cover_, outer_, size);
   box(cover_, {0, 0, size.w, size.h});
   xcb_map_window(connection_, cover_);
   covered_until_ = Clock::now() + longest_cover;
+  covered_at_most_ = covered_until_ + longest_drawing;
+}
+
+void Stage::cover() {
+  std::lock_guard held(lock_);
+  cover(size_);
+  finish();
 }
 
 void Stage::cover_for_move() {
@@ -260,36 +272,41 @@ void Stage::uncover() {
   covered_until_ = Clock::now() + white_moment;
 }
 
-// Some rows tell, away from the edges, where the office draws lines and its wait symbol: before it has drawn the slide,
-// they are all black or all white.
-bool Stage::has_picture() {
+Stage::Look Stage::look() {
   std::lock_guard held(lock_);
-  constexpr int rows = 9;
+  return look_now();
+}
+
+// Some rows tell, away from the edges, where the office draws lines and its wait symbol.
+Stage::Look Stage::look_now() const {
   const int left = office_.w / 10, width = std::max(office_.w - 2 * left, 1);
+  const int top = slide_.h / 10, rows = std::max((slide_.h - 2 * top) / row_distance, 1);
   const xcb_pixmap_t picture = xcb_generate_id(connection_);
   const xcb_gcontext_t context = xcb_generate_id(connection_);
   const uint32_t values[] = {XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS, 0};
-  xcb_create_pixmap(connection_, screen_.root_depth, picture, canvas_, static_cast<uint16_t>(width), rows);
+  xcb_create_pixmap(connection_, screen_.root_depth, picture, canvas_, static_cast<uint16_t>(width),
+                    static_cast<uint16_t>(rows));
   xcb_create_gc(connection_, context, canvas_, XCB_GC_SUBWINDOW_MODE | XCB_GC_GRAPHICS_EXPOSURES, values);
   for (int row = 0; row < rows; ++row) {
-    const int y = margin + slide_.h * (row + 1) / (rows + 1);
+    const int y = margin + top + row * row_distance;
     xcb_copy_area(connection_, canvas_, picture, context, static_cast<int16_t>(left), static_cast<int16_t>(y), 0,
                   static_cast<int16_t>(row), static_cast<uint16_t>(width), 1);
   }
   const std::unique_ptr<xcb_get_image_reply_t, Free> image(xcb_get_image_reply(
       connection_,
-      xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, picture, 0, 0, static_cast<uint16_t>(width), rows, 0xffffff),
+      xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, picture, 0, 0, static_cast<uint16_t>(width),
+                    static_cast<uint16_t>(rows), 0xffffff),
       nullptr));
   xcb_free_gc(connection_, context);
   xcb_free_pixmap(connection_, picture);
-  if (!image) return true;
+  if (!image) return Look::Picture;
   const uint8_t* bytes = xcb_get_image_data(image.get());
   for (int i = 0; i + 3 < xcb_get_image_data_length(image.get()); i += 4) {
     for (int colour = i; colour < i + 3; ++colour) {
-      if (bytes[colour] != bytes[0] || (bytes[0] != 0 && bytes[0] != 255)) return true;
+      if (bytes[colour] != bytes[0] || (bytes[0] != 0 && bytes[0] != 255)) return Look::Picture;
     }
   }
-  return false;
+  return bytes[0] ? Look::White : Look::Black;
 }
 
 std::optional<Stage::Clock::time_point> Stage::tend() {
@@ -305,8 +322,13 @@ std::optional<Stage::Clock::time_point> Stage::tend() {
     wanted_.reset();
   }
   if (cover_ && now >= covered_until_) {
-    xcb_destroy_window(connection_, std::exchange(cover_, 0));
-    xcb_flush(connection_);
+    // A busy office needs longer than usual.
+    if (covered_picture_ && now < covered_at_most_ && look_now() != Look::Picture) {
+      covered_until_ = now + 20ms;
+    } else {
+      xcb_destroy_window(connection_, std::exchange(cover_, 0));
+      xcb_flush(connection_);
+    }
   }
   std::optional<Clock::time_point> next;
   if (wanted_) next = wanted_since_ + size_settles;

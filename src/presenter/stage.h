@@ -38,12 +38,15 @@ class Stage {
   void hide_office();
   void show_office();
 
-  // Whether the office has drawn anything yet. A slide that is all black or white counts as not drawn.
-  bool has_picture();
+  // What is seen of the slide. Before the office has drawn it, it is all of one colour; some slides stay so.
+  enum class Look { Black = 1, White = 2, Picture = 4 };
+  Look look();
   // Put into the output, the window loses what is drawn in it until the office draws anew: its picture lies over it.
   void cover_for_move();
   // The output has got another size: once, after each change. The last picture lies over the slide until uncover().
   bool take_resized();
+  // So it does from here on.
+  void cover();
   void uncover();
 
   // From the event loop. The output changes the size in steps, and only the last one counts.
@@ -59,6 +62,7 @@ class Stage {
   void box(xcb_window_t window, Rect rect) const;
   void fit();
   void cover(Size size);
+  Look look_now() const;
   void copy_to_background(xcb_window_t window, xcb_window_t from, Size size) const;
   void finish() const;
 
@@ -71,7 +75,8 @@ class Stage {
   xcb_window_t parking_, outer_, frame_, canvas_, curtain_ = 0, cover_ = 0;
   bool on_output_ = false, resized_ = false;
   std::optional<Size> wanted_;
-  Clock::time_point wanted_since_, covered_until_;
+  Clock::time_point wanted_since_, covered_until_, covered_at_most_;
+  bool covered_picture_ = false;  // what lies under the cover has to become one
 };
 
 }  // namespace zuno

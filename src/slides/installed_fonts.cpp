@@ -2,6 +2,7 @@
 
 #include <fontconfig/fontconfig.h>
 
+#include <map>
 #include <string_view>
 
 #include "base/strings.h"
@@ -18,6 +19,17 @@ std::set<std::string> font_names_of(const std::vector<std::string>& names) {
     }
   }
   return known;
+}
+
+bool can_show_font(const std::string& name, const std::set<std::string>& installed) {
+  static const std::map<std::string_view, const char*> stand_ins{{"arial", "liberation sans"},
+                                                                 {"times new roman", "liberation serif"},
+                                                                 {"courier new", "liberation mono"},
+                                                                 {"calibri", "carlito"},
+                                                                 {"cambria", "caladea"}};
+  const std::string wanted = lower_case(trimmed(name));
+  const auto stand_in = stand_ins.find(wanted);
+  return installed.contains(wanted) || (stand_in != stand_ins.end() && installed.contains(stand_in->second));
 }
 
 const std::set<std::string>& installed_font_names() {

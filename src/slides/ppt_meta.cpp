@@ -45,10 +45,10 @@ std::optional<PptMeta> read_ppt_meta(const std::filesystem::path& folder) {
   if (!json) return {};
   const auto slides = count_of((*json)["slides"]), done = count_of((*json)["thumbs_done"]);
   const auto *clicks = (*json)["clicks"].as_array(), *fonts = (*json)["fonts"].as_array(),
-             *links = (*json)["links"].as_array();
+             *links = (*json)["links"].as_array(), *hidden = (*json)["hidden"].as_array();
   const double aspect = (*json)["aspect"].number_or(0);
-  if (!slides || !done || !clicks || !fonts || !links || !(aspect > 0)) return {};
-  PptMeta meta{*slides, {}, {}, {}, *done, aspect, static_cast<int32_t>((*json)["width"].number_or(0))};
+  if (!slides || !done || !clicks || !fonts || !links || !hidden || !(aspect > 0)) return {};
+  PptMeta meta{*slides, {}, {}, {}, *done, aspect, static_cast<int32_t>((*json)["width"].number_or(0)), {}};
   for (const Json& each : *clicks) meta.clicks.push_back(count_of(each).value_or(0));
   for (const Json& each : *fonts) {
     if (auto* font = each.as_array(); font && font->size() == 2) {
@@ -56,6 +56,7 @@ std::optional<PptMeta> read_ppt_meta(const std::filesystem::path& folder) {
     }
   }
   for (const Json& each : *links) meta.links.push_back(each.text_or(""));
+  for (const Json& each : *hidden) meta.hidden.push_back(count_of(each).value_or(0));
   // Pictures of a smaller size are made again.
   if (meta.width < slide_picture_size(aspect).w) meta.thumbs_done = 0;
   return meta;
@@ -75,7 +76,7 @@ Result<> write_ppt_meta(const std::filesystem::path& folder, const PptMeta& meta
   }
   text += fmt::format("],\"thumbs_done\":{},\"aspect\":", meta.thumbs_done);
   append_json_float(text, meta.aspect);
-  text += fmt::format(",\"width\":{}}}", meta.width);
+  text += fmt::format(",\"width\":{},\"hidden\":[{}]}}", meta.width, fmt::join(meta.hidden, ","));
   return write_cache_file(folder / "meta.json", text.data(), text.size());
 }
 

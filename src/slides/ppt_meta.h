@@ -21,6 +21,7 @@ struct PptMeta {
   uint32_t thumbs_done = 0;  // slides 1 to this number have had their turn
   double aspect = 16. / 9;
   int32_t width = 0;  // of the pictures
+  std::vector<uint32_t> hidden;  // numbers of the slides that are not meant for the audience
   bool operator==(const PptMeta&) const = default;
 };
 

@@ -20,8 +20,6 @@ constexpr std::string_view target = "zuno::sessions";
 constexpr auto conversion_limit = 60s;
 constexpr auto edits_every = 2s;
 
-std::string picture_name(uint32_t slide) { return fmt::format("{}.png", slide); }
-
 // The format before 2007: the office shows it, but steps back in it skip some.
 bool is_old_format(const std::string& path) {
   const auto beginning = read_file(path, 4);
@@ -64,10 +62,13 @@ Result<> Preparation::analyse(PreparedDeck& deck) {
   if (!meta || meta->slides == 0) {
     DeckFile file = TRY(read_deck_file(shown, std::filesystem::path(deck.source).parent_path()));
     meta = PptMeta{static_cast<uint32_t>(file.clicks.size()), std::move(file.clicks), std::move(file.fonts),
-                   std::move(file.links), 0, file.aspect, slide_picture_size(file.aspect).w};
+                   std::move(file.links), 0, file.aspect, slide_picture_size(file.aspect).w, std::move(file.hidden)};
     TRY(write_ppt_meta(deck.folder, *meta));
   }
   if (meta->slides == 0) return fail(tr("the presentation has no slides", "bài trình chiếu không có slide"));
+  if (meta->hidden.size() >= meta->slides) {
+    return fail(tr("all slides of the presentation are hidden", "mọi slide của bài trình chiếu đều bị ẩn"));
+  }
   {
     std::lock_guard held(deck.lock);
     deck.shown = std::move(shown);
@@ -181,7 +182,7 @@ Result<> Preparation::open_in_office(PreparedDeck& deck, const std::string& path
   }
   close_presentation();
   auto opened = link_->invoke_long({"presentations"}, "Open", {file_address(path)});
-  if (!opened) return fail(trf("open {}", "mở {}", deck.source), opened.error());
+  if (!opened) return fail(trf("open {}", "mở {}", deck.source), why_not_opened(opened.error()));
   presentation_ = TRY(com_value_to_dispatch(*opened));
   opened_ = path;
   return {};
@@ -224,7 +225,7 @@ Result<bool> Preparation::make_next(PreparedDeck& deck) {
     TRY(open_in_office(deck, deck.shown));
     const std::filesystem::path making = deck.folder / "making.png";
     auto drawn = export_slide_png(*link_, presentation_, slide, making, slide_picture_size(meta.aspect));
-    if (drawn) drawn = put_in_place(making, deck.folder / picture_name(slide));
+    if (drawn) drawn = put_in_place(making, deck.picture_file(slide));
     if (!drawn && link_->gone()) return std::unexpected(drawn.error());
     if (!drawn) {
       log_warn(target, "{}", trf("Exporting thumbnail for slide {} failed: {}", "Xuất thumbnail slide {} lỗi: {}", slide,
@@ -270,12 +271,13 @@ void Preparation::publish(PreparedDeck& deck) {
   {
     std::lock_guard held(deck.lock);
     contents.clicks = deck.meta->clicks;
+    contents.hidden = deck.meta->hidden;
     slides = deck.meta->slides;
   }
   const DeckContentsPtr before = deck.contents.copy();
   for (uint32_t slide = 1; slide <= slides; ++slide) {
     std::string known = slide <= before->pictures.size() ? before->pictures[slide - 1] : "";
-    const std::string file = deck.folder / picture_name(slide);
+    const std::string file = deck.picture_file(slide);
     if (known.empty() && is_file(file)) known = path_for_pages(file);
     contents.pictures.push_back(std::move(known));
   }

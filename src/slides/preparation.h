@@ -11,6 +11,8 @@
 #include <optional>
 #include <string>
 
+#include <fmt/format.h>
+
 #include "base/guarded.h"
 #include "engine/services.h"
 #include "slides/ppt_meta.h"
@@ -32,6 +34,8 @@ struct PreparedDeck {
   std::condition_variable known;
   std::optional<PptMeta> meta;       // none until it has been analysed
   std::optional<std::string> error;  // it cannot be
+
+  std::filesystem::path picture_file(uint32_t slide) const { return folder / fmt::format("{}.png", slide); }
 };
 using PreparedDeckPtr = std::shared_ptr<PreparedDeck>;
 

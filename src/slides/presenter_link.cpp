@@ -7,6 +7,7 @@
 
 #include "base/strings.h"
 #include "base/text.h"
+#include "platform/left_windows.h"
 #include "state/data_dir.h"
 
 namespace zuno {
@@ -33,6 +34,11 @@ Result<std::unique_ptr<PresenterLink>> PresenterLink::start(Purpose purpose, std
   return link;
 }
 
+// One that still runs takes its windows along.
+PresenterLink::~PresenterLink() {
+  if (inbox_->ended && window_) destroy_left_windows(static_cast<WindowId>(window_));
+}
+
 void PresenterLink::Inbox::take(const std::optional<std::string>& line) {
   auto answer = line ? read_answer(*line) : Result<PresenterAnswer>(fail(""));
   if (line && !answer) return;
@@ -41,6 +47,7 @@ void PresenterLink::Inbox::take(const std::optional<std::string>& line) {
   {
     std::lock_guard held(lock);
     if (ended) gone = true;
+    if (!line) this->ended = true;
     if (!is_news) answers.insert_or_assign(answer->id, std::move(answer->result));
     changed.notify_all();
   }
@@ -125,6 +132,11 @@ Error make_powerpoint_missing_error() {
                   "package libreoffice-impress, or export the file to PDF on another computer and add the PDF to Zuno.",
                   "Máy này chưa cài LibreOffice Impress nên không chiếu được tệp PPT/PPTX. Hãy cài gói "
                   "libreoffice-impress, hoặc xuất tệp sang PDF ở máy khác rồi thêm tệp PDF vào Zuno."));
+}
+
+Error why_not_opened(const ComError& error) {
+  if (error.hr != ComError::exception) return error;
+  return Error(tr("the file is damaged, protected or no presentation", "tệp hỏng, có mật khẩu hoặc không phải bài trình chiếu"));
 }
 
 std::string file_address(const std::string& path) {

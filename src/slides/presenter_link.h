@@ -36,6 +36,10 @@ class PresenterLink {
   Called<ComValue> invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args);
 
   bool gone() const { return inbox_->gone; }
+  // Its windows stay when the program is killed, so that the audience keeps the last picture. They go with this link,
+  // found by any one of them.
+  void note_window(int64_t window) { window_ = window; }
+  ~PresenterLink();
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -43,7 +47,8 @@ class PresenterLink {
     std::mutex lock;
     std::condition_variable changed;
     std::map<uint64_t, Called<ComValue>> answers;
-    std::atomic<bool> gone{false};
+    std::atomic<bool> gone{false};    // it, or the office
+    std::atomic<bool> ended{false};   // the program itself
     std::function<void()> news;
     void take(const std::optional<std::string>& line);
   };
@@ -57,6 +62,7 @@ class PresenterLink {
   std::unique_ptr<Companion> companion_;
   uint64_t last_id_ = 0;
   uint64_t unanswered_ = 0;  // a call that the program still works on
+  int64_t window_ = 0;
 };
 
 // What Zuno asks of the office and its shows, by the members of the presenter.
@@ -75,6 +81,8 @@ Called<SlideShowPosition> read_slideshow_position(PresenterLink& link, const Dis
 // Whether an office for presentations is there; ZUNO_SIMULATE_NO_PPT says no.
 bool is_powerpoint_installed();
 Error make_powerpoint_missing_error();
+// Why a presentation could not be opened, in words for the operator.
+Error why_not_opened(const ComError& error);
 
 // The path as a file address, whatever bytes it has.
 std::string file_address(const std::string& path);

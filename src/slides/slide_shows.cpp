@@ -3,12 +3,12 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <tuple>
 
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "slides/plain_colours.h"
 
 namespace zuno {
 namespace {
@@ -46,11 +46,12 @@ class SlideShows::Handle : public SlideShow {
     });
   }
   void turn(bool forward) override {
-    shows_.tasks_.send([this_show = show_, &shows = shows_, forward] { shows.turn(this_show, forward ? 1 : -1); });
+    shows_.tasks_.send([this_show = show_, &shows = shows_, forward] { shows.turn(this_show, forward); });
   }
-  void go_to(uint32_t slide) override {
-    shows_.tasks_.send([this_show = show_, &shows = shows_, slide] {
-      shows.command(this_show, "GotoSlide", {static_cast<int32_t>(std::min(slide, 1000000u))});
+  void go_to(DeckPlace place) override {
+    shows_.tasks_.send([this_show = show_, &shows = shows_, place] {
+      shows.command(this_show, "GotoSlide",
+                    {static_cast<int32_t>(std::min(place.slide, 1000000u)), static_cast<int32_t>(std::min(place.step, 1000000u))});
     });
   }
 
@@ -70,7 +71,7 @@ std::unique_ptr<SlideShow> SlideShows::start(SlideShowOrder order) {
   auto show = std::make_shared<Show>();
   show->order = std::move(order);
   show->serial = ++last_serial_;
-  show->status.lock()->slide = show->order.slide;
+  show->status.lock()->slide = show->order.place.slide;
   *owner_.lock() = Owner{show->order.screen, show->serial};
   tasks_.send([this, show] { start_now(show); });
   return std::make_unique<Handle>(*this, show);
@@ -81,7 +82,13 @@ std::optional<uint64_t> SlideShows::screen() {
   return owner ? std::optional(owner->screen) : std::nullopt;
 }
 
-std::vector<std::string> SlideShows::waiting() { return waiting_.copy(); }
+std::vector<std::string> SlideShows::waiting() { return waiting_.copy().sources; }
+
+std::optional<DeckPlace> SlideShows::goes_on_at(const PreparedDeck& deck) {
+  const auto waiting = waiting_.lock();
+  const auto stand = std::ranges::find(waiting->stands, deck.folder, &Stand::folder);
+  return stand != waiting->stands.end() ? std::optional(stand->place) : std::nullopt;
+}
 
 void SlideShows::run() {
   while (true) {
@@ -149,25 +156,26 @@ Result<std::shared_ptr<PresenterLink>> SlideShows::connect() {
   return link_;
 }
 
-Result<SlideShows::OpenDeck> SlideShows::take_or_open(const std::string& path, uint32_t slide) {
+// Without a place, at its first slide.
+Result<SlideShows::OpenDeck> SlideShows::take_or_open(const std::string& path, std::optional<DeckPlace> place) {
   const auto link = TRY(connect());
-  const PreparedDeckPtr deck = TRY(preparation_.open(path, slide));
+  const PreparedDeckPtr deck = TRY(preparation_.open(path, place.value_or(DeckPlace()).slide));
+  if (!place) place = DeckPlace{deck->contents.copy()->neighbour(0, true).value_or(1), 0};
+  if (lost_ && lost_->folder == deck->folder) lost_.reset();
   const auto waits = std::ranges::find_if(standby_, [&](const OpenDeck& each) { return each.deck->folder == deck->folder; });
   if (waits != standby_.end()) {
     OpenDeck open = std::move(*waits);
     open.waited = true;
     standby_.erase(waits);
+    open.place = *place;
     publish_waiting();
-    // Taken at its own slide, or just taken, it goes on at the step where it stood.
-    if (slide > 1 && slide != open.slide) std::tie(open.slide, open.click) = std::pair(slide, 0u);
     return open;
   }
-  OpenDeck open{deck, link, {}, {}, 0, slide, 0, false, Clock::now()};
-  if (lost_ && lost_->folder == deck->folder && lost_->slide == slide) open.click = lost_->click;
-  lost_.reset();
+  publish_waiting();
+  OpenDeck open{deck, link, {}, {}, 0, *place, false, false, Clock::now()};
   const std::string title = valid_utf8(path_stem(path_file_name(path)));
   auto opened = link->invoke_long({"presentations"}, "Open", {file_address(deck->shown), title});
-  if (!opened) return fail(trf("open {}", "mở {}", path), opened.error());
+  if (!opened) return fail(trf("open {}", "mở {}", path), why_not_opened(opened.error()));
   open.presentation = TRY(com_value_to_dispatch(*opened));
   return open;
 }
@@ -176,23 +184,38 @@ Result<> SlideShows::run_deck(OpenDeck& deck, Size size) {
   const DeckContentsPtr contents = deck.deck->contents.copy();
   const std::string clicks = fmt::format("{}", fmt::join(contents->clicks, ","));
   const Dispatch settings{deck.presentation.object + "/settings"};
+  const size_t slide = deck.place.slide - 1;
+  const bool has_picture = slide < contents->pictures.size() && !contents->pictures[slide].empty();
+  const std::string picture = has_picture ? deck.deck->picture_file(deck.place.slide).string() : "";
+  const bool complete = slide >= contents->clicks.size() || deck.place.step >= contents->clicks[slide];
   const Dispatch window = TRY(com_value_to_dispatch(TRY(deck.link->invoke_long(
-      settings, "Run", {size.w, size.h, static_cast<int32_t>(deck.slide), static_cast<int32_t>(deck.click), clicks}))));
+      settings, "Run",
+      {size.w, size.h, static_cast<int32_t>(deck.place.slide), static_cast<int32_t>(deck.place.step), clicks,
+       plain_colours(picture, complete)}))));
   deck.window = TRY(get_int_property(*deck.link, window, "HWND"));
+  deck.link->note_window(deck.window);
   deck.view = TRY(com_value_to_dispatch(TRY(deck.link->invoke(window, "View", CallKind::PropertyGet))));
   return {};
 }
 
-Result<> SlideShows::bring_up(Show& show) {
-  const auto begun = Clock::now();
-  OpenDeck deck = TRY(take_or_open(show.order.path, show.order.slide));
+Result<SlideShows::OpenDeck> SlideShows::open_and_run(const Show& show) {
+  OpenDeck deck = TRY(take_or_open(show.order.path, show.order.place));
   if (auto running = run_deck(deck, show.order.size); !running) {
     close(deck);
-    return running;
+    return std::unexpected(running.error());
   }
+  return deck;
+}
+
+Result<> SlideShows::bring_up(Show& show) {
+  const auto begun = Clock::now();
+  auto up = open_and_run(show);
+  // Now and then an office dies while it opens a deck that the next one opens well.
+  if (!up && link_ && link_->gone()) up = open_and_run(show);
+  OpenDeck deck = TRY(std::move(up));
   if (deck.waited) {
     log_info(target, "{}", trf("Slide show '{}' resumed from standby at slide {} in {} ms",
-                               "Slide show '{}' chiếu tiếp từ trạng thái chờ ở slide {} ({} ms)", show.order.name, deck.slide,
+                               "Slide show '{}' chiếu tiếp từ trạng thái chờ ở slide {} ({} ms)", show.order.name, deck.place.slide,
                                ms_since(begun)));
   } else {
     log_info(target, "{}", trf("Slide show '{}' ready in {} ms", "Slide show '{}' sẵn sàng trong {} ms", show.order.name,
@@ -225,8 +248,8 @@ void SlideShows::release(const ShowPtr& show) {
   if (status.state != SessionState::Ready || deck.link->gone()) return close(deck);
   // Ended, not paused: a paused show goes on playing its film. It starts again within a moment.
   if (!deck.link->invoke(deck.view, "Exit", CallKind::Method)) return close(deck);
-  deck.slide = status.slide;
-  deck.click = status.step;
+  deck.place = {status.slide, status.step};
+  deck.was_on_air = true;
   park(std::move(deck));
 }
 
@@ -246,12 +269,16 @@ void SlideShows::park(OpenDeck deck) {
 }
 
 void SlideShows::publish_waiting() {
-  std::vector<std::string> sources;
-  for (const OpenDeck& deck : standby_) sources.push_back(deck.deck->source);
+  Waiting now;
+  for (const OpenDeck& deck : standby_) {
+    now.sources.push_back(deck.deck->source);
+    if (deck.was_on_air) now.stands.push_back({deck.deck->folder, deck.place});
+  }
+  if (lost_) now.stands.push_back(*lost_);
   {
     auto waiting = waiting_.lock();
-    if (*waiting == sources) return;
-    *waiting = std::move(sources);
+    if (*waiting == now) return;
+    *waiting = std::move(now);
   }
   changed_();
 }
@@ -279,7 +306,7 @@ void SlideShows::start_office_ahead() {
 
 void SlideShows::open_one_ahead(const std::string& path) {
   const auto begun = Clock::now();
-  auto deck = take_or_open(path, 1);
+  auto deck = take_or_open(path, {});
   // Run once, what takes long at the first start is done.
   auto ready = deck ? run_deck(*deck, {1920, 1080}) : Result<>(std::unexpected(deck.error()));
   if (ready && !deck->link->invoke(deck->view, "Exit", CallKind::Method)) ready = fail("Exit");
@@ -306,13 +333,12 @@ void SlideShows::command(const ShowPtr& show, std::string_view member, std::vect
   }
 }
 
-void SlideShows::turn(const ShowPtr& show, int by) {
+void SlideShows::turn(const ShowPtr& show, bool forward) {
   if (!show->open) return;
   refresh(*show);
-  const int slide = static_cast<int>(show->status.copy().slide);
-  const int slides = static_cast<int>(show->open->deck->contents.copy()->clicks.size());
-  if (by > 0 && slide >= slides) return;
-  command(show, "GotoSlide", {std::max(slide + by, 1)});
+  const uint32_t slide = show->status.copy().slide;
+  const auto next = show->open->deck->contents.copy()->neighbour(slide, forward);
+  if (next || !forward) command(show, "GotoSlide", {static_cast<int32_t>(next.value_or(slide))});
 }
 
 void SlideShows::refresh(Show& show) {
@@ -328,6 +354,7 @@ void SlideShows::refresh(Show& show) {
   now.step = static_cast<uint32_t>(std::max(position->click_index, 0));
   now.steps = static_cast<uint32_t>(std::max(position->click_count, 0));
   now.in_transition = position->busy;
+  now.past_end = position->state == 5;
   if (now.slide != before.slide && !std::exchange(show.moved_by_us, false) && before.window) {
     log_info(target, "{}", trf("Slide advanced by itself {} -> {} (timing/trigger)", "Slide tự chuyển {} -> {} (timing/trigger)",
                                before.slide, now.slide));
@@ -337,7 +364,10 @@ void SlideShows::refresh(Show& show) {
 
 void SlideShows::failed_to_read(Show& show, const ComError& error) {
   const SlideShowStatus stood = show.status.copy();
-  if (error.hr != ComError::rejected) lost_ = Lost{show.open->deck->folder, stood.slide, stood.step};
+  if (error.hr != ComError::rejected) {
+    lost_ = Stand{show.open->deck->folder, {stood.slide, stood.step}};
+    publish_waiting();
+  }
   if (error.hr == ComError::show_ended) {
     return set_failed(show, std::string(tr("Slide show was closed (Esc on the screen or PowerPoint was closed)",
                                            "Slide show đã bị đóng (Esc trên màn chiếu hoặc PowerPoint bị tắt)")));

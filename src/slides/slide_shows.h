@@ -27,6 +27,8 @@ class SlideShows {
   // The screen whose show runs; the next one may already be starting there.
   std::optional<uint64_t> screen();
   std::vector<std::string> waiting();
+  // Where this deck's show left the air, when it waits since then or has failed there.
+  std::optional<DeckPlace> goes_on_at(const PreparedDeck& deck);
   // Opens the first of these that does not wait already, and could be opened when that was tried last.
   void open_ahead(std::vector<std::string> paths);
 
@@ -45,8 +47,9 @@ class SlideShows {
     std::shared_ptr<PresenterLink> link;  // its windows last as long as this
     Dispatch presentation, view;
     int64_t window = 0;
-    uint32_t slide = 1, click = 0;  // where it stood
-    bool waited = false;            // it was on standby
+    DeckPlace place;
+    bool waited = false;      // it was on standby
+    bool was_on_air = false;  // and goes on where it stood
     Clock::time_point since;
   };
   struct Show {
@@ -63,21 +66,32 @@ class SlideShows {
   struct Owner {
     uint64_t screen = 0, serial = 0;
   };
+  struct Stand {
+    std::filesystem::path folder;  // of the deck
+    DeckPlace place;
+    bool operator==(const Stand&) const = default;
+  };
+  struct Waiting {
+    std::vector<std::string> sources;
+    std::vector<Stand> stands;
+    bool operator==(const Waiting&) const = default;
+  };
 
   void open_one_ahead(const std::string& path);
   void start_now(const ShowPtr& show);
   Result<> bring_up(Show& show);
+  Result<OpenDeck> open_and_run(const Show& show);
   Result<std::shared_ptr<PresenterLink>> connect();
   Result<std::unique_ptr<PresenterLink>> start_office();
   void keep_spare();
-  Result<OpenDeck> take_or_open(const std::string& path, uint32_t slide);
+  Result<OpenDeck> take_or_open(const std::string& path, std::optional<DeckPlace> place);
   Result<> run_deck(OpenDeck& deck, Size size);
   void release(const ShowPtr& show);
   void park(OpenDeck deck);
   void close(OpenDeck& deck);
   void publish_waiting();
   void command(const ShowPtr& show, std::string_view member, std::vector<ComValue> args);
-  void turn(const ShowPtr& show, int by);
+  void turn(const ShowPtr& show, bool forward);
   void refresh(Show& show);
   void failed_to_read(Show& show, const ComError& error);
   static void set_status(Show& show, SlideShowStatus status);
@@ -89,7 +103,7 @@ class SlideShows {
   Sender<Task> tasks_;
   Receiver<Task> inbox_;
   Guarded<std::optional<Owner>> owner_;
-  Guarded<std::vector<std::string>> waiting_;
+  Guarded<Waiting> waiting_;
   std::atomic<uint64_t> last_serial_{0};
 
   // Of the thread:
@@ -100,11 +114,7 @@ class SlideShows {
   std::vector<ShowPtr> shows_;
   std::deque<OpenDeck> standby_;
   std::map<std::string, Clock::time_point> refused_ahead_;
-  struct Lost {
-    std::filesystem::path folder;
-    uint32_t slide = 1, click = 0;
-  };
-  std::optional<Lost> lost_;  // where the last show stood that failed: taken again there, it goes on at its step
+  std::optional<Stand> lost_;  // the last show that failed
 };
 
 }  // namespace zuno

@@ -12,6 +12,7 @@
 #include "base/thread.h"
 #include "engine/media_file.h"
 #include "engine/requests.h"
+#include "platform/left_windows.h"
 #include "slides/installed_fonts.h"
 #include "slides/slide_shows.h"
 #include "state/app.h"
@@ -60,7 +61,7 @@ void report(App& app, const std::string& path, const Result<PptMeta>& analysed) 
   // Fonts in the file itself are not used either: whoever relies on one must install it.
   std::vector<std::string> missing;
   for (const auto& [name, embedded] : meta.fonts) {
-    if (!name.empty() && !installed_font_names().contains(lower_case(name))) missing.push_back(name);
+    if (!name.empty() && !can_show_font(name, installed_font_names())) missing.push_back(name);
   }
   if (!missing.empty()) {
     issues.push_back(trf("Fonts not installed (will be substituted): {}", "Font chưa cài (sẽ bị thay thế): {}",
@@ -84,13 +85,15 @@ Slides::Slides(App& app)
 
 class View : public DeckView {
  public:
-  explicit View(PreparedDeckPtr deck) : deck_(std::move(deck)) {}
+  View(PreparedDeckPtr deck, SlideShows& shows) : deck_(std::move(deck)), shows_(shows) {}
   DeckContentsPtr contents() override { return deck_->contents.copy(); }
   void want_picture(uint32_t slide) override { deck_->wanted = slide; }
   bool outdated() override { return deck_->outdated; }
+  std::optional<DeckPlace> goes_on_at() override { return shows_.goes_on_at(*deck_); }
 
  private:
   PreparedDeckPtr deck_;
+  SlideShows& shows_;
 };
 
 // The presentation that the operator is likely to take next: those in Preview, else in the order of the show. One in
@@ -126,7 +129,7 @@ void open_next_ahead(App& app) {
 void add_slide_services(App& app, EngineServices& services) {
   Slides* all = slides() = new Slides(app);
   services.open_deck = [all](const std::string& path, uint32_t slide) -> Result<std::unique_ptr<DeckView>> {
-    return std::make_unique<View>(TRY(all->preparation.open(path, slide)));
+    return std::make_unique<View>(TRY(all->preparation.open(path, slide)), all->shows);
   };
   services.start_slide_show = [all](SlideShowOrder order) { return all->shows.start(std::move(order)); };
   services.slide_show_screen = [all] { return all->shows.screen(); };
@@ -138,6 +141,7 @@ void add_slide_services(App& app, EngineServices& services) {
 }
 
 void start_slides(App& app) {
+  destroy_left_windows();  // of a presenter that was killed, and Zuno with it
   start_detached("zuno-slides", [] { slides()->shows.run(); });
   start_detached("zuno-slide-pictures", [] { slides()->preparation.run(); });
   start_detached("zuno-slides-ahead", [&app] {

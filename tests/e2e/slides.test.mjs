@@ -41,6 +41,7 @@ async function take(ch, name, index) {
 before(async () => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-slides-'));
   execFileSync(new URL('../samples/make-samples', import.meta.url).pathname, [folder, 'anim_test.pptx']);
+  execFileSync(new URL('../samples/make-deck', import.meta.url).pathname, [path.join(folder, 'company.ppsx')]);
   fs.copyFileSync(path.join(folder, 'anim_test.pptx'), path.join(folder, 'other.pptx'));
   execFileSync('convert', ['-size', '640x360', 'xc:orange', path.join(folder, 'still.png')]);
   const monitor = (name, x) => ({name, x, y: 0, w: 640, h: 360});
@@ -117,4 +118,38 @@ test('an office that dies takes no picture from the audience, and the show comes
   }, 'the show is back', slow);
   await stands(0, '1.1');
   assert.deepEqual(await desktop.pixel(1290, 10), colour);
+});
+
+test('a company\'s show: hidden slides are passed over, each press is one step, and its last slide stays', async () => {
+  const colour = () => desktop.pixel(1290, 10);
+  await prepare(0, 'company');
+  await seen(0, 'the first slide that is not hidden', (bus) => place(bus) === '2.0', 'preview');
+  await take(0, 'company');
+  await stands(0, '2.0');
+  assert.deepEqual(await colour(), [0x20, 0x38, 0x64]);
+  for (const at of ['4.0', '4.1', '4.2', '4.3', '4.4', '4.4']) {
+    await press('NextStep');
+    await stands(0, at);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 1500));  // longer than the slide's own time
+  await stands(0, '4.4');
+  assert.deepEqual(await colour(), [0x38, 0x57, 0x23]);
+  for (const at of ['4.3', '4.2', '4.1', '4.0', '2.0', '2.0']) {
+    await press('PrevStep');
+    await stands(0, at);
+  }
+});
+
+test('Preview shows where a waiting show goes on, and what it shows comes on air', async () => {
+  await take(0, 'anim_test', 1);
+  await press('NextStep');
+  await stands(0, '1.1');
+  await take(0, 'still');
+  await prepare(0, 'anim_test');
+  await seen(0, 'the step where it left Program', (bus) => place(bus) === '1.1', 'preview');
+  await call('preview_goto', {ch: 0, index: 2});
+  await call('preview_goto', {ch: 0, index: 1});
+  await press('Take');
+  await seen(0, 'anim_test on Program', ({cue}) => cue.id === cues.anim_test);
+  await stands(0, '1.0');
 });

@@ -5,7 +5,9 @@
 
 #include "slides/com_value.h"
 #include "slides/deck_file.h"
+#include "platform/picture_files.h"
 #include "slides/installed_fonts.h"
+#include "slides/plain_colours.h"
 #include "slides/ppt_meta.h"
 #include "support/zip_maker.h"
 #include "temporary_folder.h"
@@ -61,6 +63,30 @@ TEST(Fonts, a_style_is_found_by_its_family) {
   EXPECT_FALSE(names.contains("segoe"));
 }
 
+TEST(Fonts, one_with_a_stand_in_of_the_same_widths_is_not_missing) {
+  const auto installed = font_names_of({"Liberation Sans", "Carlito", "Inter"});
+  for (const char* name : {"Arial", "calibri", "Inter"}) EXPECT_TRUE(can_show_font(name, installed)) << name;
+  for (const char* name : {"Cambria", "Courier New", "Corporate S"}) EXPECT_FALSE(can_show_font(name, installed)) << name;
+}
+
+TEST(SlidePictures, tell_whether_there_is_anything_to_wait_for) {
+  const TemporaryFolder folder;
+  // A ground, with a box in the middle of it.
+  const auto slide = [&](uint8_t ground, uint8_t box) {
+    BgraImage image{std::vector<uint8_t>(320 * 180 * 4, ground), 320, 180};
+    for (size_t y = 70; y < 110; ++y) std::fill_n(&image.bytes[(y * 320 + 120) * 4], 80 * 4, box);
+    const std::string file = folder / "slide.png";
+    EXPECT_TRUE(write_png(file, image));
+    return file;
+  };
+  EXPECT_EQ(plain_colours(slide(255, 255), true), 2);
+  EXPECT_EQ(plain_colours(slide(0, 0), true), 1);
+  EXPECT_EQ(plain_colours(slide(255, 0), true), 0);
+  EXPECT_EQ(plain_colours(slide(255, 0), false), 2);  // the box may come with a click
+  EXPECT_EQ(plain_colours(slide(90, 0), false), 0);
+  EXPECT_EQ(plain_colours("", true), 3);
+}
+
 TEST(SlidePictures, are_as_large_as_the_screen_needs) {
   EXPECT_EQ(slide_picture_size(16. / 9), (Size{1920, 1080}));
   EXPECT_EQ(slide_picture_size(4. / 3), (Size{1440, 1080}));
@@ -69,7 +95,7 @@ TEST(SlidePictures, are_as_large_as_the_screen_needs) {
 
 TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
   const TemporaryFolder folder;
-  PptMeta meta{2, {3, 0}, {{"Calibri", false}, {"Own \"font\"", true}}, {"/films/a b.mp4"}, 2, 4. / 3, 1440};
+  PptMeta meta{2, {3, 0}, {{"Calibri", false}, {"Own \"font\"", true}}, {"/films/a b.mp4"}, 2, 4. / 3, 1440, {2}};
   ASSERT_TRUE(write_ppt_meta(folder.path(), meta));
   EXPECT_EQ(read_ppt_meta(folder.path()), meta);
   EXPECT_TRUE(is_complete(meta));
@@ -86,19 +112,21 @@ std::string slide(std::string_view timing) {
 std::string relations(std::string_view entries) { return fmt::format("<Relationships>{}</Relationships>", entries); }
 
 TEST(DeckFile, tells_steps_fonts_and_missing_films) {
-  // One click starts two effects; an effect outside of the main sequence belongs to a click on its shape.
+  // One click starts two effects, and a group around another is marked as a click, too; an effect outside of the main
+  // sequence belongs to a click on its shape.
   const std::string steps = R"(<p:cTn nodeType="tmRoot"><p:seq><p:cTn nodeType="mainSeq"><p:par>
-      <p:cTn nodeType="clickEffect"/><p:cTn nodeType="withEffect"/></p:par><p:par><p:cTn nodeType="clickEffect"><p:x/></p:cTn></p:par>
+      <p:cTn nodeType="clickEffect"/><p:cTn nodeType="withEffect"/></p:par><p:par>
+      <p:cTn nodeType="clickPar"><p:par><p:cTn nodeType="clickEffect"><p:x/></p:cTn></p:par></p:cTn></p:par>
       <p:par><p:cTn nodeType="afterEffect"/></p:par></p:cTn></p:seq>
       <p:seq><p:cTn nodeType="interactiveSeq"><p:cTn nodeType="clickEffect"/></p:cTn></p:seq></p:cTn>)";
   const std::string bytes = make_zip({
       {"ppt/presentation.xml", R"(<p:presentation xmlns:r="r"><p:sldIdLst><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/>
-        </p:sldIdLst><p:sldSz cx="9144000" cy="6858000"/><p:embeddedFontLst><p:embeddedFont><p:font typeface="Own"/>
+        </p:sldIdLst><p14:section><p14:sldIdLst><p14:sldId id="256"/><p14:sldId id="257"/></p14:sldIdLst></p14:section><p:sldSz cx="9144000" cy="6858000"/><p:embeddedFontLst><p:embeddedFont><p:font typeface="Own"/>
         </p:embeddedFont></p:embeddedFontLst></p:presentation>)"},
       {"ppt/_rels/presentation.xml.rels",
        relations(R"(<Relationship Id="r1" Type="x/slide" Target="slides/slide1.xml"/>
                                  <Relationship Id="r2" Type="x/slide" Target="slides/slide2.xml"/>)")},
-      {"ppt/slides/slide1.xml", slide("")},
+      {"ppt/slides/slide1.xml", R"(<p:sld xmlns:p="p" show="0"/>)"},
       {"ppt/slides/slide2.xml", slide(steps)},
       {"ppt/slides/_rels/slide2.xml.rels",
        relations(R"(<Relationship Id="a" Type="x/video" Target="films/my%20film.mp4" TargetMode="External"/>
@@ -112,11 +140,29 @@ TEST(DeckFile, tells_steps_fonts_and_missing_films) {
   const auto deck = read_deck_file(folder / "talk.pptx", "/talks");
   ASSERT_TRUE(deck) << deck.error().full();
   EXPECT_EQ(deck->clicks, (std::vector<uint32_t>{2, 0}));
+  EXPECT_EQ(deck->hidden, std::vector<uint32_t>{2});
   EXPECT_EQ(deck->fonts, (std::vector<std::pair<std::string, bool>>{{"Own", true}, {"Carlito", false}}));
   EXPECT_EQ(deck->links, (std::vector<std::string>{"/talks/films/my film.mp4", "C:\\Talks\\a.png"}));
   EXPECT_DOUBLE_EQ(deck->aspect, 4. / 3);
   std::ofstream(folder / "broken.pptx") << "no archive";
   EXPECT_FALSE(read_deck_file(folder / "broken.pptx", "/"));
+}
+
+// The office would unpack the part for every slide.
+TEST(DeckFile, a_small_file_is_refused_when_its_slides_are_huge) {
+  std::string ids, links;
+  for (int i = 0; i < 60; ++i) {
+    ids += fmt::format(R"(<p:sldId id="{}" r:id="r{}"/>)", 256 + i, i);
+    links += fmt::format(R"(<Relationship Id="r{}" Type="x/slide" Target="slides/slide1.xml"/>)", i);
+  }
+  const TemporaryFolder folder;
+  std::ofstream(folder / "bomb.pptx", std::ios::binary)
+      << make_zip({{"ppt/presentation.xml", "<p:presentation>" + ids + "</p:presentation>"},
+                   {"ppt/_rels/presentation.xml.rels", relations(links)},
+                   {"ppt/slides/slide1.xml", "<p:sld>" + std::string(10 << 20, ' ') + "</p:sld>"}});
+  const auto deck = read_deck_file(folder / "bomb.pptx", "/");
+  ASSERT_FALSE(deck);
+  EXPECT_EQ(deck.error().text, "the slides are too large");
 }
 
 }  // namespace

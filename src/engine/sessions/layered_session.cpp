@@ -144,13 +144,13 @@ Result<> LayeredSession::to_paged(Result<> (SourceSession::*operation)()) {
   return {};
 }
 
-std::vector<uint32_t> LayeredSession::layer_items() {
+std::vector<uint32_t> LayeredSession::inner_place() {
   std::vector<uint32_t> items;
   for (Layer& layer : layers_) items.push_back(layer.session->status().item_index);
   return items;
 }
 
-void LayeredSession::goto_layer_items(const std::vector<uint32_t>& items) {
+void LayeredSession::set_inner_place(const std::vector<uint32_t>& items) {
   if (state_ == SessionState::Idle) {
     start_items_ = items;
     return;

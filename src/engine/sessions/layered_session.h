@@ -32,8 +32,8 @@ class LayeredSession : public SourceSession {
   std::optional<double> position() override;
   void start_at(double seconds) override;
   void start_over() override;
-  std::vector<uint32_t> layer_items() override;
-  void goto_layer_items(const std::vector<uint32_t>& items) override;
+  std::vector<uint32_t> inner_place() override;
+  void set_inner_place(const std::vector<uint32_t>& items) override;
   bool outdated() override;
   bool lags() override { return base() && base()->lags(); }
   bool poll() override;

@@ -13,11 +13,15 @@ Opening<std::unique_ptr<DeckView>>::Work open_deck(const SessionContext& context
   };
 }
 
+DeckPlace own_beginning(DeckView& deck, const DeckContents& contents) {
+  return deck.goes_on_at().value_or(DeckPlace{contents.neighbour(0, true).value_or(1), 0});
+}
+
 }  // namespace
 
 Result<> SlideImagesSession::prepare(uint32_t start_index) {
   state_ = SessionState::Loading;
-  index_ = std::max(start_index, 1u);
+  index_ = start_index;
   opening_.start(*context_, open_deck(*context_, cue()->source, index_));
   return {};
 }
@@ -39,17 +43,24 @@ Result<> SlideImagesSession::next_step() {
 Result<> SlideImagesSession::prev_step() {
   if (is_live()) return prev_item();
   if (step_ > 0) return --step_, Result<>();
-  if (index_ < 2) return {};
-  TRY(prev_item());
-  step_ = clicks_of(index_);
-  return {};
+  const auto before = contents_->neighbour(index_, false);
+  if (!before) return {};
+  next_step_ = clicks_of(*before);
+  return goto_item(*before);
 }
 
 Result<> SlideImagesSession::goto_item(uint32_t item) {
-  index_ = std::clamp(item, 1u, count());
-  step_ = 0;
+  DeckPlace place{item, std::exchange(next_step_, 0)};
+  if (!item && deck_) place = own_beginning(*deck_, *contents_);
+  index_ = std::clamp(place.slide, 1u, count());
+  step_ = is_live() ? 0 : std::min(place.step, clicks_of(index_));
   show_picture();
   return {};
+}
+
+Result<> SlideImagesSession::turn(bool forward) {
+  const auto slide = contents_->neighbour(index_, forward);
+  return slide || !forward ? goto_item(slide.value_or(index_)) : Result<>();
 }
 
 bool SlideImagesSession::outdated() {
@@ -97,6 +108,10 @@ bool SlideImagesSession::poll() {
 
 std::optional<std::string> SlideImagesSession::warning() const {
   if (state_ != SessionState::Ready) return {};
+  if (!is_live() && step_ + index_ > 1 && deck_->goes_on_at() == DeckPlace{index_, step_}) {
+    return std::string(tr("The slide show goes on here, where it left Program.",
+                          "Slide show sẽ chiếu tiếp từ đây, nơi nó rời Program."));
+  }
   if (!is_live()) {
     return std::string(tr("Static Preview: animation runs only on Program (PowerPoint engine).",
                           "Preview tĩnh: animation chỉ chạy trên Program (engine PowerPoint)."));
@@ -120,7 +135,7 @@ SessionInfo SlideImagesSession::status() {
   info.state = state_;
   info.error = error_;
   info.warning = warning();
-  info.item_index = index_;
+  info.item_index = std::max(index_, 1u);
   info.item_count = count();
   info.step = step_;
   info.steps = is_live() ? 0 : clicks_of(index_);
@@ -137,8 +152,8 @@ RenderSpec SlideImagesSession::output_view() {
 }
 
 Result<> SlideShowSession::prepare(uint32_t start_index) {
-  start_ = std::max(start_index, 1u);
-  status_.slide = start_;
+  start_ = start_index;
+  status_.slide = std::max(start_, 1u);
   opening_.start(*context_, open_deck(*context_, cue()->source, start_));
   return {};
 }
@@ -152,7 +167,7 @@ bool SlideShowSession::poll() {
     }
     deck_ = std::move(**result);
     contents_ = deck_->contents();
-    show_ = context_->services->start_slide_show({cue()->source, cue()->display_name, start_,
+    show_ = context_->services->start_slide_show({cue()->source, cue()->display_name, take_place(start_),
                                                   context_->screen->picture_size(), context_->screen->window_number(),
                                                   context_->wake});
     return true;
@@ -168,6 +183,11 @@ bool SlideShowSession::poll() {
     changed = true;
   }
   return changed;
+}
+
+DeckPlace SlideShowSession::take_place(uint32_t item) {
+  const uint32_t step = std::exchange(next_step_, 0);
+  return item ? DeckPlace{item, step} : own_beginning(*deck_, *contents_);
 }
 
 template <class Act>
@@ -190,7 +210,7 @@ Result<> SlideShowSession::prev_item() {
   return with_show([](SlideShow& show) { show.turn(false); });
 }
 Result<> SlideShowSession::goto_item(uint32_t item) {
-  return with_show([item](SlideShow& show) { show.go_to(item); });
+  return with_show([&](SlideShow& show) { show.go_to(take_place(item)); });
 }
 
 SessionInfo SlideShowSession::status() {
@@ -203,6 +223,7 @@ SessionInfo SlideShowSession::status() {
   info.steps = status_.steps;
   info.supports_steps = true;
   info.in_transition = status_.in_transition;
+  if (status_.past_end) info.warning = tr("PowerPoint is on a black screen", "PowerPoint đang ở màn đen");
   info.thumbnails = contents_->pictures;
   info.step_counts = contents_->clicks;
   return info;
