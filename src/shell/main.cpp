@@ -16,6 +16,7 @@
 #include "shell/lifecycle.h"
 #include "shell/logger.h"
 #include "shell/setup.h"
+#include "shell/stack_dump.h"
 #include "state/data_dir.h"
 #include "state/startup.h"
 
@@ -65,6 +66,10 @@ DesktopOptions desktop_options(const AppSettings& settings) {
 
 int main(int count, char** words) {
   const Arguments arguments(words, words + count);
+  if (is_stack_dump(arguments)) {
+    run_stack_dump(arguments);
+    end_process(0);
+  }
   program_path();
   keep_off_operators_data(arguments);
   install_logger();

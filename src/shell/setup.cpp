@@ -40,6 +40,7 @@
 #include "shell/language.h"
 #include "shell/lifecycle.h"
 #include "shell/shell_commands.h"
+#include "shell/ui_watch.h"
 #include "shell/watchdog.h"
 #include "shell/window_events.h"
 #include "slides/slides.h"
@@ -158,6 +159,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
 
   TRY(start_engine(app, engine_services(app), list_channels(app)));
   TRY(start_watchdog(app));
+  start_ui_watch();
   start_threads(app);
   TRY(open_console());
   using std::chrono::milliseconds;
