@@ -69,10 +69,10 @@ export async function editInput(cue) {
   if (layoutBox) startLayoutBox(cue, edited);
   showSourceInfo(id);
 
-  const closed = openDialog('dlgCue');
+  const session = edited, closed = openDialog('dlgCue');
   $('cueName').select();
   const answer = await closed;
-  endLayoutBox();
+  if (edited === session) endLayoutBox();  // else the picture of the input that was opened meanwhile
   if (answer === 'ok') await saveCue(id, layoutBox);
   if (answer === 'remove' && findCue(id)) await removeCue(findCue(id));
 }
