@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -65,6 +66,9 @@ DesktopOptions desktop_options(const AppSettings& settings) {
 }  // namespace
 
 int main(int count, char** words) {
+  // The C library keeps freed pictures in a heap for each of many threads. Two heaps halve the program's memory after a
+  // day of recordings and live inputs. Before any thread starts. No malloc_trim: it keeps pictures on air waiting.
+  mallopt(M_ARENA_MAX, 2);
   const Arguments arguments(words, words + count);
   if (is_stack_dump(arguments)) {
     run_stack_dump(arguments);
