@@ -66,8 +66,8 @@ DesktopOptions desktop_options(const AppSettings& settings) {
 }  // namespace
 
 int main(int count, char** words) {
-  // The C library keeps freed pictures in a heap for each of many threads. Two heaps halve the program's memory after a
-  // day of recordings and live inputs. Before any thread starts. No malloc_trim: it keeps pictures on air waiting.
+  // The C library keeps freed pictures in a heap for each of many threads: two need far less. Before any thread starts.
+  // No malloc_trim besides: pictures on air came late by it.
   mallopt(M_ARENA_MAX, 2);
   const Arguments arguments(words, words + count);
   if (is_stack_dump(arguments)) {
