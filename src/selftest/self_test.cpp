@@ -107,22 +107,11 @@ void start_if_asked(App& app, const Scenario& scenario, const std::vector<std::s
   });
 }
 
-// For trying things out by hand: no report, and the program goes on.
-void run_console_script(const std::string& script) {
-  wait_for_console(console_ready, 60s);
-  log_info("zuno::selftest", "EVAL-JS: {}", script);
-  run_script("main", script);
-}
-
 }  // namespace
 
 void start_self_tests(App& app, const std::vector<std::string>& arguments, std::function<void()> end_program) {
   for (const auto table : tables) {
     for (const Scenario& scenario : table()) start_if_asked(app, scenario, arguments, end_program);
-  }
-  if (const auto word = std::ranges::find(arguments, "--eval-js");
-      word != arguments.end() && word + 1 != arguments.end()) {
-    start_detached("zuno-selftest", [script = word[1]] { run_console_script(script); });
   }
 }
 

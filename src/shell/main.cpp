@@ -9,6 +9,7 @@
 #include "audio/program_sound.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/crash_report.h"
 #include "platform/desktop.h"
 #include "platform/process.h"
 #include "shell/arguments.h"
@@ -55,6 +56,8 @@ DesktopOptions desktop_options(const AppSettings& settings) {
   log_info("zuno", "{}",
            trf("GPU: mode {}, hardware video decoding {}", "GPU: chế độ {}, giải mã video phần cứng {}",
                settings.gpu_mode, settings.hw_video_decode ? "on" : "off"));
+  // The drivers go by this where there are several adapters; the browser engine's own switches it may not know.
+  if (settings.gpu_mode == "high") setenv("DRI_PRIME", "1", 0);
   DesktopOptions options;
   options.browser_data = webview_data_dir();
   options.browser_arguments = browser_arguments();
@@ -77,6 +80,8 @@ int main(int count, char** words) {
   program_path();
   keep_off_operators_data(arguments);
   install_logger();
+  report_crashes(data_subdir("logs"));
+  report_panics();
 
   const auto old_process = predecessor(arguments);
   if (old_process) wait_for_process(int(*old_process), std::chrono::seconds(20));

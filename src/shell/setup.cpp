@@ -35,8 +35,10 @@
 #include "remote/remote_servers.h"
 #include "remote/tsl.h"
 #include "selftest/self_test.h"
+#include "selftest/trials.h"
 #include "shell/connectivity.h"
 #include "shell/dispatch.h"
+#include "shell/gpu.h"
 #include "shell/language.h"
 #include "shell/lifecycle.h"
 #include "shell/shell_commands.h"
@@ -173,6 +175,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   });
   on_termination([&app] { exit_app(app, 0); });  // only now is everything there that an orderly end needs
   start_self_tests(app, arguments, [&app] { exit_app(app, 0); });
+  start_trials(arguments, browser_arguments());
   return {};
 }
 

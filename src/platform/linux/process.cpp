@@ -65,10 +65,12 @@ Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arg
 }  // namespace
 
 Result<> start_program(const std::string& path, const std::vector<std::string>& arguments) {
-  // The output of our pages is for them alone: a browser that is opened from here must not be heard in the show.
+  // The output of our pages is for them alone: a browser that is opened from here must not be heard in the show. And
+  // whoever follows us chooses a graphics processor anew.
   std::vector<char*> environment;
   for (char** entry = environ; *entry; ++entry) {
-    if (!std::string_view(*entry).starts_with("PULSE_SINK=")) environment.push_back(*entry);
+    const std::string_view variable = *entry;
+    if (!variable.starts_with("PULSE_SINK=") && !variable.starts_with("DRI_PRIME=")) environment.push_back(*entry);
   }
   environment.push_back(nullptr);
   TRY(spawn(path, arguments, environment.data(), STDIN_FILENO));

@@ -22,6 +22,7 @@ function drawGpu(info) {
   const pending = info.mode !== info.runningMode || info.hwVideoDecode !== info.runningHwVideoDecode;
   $('gpuPending').textContent = pending ? t('gpu.pending') : '';
   setHidden($('gpuRestart'), !pending);
+  setHidden($('gpuHint'), pending || adapters.length < 2);
 }
 
 addSettingsTab('perf', 'set.tab.perf', { open: loadGpu }, `
@@ -31,6 +32,7 @@ addSettingsTab('perf', 'set.tab.perf', { open: loadGpu }, `
         value="software" data-i18n="gpu.software"></option></select></label>
   <label class="check"><input id="gpuVideo" type="checkbox"><span data-i18n="gpu.hwDecode"></span></label>
   <p id="gpuAdapters" class="note"></p>
+  <p id="gpuHint" class="note" data-i18n="gpu.multiHint" hidden></p>
   <div class="toolbar"><span id="gpuPending" class="warn-text"></span><button type="button" id="gpuRestart"
       data-i18n="gpu.restart" hidden></button></div>
 `);
@@ -56,6 +58,10 @@ addTexts({
   'gpu.adapters': ['GPUs in this computer:', 'GPU trong máy này:'],
   'gpu.outputs': ['{n} screen(s)', '{n} màn hình'],
   'gpu.none': ['No GPU detected.', 'Không phát hiện GPU.'],
+  'gpu.multiHint': [
+    'This computer has several GPUs: choose the fast one if films stutter.',
+    'Máy này có nhiều GPU: hãy chọn loại mạnh nếu video bị giật.',
+  ],
   'gpu.pending': ['Saved — takes effect after restarting Zuno.', 'Đã lưu — có hiệu lực sau khi khởi động lại Zuno.'],
   'gpu.restart': ['Restart Zuno', 'Khởi động lại Zuno'],
   'gpu.restartConfirm': [
