@@ -58,7 +58,8 @@ class HttpServer {
         if (count <= 0) break;
         head.append(data, size_t(count));
       }
-      answer_(head, [&](const std::string& bytes) {
+      // On a busy machine a caller may have given up before it has asked.
+      if (!head.empty()) answer_(head, [&](const std::string& bytes) {
         return !stop_ && send(client, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
       });
       close(client);
