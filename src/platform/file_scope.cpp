@@ -74,6 +74,14 @@ bool is_file_allowed(std::string_view path) {
   return false;
 }
 
+bool is_file_of_program(std::string_view path) {
+  const std::string name = plain(path);
+  std::shared_lock guard(lock);
+  return std::ranges::any_of(folders, [&](const auto& folder) {
+    return folder.second && name.starts_with(folder.first) && std::string_view(name).substr(folder.first.size()).starts_with('/');
+  });
+}
+
 std::string path_for_pages(const std::string& path) {
   struct stat facts {};
   if (!path.starts_with('/') || stat(path.c_str(), &facts) != 0) return path;

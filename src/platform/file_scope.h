@@ -14,6 +14,8 @@ namespace zuno {
 void allow_file(std::string_view path);
 void allow_folder(std::string_view path, bool recursive);
 bool is_file_allowed(std::string_view path);
+// Whether it lies in a folder that is allowed with everything below: such are filled by the program alone.
+bool is_file_of_program(std::string_view path);
 
 // The browser keeps what it has loaded under a path, so a file that was changed while the program runs (a film cut
 // anew in the last minute) goes to the pages by another one, which still ends with its own: this gives it. Looks at

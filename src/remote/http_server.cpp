@@ -5,16 +5,20 @@
 
 #include "base/base64.h"
 #include "base/strings.h"
+#include "base/text.h"
+#include "media/image_file.h"
 #include "media/media_cache.h"
 #include "media/thumbnails.h"
+#include "platform/own_browser.h"
 #include "platform/picture_files.h"
 #include "platform/web_window.h"
+#include "remote/http_callers.h"
 #include "remote/http_text.h"
 #include "remote/line_reader.h"
 #include "remote/remote_servers.h"
 #include "remote/state_documents.h"
 
-// One request of a phone, a browser or a control program. The body is never read, the method doesn't matter.
+// One request of a phone, a browser or a control program. The body is never read.
 
 namespace zuno {
 namespace {
@@ -25,8 +29,10 @@ using Clock = std::chrono::steady_clock;
 constexpr auto write_limit = 5s;  // without progress
 
 struct Request {
-  std::string path;
+  std::string method, path;
   QueryPairs query;
+  std::string host, program;  // what the caller calls us, and himself
+  std::string page_mark;
   std::optional<std::string> credentials;
 };
 
@@ -46,8 +52,9 @@ std::optional<Request> read_request(const ConnectionPtr& connection) {
 
   Request request;
   std::string_view target = trimmed(line);
-  const size_t method = target.find_first_of(" \t");
-  target = method == target.npos ? "/" : trimmed(target.substr(method));
+  const size_t method = std::min(target.find_first_of(" \t"), target.size());
+  request.method = target.substr(0, method);
+  target = method == target.size() ? "/" : trimmed(target.substr(method));
   target = target.substr(0, target.find_first_of(" \t"));
   const size_t question = std::min(target.find('?'), target.size());
   if (question < target.size()) request.query = parse_query(target.substr(question + 1));
@@ -60,23 +67,43 @@ std::optional<Request> read_request(const ConnectionPtr& connection) {
     const State state = next(line);
     if (state == State::TimedOut || state == State::Failed || line.empty() || line == "\n" || line == "\r\n") break;
     if (const size_t colon = line.find(':'); colon != line.npos) {
-      const std::string_view header = line;
-      if (lower_ascii(trimmed(header.substr(0, colon))) == "authorization")
-        request.credentials = trimmed(header.substr(colon + 1));
+      const std::string name = lower_ascii(trimmed(std::string_view(line).substr(0, colon)));
+      const std::string_view value = trimmed(std::string_view(line).substr(colon + 1));
+      if (name == "authorization") request.credentials = value;
+      if (name == "host") request.host = value;
+      if (name == "user-agent") request.program = value;
+      if (name == page_mark_header) request.page_mark = value;
     }
     if (state == State::Ended) break;
   }
   return request;
 }
 
-bool may_pass(App& app, const Request& request) {
+bool may_pass(App& app, const Request& request, const std::string& caller) {
   constexpr std::string_view kind = "Basic ";
   std::optional<std::string> password;
   if (request.credentials && request.credentials->starts_with(kind)) {
     const std::string both = valid_utf8(decode_base64(std::string_view(*request.credentials).substr(kind.size())));
     if (const size_t colon = both.find(':'); colon != both.npos) password = both.substr(colon + 1);
   }
-  return check_remote_password(app, password) != PasswordAnswer::Wrong;
+  if (!password) return check_remote_password(app, {}) == PasswordAnswer::NotNeeded;  // browsers try without at first
+  wait_for_guesser(caller);
+  const PasswordAnswer answer = check_remote_password(app, password);
+  if (answer != PasswordAnswer::NotNeeded) note_password(caller, answer == PasswordAnswer::Right);
+  return answer != PasswordAnswer::Wrong;
+}
+
+// Why a request from this computer is not heard. A page whose own name was led here is one of ours to the browser, but
+// says that name. On other devices our address may have any name.
+std::optional<std::string> refusal(const Connection& connection, const Request& request) {
+  const SocketAddress caller = connection.peer();
+  if (!caller.is_this_computer() && caller.host() != connection.local().host()) return {};
+  if (is_refused_page(request.program, request.page_mark)) {
+    return std::string(tr("Pages that Zuno shows do not control it", "Trang web mà Zuno đang chiếu không được điều khiển Zuno"));
+  }
+  if (is_name_of_this_computer(request.host)) return {};
+  return trf("Zuno does not answer to the name {} on its own computer: use localhost or the address in digits",
+             "Zuno không trả lời tên {} trên chính máy này: hãy dùng localhost hoặc địa chỉ IP", request.host);
 }
 
 struct Answer {
@@ -92,35 +119,49 @@ std::string head_of(const Answer& answer, uint64_t length) {
       answer.status, answer.type, length, answer.more_headers);
 }
 
-void send(Connection& connection, const Answer& answer) {
-  if (connection.write_all(head_of(answer, answer.body.size()), write_limit))
-    connection.write_all(answer.body, write_limit);
-}
+// What a browser asks before it sends a page's request to another site. Without the password among what is allowed: no
+// page may try passwords.
+constexpr std::string_view permission =
+    "HTTP/1.1 204 No Content\r\nAccess-Control-Allow-Origin: *\r\nAccess-Control-Allow-Methods: GET, POST\r\n"
+    "Access-Control-Allow-Headers: Content-Type\r\nConnection: close\r\n\r\n";
 
-Answer run_function(App& app, const std::string& function, const QueryPairs& query) {
-  const std::string value =
-      compose_function_value(function, query_value(query, "selectedname"), query_value(query, "value"));
-  const auto done = app.functions.run(function, query_value(query, "input"), value);
-  if (!done) return {"500 Internal Server Error", "text/plain", done.error().full()};
-  return {.body = "Function completed successfully."};
-}
+// The answer to one request. Who asks for its head alone gets no more.
+class Reply {
+ public:
+  Reply(Connection& connection, const Request& request) : connection_(connection), whole_(request.method != "HEAD") {}
 
-// A phone that shows fifty photos would load and unpack fifty originals: of a large one it gets a small copy.
+  void send(const Answer& answer) const {
+    if (begin(answer, answer.body.size())) write(answer.body);
+  }
+  // True when the body is to follow.
+  bool begin(const Answer& answer, uint64_t length) const { return write(head_of(answer, length)) && whole_; }
+  bool write(std::string_view text) const { return connection_.write_all(text, write_limit).has_value(); }
+
+ private:
+  Connection& connection_;
+  const bool whole_;
+};
+
+// A phone that shows fifty photos would load and unpack fifty originals: of a large one it gets a small copy. Empty when
+// there is none.
 std::filesystem::path picture_for_phones(const std::filesystem::path& picture) {
-  constexpr uint64_t largest_file = 256 << 10;
+  constexpr uint64_t largest_file = 256 << 10, most_pixels = 1920 * 1080;
   constexpr double pixels = 480 * 270;
   std::error_code error;
-  if (std::filesystem::file_size(picture, error) <= largest_file || error) return picture;
+  const auto size = read_image_size(picture);
+  const bool light = size && uint64_t{size->width} * size->height <= most_pixels;
+  if (light && std::filesystem::file_size(picture, error) <= largest_file && !error) return picture;
   const auto folder = get_media_cache_dir("img", picture);
-  if (!folder) return picture;
+  const std::filesystem::path otherwise = light ? picture : std::filesystem::path();
+  if (!folder) return otherwise;
   const std::filesystem::path copy = *folder / "phone.jpg";
-  static std::mutex making;  // one at a time: unpacking several large pictures would fill the memory
+  static std::mutex making;  // who asks at the same time finds it made
   std::lock_guard held(making);
   if (std::filesystem::exists(copy, error)) return copy;
   const std::filesystem::path temporary = temporary_name(copy);
   if (write_smaller_copy(picture, temporary, "jpg", pixels) && put_in_place(temporary, copy)) return copy;
   std::filesystem::remove(temporary, error);
-  return picture;
+  return otherwise;
 }
 
 std::string_view mime_of(const std::filesystem::path& picture) {
@@ -132,7 +173,7 @@ std::string_view mime_of(const std::filesystem::path& picture) {
   return "image/jpeg";
 }
 
-void send_thumbnail(App& app, Connection& connection, const QueryPairs& query) {
+void send_thumbnail(App& app, const Reply& reply, const QueryPairs& query) {
   const auto id = parse_uuid(query_value(query, "id"));
   const CuePtr cue = id ? app.shared->find_cue(*id) : nullptr;
   const auto thumbnail = cue ? list_cue_thumbnails(*cue) : std::nullopt;
@@ -140,40 +181,56 @@ void send_thumbnail(App& app, Connection& connection, const QueryPairs& query) {
   std::error_code error;
   const uint64_t size = path.empty() ? 0 : std::filesystem::file_size(path, error);
   std::ifstream file(path, std::ios::binary);
-  if (size == 0 || error || !file) return send(connection, {"404 Not Found"});
+  if (size == 0 || error || !file) return reply.send({"404 Not Found"});
 
-  const Answer answer{.type = mime_of(path), .more_headers = "Cache-Control: max-age=5\r\n"};
-  if (!connection.write_all(head_of(answer, size), write_limit)) return;
+  if (!reply.begin({.type = mime_of(path), .more_headers = "Cache-Control: max-age=5\r\n"}, size)) return;
   std::vector<char> piece(64 << 10);
   for (uint64_t left = size; left > 0;) {
     file.read(piece.data(), static_cast<std::streamsize>(std::min<uint64_t>(left, piece.size())));
     const auto count = static_cast<size_t>(file.gcount());
-    if (count == 0 || !connection.write_all(std::string_view(piece.data(), count), write_limit)) return;
+    if (count == 0 || !reply.write(std::string_view(piece.data(), count))) return;
     left -= count;
   }
 }
 
+Answer run_function(App& app, const std::string& function, const Request& request) {
+  constexpr std::string_view done = "Function completed successfully.";
+  if (request.method == "HEAD") return {.body = std::string(done)};
+  // Ourselves: the server of a table or a stream has sent us here.
+  if (request.program.find("compatible; Zuno") != std::string::npos) {
+    return {"403 Forbidden", "text/plain", "Zuno runs no functions for its own tables and streams"};
+  }
+  const std::string value = compose_function_value(function, query_value(request.query, "selectedname"),
+                                                   query_value(request.query, "value"));
+  const auto run = app.functions.run(function, query_value(request.query, "input"), value);
+  if (!run) return {"500 Internal Server Error", "text/plain", run.error().full()};
+  return {.body = std::string(done)};
+}
+
 void answer_request(App& app, Connection& connection, const Request& request) {
+  const Reply reply(connection, request);
   const std::string& path = request.path;
-  if (!may_pass(app, request)) {
-    return send(connection, {"401 Unauthorized", "text/plain", "Password required",
-                             "WWW-Authenticate: Basic realm=\"Zuno\"\r\n"});
+  if (auto why = refusal(connection, request)) return reply.send({"403 Forbidden", "text/plain; charset=utf-8", std::move(*why)});
+  if (request.method == "OPTIONS") return void(reply.write(permission));
+  if (!may_pass(app, request, connection.peer().host())) {
+    return reply.send({"401 Unauthorized", "text/plain", "Password required",
+                       "WWW-Authenticate: Basic realm=\"Zuno\"\r\n"});
   }
   if (path.empty() || path == "/index.html" || path == "/tally") {
-    return send(connection, {.type = "text/html; charset=utf-8", .body = read_page_file("remote.html").value_or("")});
+    return reply.send({.type = "text/html; charset=utf-8", .body = read_page_file("remote.html").value_or("")});
   }
   if (path == "/state.json") {
     const ShowState state = app.show_state(Freshness::Published);
-    return send(connection, {.type = "application/json", .body = build_state_json(state, app).dump()});
+    return reply.send({.type = "application/json", .body = build_state_json(state, app).dump()});
   }
   if (path == "/api") {
     const std::string function = query_value(request.query, "function");
-    if (!function.empty()) return send(connection, run_function(app, function, request.query));
+    if (!function.empty()) return reply.send(run_function(app, function, request));
     const ShowState state = app.show_state(Freshness::Answered);
-    return send(connection, {.type = "text/xml; charset=utf-8", .body = build_state_xml(state)});
+    return reply.send({.type = "text/xml; charset=utf-8", .body = build_state_xml(state)});
   }
-  if (path == "/thumb") return send_thumbnail(app, connection, request.query);
-  send(connection, {"404 Not Found", "text/plain", "Not found"});
+  if (path == "/thumb") return send_thumbnail(app, reply, request.query);
+  reply.send({"404 Not Found", "text/plain", "Not found"});
 }
 
 }  // namespace

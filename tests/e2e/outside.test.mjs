@@ -1,5 +1,6 @@
 // Web pages from anyone, on air: what they must not reach, and what one that hangs must not hold up.
 import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
 import http from 'node:http';
 import os from 'node:os';
@@ -84,6 +85,52 @@ test('a page file uses its folder and the network, and reads nothing else of thi
   assert.equal(await read('part.js'), 'window.part = 1');
   assert.equal(await read('file:///etc/passwd'), 'refused');
   await until(() => said.has('/picture'), 'the picture from the network');
+});
+
+test('a page file in an overlay, too, gets its own folder and nothing else of this user', async () => {
+  const folder = path.join(files, 'stranger');
+  fs.mkdirSync(folder);
+  fs.writeFileSync(path.join(folder, 'part.js'), 'window.part = "script"');
+  fs.writeFileSync(path.join(folder, 'data.txt'), 'data');
+  fs.writeFileSync(path.join(files, 'other.html'), '<script>parent.postMessage("framed", "*")</script>secret');
+  for (const name of ['stranger/own.png', 'other.png']) execFileSync('convert', ['-size', '8x8', 'xc:red', path.join(files, name)]);
+  fs.writeFileSync(path.join(folder, 'page.html'), `<body><script src="part.js"></script><script>
+    const read = (address) => new Promise((go) => {
+      const request = new XMLHttpRequest();
+      request.onload = () => go(request.responseText || 'refused');
+      request.onerror = () => go('refused');
+      request.open('GET', address);
+      request.send();
+    });
+    const look = (address, crossOrigin) => new Promise((go) => {
+      const image = Object.assign(new Image(), {crossOrigin});
+      image.onerror = () => go('refused');
+      image.onload = () => {
+        const pen = document.createElement('canvas').getContext('2d');
+        pen.drawImage(image, 0, 0);
+        try { pen.getImageData(0, 0, 1, 1); go('read'); } catch { go('seen'); }
+      };
+      image.src = address;
+    });
+    const frame = (address) => new Promise((go) => {
+      addEventListener('message', ({data}) => data === 'framed' && go(data));
+      document.body.append(Object.assign(document.createElement('iframe'), {src: address}));
+      setTimeout(go, 1500, 'refused');
+    });
+    (async () => {
+      const other = 'zuno://file${files}/other';
+      const seen = [window.part, await read('data.txt'), await look('own.png', null), await look('../other.png', null),
+                    await read('../other.html'), await read(other + '.html'), await frame('../other.html'), await frame(other + '.html'),
+                    await look('../other.png', ''), await look(other + '.png', '')];
+      new Image().src = '${site}/told?' + seen;
+    })();
+  </script>`);
+  await add(path.join(files, 'other.html'));
+  await call('add_sources', {paths: [path.join(files, 'other.png')]});
+  await zuno.waitFor('overlay-0', '1');
+  await call('overlay_toggle', {ch: 0, slot: 1, preview: false, cueId: await add(path.join(folder, 'page.html'))});
+  const told = await until(() => [...said].find((address) => address.startsWith('/told?')), 'the page tells what it reached');
+  assert.equal(told, '/told?script,data,read' + ',refused'.repeat(7));
 });
 
 test('a page that hangs in an overlay holds up no other overlay', async () => {

@@ -92,22 +92,45 @@ test('black and back, and a picture of Program in a file', async () => {
 });
 
 test('a web page in Preview cannot drive the show', async () => {
-  const black = `http://127.0.0.1:${http}/api/?Function=FadeToBlack`;
+  // Each road would switch on an overlay of its own.
+  const reach = (slot) => `http://127.0.0.1:${http}/api/?Function=OverlayInput${slot}In&Input=navy`;
+  const pages = {
+    '/': `<img src="${reach(1)}"><iframe src="${reach(2)}"></iframe><img src="/away?${reach(3)}">
+      <iframe sandbox srcdoc="<img src='${reach(4)}'>"></iframe>
+      <script>navigator.sendBeacon('${reach(5)}');
+        const say = (title) => () => document.title = title;
+        fetch('${reach(6)}', {mode: 'no-cors'}).then(say('reached'), say('refused'))</script>`,
+    '/popup': `<script>open('${reach(7)}')</script>`,
+  };
+  const asked = new Set();
   const server = createServer((request, answer) => {
-    answer.setHeader('content-type', 'text/html');
-    answer.end(`<img src="${black}"><iframe src="${black}"></iframe><script>
-      const say = (title) => () => document.title = title;
-      fetch('${black}', {mode: 'no-cors'}).then(say('reached'), say('refused'))</script>`);
+    asked.add(request.url);
+    const [path, target] = request.url.split(/\?(.*)/s);
+    if (target) answer.writeHead(302, {location: target});
+    else answer.setHeader('content-type', 'text/html');
+    answer.end(pages[path]);
   }).listen(0, '127.0.0.1');
   await until(() => server.address(), 'the other server');
-  const address = `http://127.0.0.1:${server.address().port}/`;
-  await page(`await invoke('add_canva', { url: '${address}', name: 'hostile', fallback: null })`);
-  await zuno.waitFor('main', cue('hostile'), 20000);
-  await run('PreviewInput', 'hostile');
-  await zuno.waitFor(address, `document.readyState === 'complete' && document.title`, 20000);
-  assert.equal(await zuno.evaluate(address, 'document.title'), 'refused');
-  assert.equal(await page('return S.output.curtain'), 'None');
-  await page(`await invoke('remove_cue', { id: ${cue('hostile')}.id })`);
+  const site = `http://127.0.0.1:${server.address().port}`;
+  const preview = async (url, name) => {
+    await page(`await invoke('add_canva', { url: '${url}', name: '${name}', fallback: null })`);
+    await zuno.waitFor('main', cue(name), 20000);
+    await run('PreviewInput', name);
+  };
+  await preview(site + '/', 'hostile');
+  await zuno.waitFor(site + '/', `document.readyState === 'complete' && document.title`, 20000);
+  assert.equal(await zuno.evaluate(site + '/', 'document.title'), 'refused');
+  for (const [name, address] of [['popup', '/popup'], ['redirected', '/away?' + reach(8)]]) {
+    await preview(site + address, name);
+    await until(() => asked.has(address), `the page ${name}`, 20000);
+    await new Promise((go) => setTimeout(go, 1500));  // for what must not come
+  }
+  assert.deepEqual(await page('return S.output.overlays.map(Boolean)'), Array(8).fill(false));
+
+  // What the operator has entered himself opens.
+  await preview(`http://127.0.0.1:${http}/tally?input=3`, 'tally');
+  await zuno.waitFor(`http://127.0.0.1:${http}/tally?input=3`, 'state', 20000);
+  for (const name of ['hostile', 'popup', 'redirected', 'tally']) await page(`await invoke('remove_cue', { id: ${cue(name)}.id })`);
   server.close();
 });
 
@@ -191,7 +214,14 @@ test('keys and triggers run functions', async () => {
 });
 
 test('a script reaches the show and nothing else', async () => {
+  const asked = [];
+  const server = createServer((request, answer) => {
+    asked.push(request.url);
+    answer.writeHead(200, {'content-type': 'text/javascript', 'access-control-allow-origin': '*'}).end('export default 1;');
+  }).listen(0, '127.0.0.1');
+  await until(() => server.address(), 'the other server');
   const code = `
+    await import('http://127.0.0.1:${server.address().port}/x.js').catch(() => {});
     const reach = ['fetch', 'XMLHttpRequest', 'WebSocket', 'indexedDB', 'importScripts', 'Worker'];
     const found = reach.filter((name) => name in self);
     await API.Function('CutDirect', 'olive');
@@ -207,6 +237,8 @@ test('a script reaches the show and nothing else', async () => {
   await run('ScriptStart', '', 'Demo');
   await until(() => logged('Script [Demo] finished'), 'the script ends', 20000);
   assert.ok(await logged('Script [Demo] seen [] unknown function: Nonsense'));
+  assert.deepEqual(asked, []);
+  server.close();
   await run('ScriptStart', 'Endless');
   await until(() => logged('Script [Endless] started'), 'the endless script starts', 20000);
   await run('ScriptStop', 'Endless');

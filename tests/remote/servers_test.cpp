@@ -44,13 +44,71 @@ TEST(RemoteServers, TakeFunctionsInPiecesAndNeverFromAWebPage) {
   EXPECT_THAT(called, IsEmpty());
 }
 
-TEST(RemoteServers, APasswordThatCannotBeReadLetsNobodyIn) {
+// Somebody who says one thing and leaves.
+class Caller : public Connection {
+ public:
+  Caller(std::string text, const char* address) : text_(std::move(text)), address_(resolve(address, 1, {})->front()) {}
+  std::string heard;
+
+  Result<ReadOutcome> read(std::span<uint8_t> room, std::chrono::milliseconds) override {
+    const size_t size = std::min(text_.size(), room.size());
+    std::copy_n(text_.begin(), size, room.begin());
+    text_.erase(0, size);
+    return size ? ReadOutcome{ReadState::Data, size} : ReadOutcome{ReadState::Ended};
+  }
+  Result<> write_all(std::span<const uint8_t> bytes, std::chrono::milliseconds) override {
+    heard.append(bytes.begin(), bytes.end());
+    return {};
+  }
+  void stop() override {}
+  void finish() override {}
+  void limit_unsent(size_t) override {}
+  SocketAddress peer() const override { return address_; }
+  SocketAddress local() const override { return resolve("192.0.2.200", 8088, {})->front(); }
+
+ private:
+  std::string text_;
+  const SocketAddress address_;
+};
+
+TEST(RemoteServers, RunFunctionsForThoseWhoMeanItOnly) {
+  App app;
+  int called = 0;
+  app.functions.add("Cut", [&](const FunctionCall&) -> Result<> {
+    ++called;
+    return {};
+  });
+  struct Case {
+    const char *method, *header, *from, *status;
+    bool runs;
+  };
+  for (const Case& each : {Case{"POST", "Host: localhost:8088", "127.0.0.1", "200", true},
+                           {"OPTIONS", "Host: localhost:8088", "127.0.0.1", "204", false},
+                           {"HEAD", "Host: localhost:8088", "127.0.0.1", "200", false},
+                           // The server of a table has led its reader here.
+                           {"GET", "User-Agent: Mozilla/5.0 (compatible; Zuno)", "127.0.0.1", "403", false},
+                           // A page has its own name led to this computer.
+                           {"GET", "Host: page.example:8088", "127.0.0.1", "403", false},
+                           {"GET", "Host: page.example:8088", "192.0.2.200", "403", false},
+                           {"GET", "Host: studio.example:8088", "192.0.2.1", "200", true}}) {
+    const auto caller = std::make_shared<Caller>(
+        std::string(each.method) + " /api/?Function=Cut HTTP/1.1\r\n" + each.header + "\r\n\r\n", each.from);
+    serve_http_connection(app, caller);
+    EXPECT_EQ(caller->heard.substr(9, 3), each.status) << each.method << " " << each.header;
+    EXPECT_EQ(std::exchange(called, 0), int{each.runs}) << each.method << " " << each.header;
+  }
+}
+
+TEST(RemoteServers, APasswordKeepsOutWhoeverHasNone) {
   App app;
   EXPECT_EQ(check_remote_password(app, {}), PasswordAnswer::NotNeeded);
-  app.shared->settings.lock()->remote.password = "dpapi:00";
+  app.shared->settings.lock()->remote.password = "dpapi:00";  // one that can't be read counts, too
   for (const auto& given : {std::optional<std::string_view>(), std::optional<std::string_view>("")}) {
     EXPECT_EQ(check_remote_password(app, given), PasswordAnswer::Wrong);
   }
+  const auto caller = std::make_shared<Caller>("VERSION\r\n", "192.0.2.1");
+  serve_tcp_api_connection(app, caller, [] { return true; });
+  EXPECT_TRUE(caller->heard.starts_with("ERROR Zuno: a password is set")) << caller->heard;
 }
 
 }  // namespace

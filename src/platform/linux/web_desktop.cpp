@@ -10,15 +10,12 @@
 #include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
-#include <QWebEngineUrlRequestInfo>
-#include <QWebEngineUrlRequestInterceptor>
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
 #include <sstream>
 #include <thread>
 
-#include "base/guarded.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -45,34 +42,6 @@ void open_loop(bool open) {
   loop_open = open;
 }
 
-Guarded<std::vector<uint16_t>> guarded_ports;
-
-class PageLimits : public QWebEngineUrlRequestInterceptor {
-  void interceptRequest(QWebEngineUrlRequestInfo& request) override {
-    if (limit_files(request)) return;
-    // An image, a frame or a redirect is enough to run a function of the remote control.
-    const QUrl from = request.initiator(), to = request.requestUrl();
-    const bool same_origin = from.scheme() == to.scheme() && from.host() == to.host() && from.port() == to.port();
-    if (from.isEmpty() || same_origin) return;
-    const int port = to.port(to.scheme() == "https" || to.scheme() == "wss" ? 443 : 80);
-    const auto ports = guarded_ports.lock();
-    if (std::ranges::find(*ports, port) != ports->end()) request.block(true);
-  }
-
-  // A page file may come from anyone, and whatever it reads it can send away: it reads only what lies in its own folder.
-  // Pictures, scripts and styles may lie elsewhere.
-  static bool limit_files(QWebEngineUrlRequestInfo& request) {
-    using Info = QWebEngineUrlRequestInfo;
-    const Info::ResourceType type = request.resourceType();
-    const bool readable = type == Info::ResourceTypeXhr || type == Info::ResourceTypeSubFrame ||
-                          type == Info::ResourceTypeObject;
-    if (!readable || !request.requestUrl().isLocalFile()) return request.requestUrl().isLocalFile();
-    const QUrl folder = request.firstPartyUrl().resolved(QUrl("."));
-    request.block(!folder.isParentOf(request.requestUrl()));
-    return true;
-  }
-};
-
 void make_profile(const std::filesystem::path& folder) {
   // A name makes the profile one that is kept on disk.
   browser_profile = new QWebEngineProfile("zuno");
@@ -89,7 +58,7 @@ void make_profile(const std::filesystem::path& folder) {
   settings->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
   settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, false);
   web::install_page_scheme(*browser_profile);
-  browser_profile->setUrlRequestInterceptor(new PageLimits);
+  web::limit_pages(*browser_profile);
 }
 
 // File dialogs and questions look like the console that they open over.
@@ -127,8 +96,6 @@ constexpr const char* fixed_switches =
     " --enable-blink-features=CSSIndependentTransformProperties";  // boxes of titles turn by themselves
 
 }  // namespace
-
-void guard_ports_from_web_pages(std::vector<uint16_t> ports) { *guarded_ports.lock() = std::move(ports); }
 
 namespace web {
 QWebEngineProfile& profile() { return *browser_profile; }

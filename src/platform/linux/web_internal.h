@@ -24,8 +24,17 @@ constexpr const char* file_host = "file";
 constexpr const char* memory_host = "memory";
 bool is_own_page(const QUrl& address);  // any thread
 
+// A page file in a frame of ours, unless the program has written it, may be a stranger's. It stands on a host that its
+// folder gives ("file-" and a number): so it is known who asks, and it gets what lies in that folder or below, and
+// nothing else. An origin alone would not do: the browser engine lets pages read pictures of any host of our scheme. Any
+// thread.
+QString host_of_page_file(const QUrl& address);
+bool is_page_file_host(const QString& host);
+bool is_beside_page_file(const QString& host, const QUrl& address);
+
 void register_page_scheme();  // before the application object exists
 void install_page_scheme(QWebEngineProfile& profile);
+void limit_pages(QWebEngineProfile& profile);  // in what they may ask for
 QUrl page_url(std::string_view page);  // of one of our pages, or of an address with a scheme
 
 QWebEngineProfile& profile();

@@ -18,6 +18,7 @@ struct Facts {
   WindowId id = 0;
   Rect rect;
   std::string address;
+  QUrl opened;  // by the program, whatever the page has led to since
 };
 Guarded<std::map<std::string, Facts, std::less<>>>& facts() {
   static auto& only = *new Guarded<std::map<std::string, Facts, std::less<>>>;
@@ -39,8 +40,9 @@ Result<> create_here(const WebWindowOptions& options) {
   auto* window = new web::Window(options);
   windows[options.label] = window;
   const QRect place = window->geometry();
-  (*facts().lock())[options.label] = {window->winId(), {place.x(), place.y(), place.width(), place.height()}, {}};
-  window->load(web::page_url(options.page));
+  const QUrl address = web::page_url(options.page);
+  (*facts().lock())[options.label] = {window->winId(), {place.x(), place.y(), place.width(), place.height()}, {}, address};
+  window->load(address);
   if (options.visible) window->show_page();
   return {};
 }
@@ -154,6 +156,17 @@ void note_page_address(const Window& window) {
   if (found != known->end()) found->second.address = window.url().toString(QUrl::FullyEncoded).toStdString();
 }
 
+bool was_opened(const QUrl& address) {
+  // As the browser writes it: it escapes more than the operator has to.
+  const auto plain = [](const QUrl& url) {
+    const QUrl shown = url.adjusted(QUrl::RemoveUserInfo | QUrl::RemoveFragment);
+    return QByteArray::fromPercentEncoding((shown.path().isEmpty() ? shown.resolved(QUrl("/")) : shown).toEncoded());
+  };
+  const QByteArray asked = plain(address);
+  const auto known = facts().lock();
+  return std::ranges::any_of(*known, [&](const auto& window) { return plain(window.second.opened) == asked; });
+}
+
 const WebWindowEvents& window_events() { return events; }
 
 }  // namespace web
@@ -216,9 +229,13 @@ void set_web_window_focusable(std::string_view label, bool focusable) {
 }
 
 void navigate(std::string_view label, std::string_view address) {
-  with_window(label, [address = std::string(address)](web::Window& window) {
+  with_window(label, [address = web::page_url(address)](web::Window& window) {
     window.end_hung_page();
-    window.load(web::page_url(address));
+    {
+      auto known = facts().lock();
+      if (auto found = known->find(window.label()); found != known->end()) found->second.opened = address;
+    }
+    window.load(address);
   });
 }
 void load_html(std::string_view label, std::string_view html) {

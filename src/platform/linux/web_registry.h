@@ -5,6 +5,7 @@
 
 #include "platform/web_window.h"
 
+class QUrl;
 class QWebEnginePage;
 
 namespace zuno::web {
@@ -19,6 +20,8 @@ void close_all_windows();
 void note_native_window(const Window& window);
 void note_window_place(const Window& window);
 void note_page_address(const Window& window);
+// Whether some window was sent to just this address, and not by a page. Any thread.
+bool was_opened(const QUrl& address);
 const WebWindowEvents& window_events();
 
 // The page of a new window: permissions, failed loads, windows that it opens itself.

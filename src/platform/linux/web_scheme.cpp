@@ -1,4 +1,5 @@
 #include <QBuffer>
+#include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
 #include <QMimeDatabase>
@@ -78,9 +79,11 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     const bool own = from.isEmpty() || web::is_own_page(from);
     const QString host = address.host();
     if (host == web::page_host) return own ? page(job, address) : refuse(job);
-    if (host == web::file_host) {
-      const bool from_file = from.scheme() == web::page_scheme && from.host() == web::file_host;
-      return own || from_file ? file(job, address) : refuse(job);
+    const bool same_host = from.scheme() == web::page_scheme && from.host() == host;
+    if (host == web::file_host) return own || same_host ? file(job, address, false) : refuse(job);
+    if (web::is_page_file_host(host)) {
+      const bool beside = same_host && web::is_beside_page_file(host, address);
+      return own || beside ? file(job, address, beside) : refuse(job);
     }
     if (host == web::memory_host) return own ? memory(job, address) : refuse(job);
     job->fail(QWebEngineUrlRequestJob::UrlNotFound);
@@ -96,10 +99,11 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     reply_with_file(job, name, std::make_shared<QFile>(name));
   }
 
-  static void file(QWebEngineUrlRequestJob* job, const QUrl& address) {
+  // What lies beside a page that the show names is the page's, named or not.
+  static void file(QWebEngineUrlRequestJob* job, const QUrl& address, bool beside_page) {
     const std::string asked = clean_path(address);
     const std::string path(path_on_disk(asked));
-    if (path.empty() || !is_file_allowed(path)) return refuse(job);
+    if (path.empty() || !(beside_page || is_file_allowed(path))) return refuse(job);
     const QString name = QFile::decodeName(QByteArray(path.data(), qsizetype(path.size())));
     reply_with_file(job, name, std::make_shared<web::PageFile>(asked, first_byte(*job)));
   }
@@ -132,8 +136,32 @@ std::optional<std::string> read_page_file(std::string_view name) {
 
 namespace web {
 
+constexpr auto page_file_hosts = "file-";
+
 bool is_own_page(const QUrl& address) {
   return address.scheme() == page_scheme && address.host() == page_host;
+}
+
+static QString host_of_folder(std::string_view folder) {
+  const QByteArray name = QByteArray::fromRawData(folder.data(), qsizetype(folder.size()));
+  return page_file_hosts + QString::fromLatin1(QCryptographicHash::hash(name, QCryptographicHash::Sha1).toHex());
+}
+
+QString host_of_page_file(const QUrl& address) {
+  const std::string path(path_on_disk(clean_path(address)));
+  if (is_file_of_program(path)) return file_host;
+  return host_of_folder(std::string_view(path).substr(0, path.rfind('/')));
+}
+
+bool is_page_file_host(const QString& host) { return host.startsWith(page_file_hosts); }
+
+bool is_beside_page_file(const QString& host, const QUrl& address) {
+  const std::string path(path_on_disk(clean_path(address)));
+  for (std::string_view folder = path; !folder.empty();) {
+    folder = folder.substr(0, folder.rfind('/'));
+    if (host_of_folder(folder) == host) return true;
+  }
+  return false;
 }
 
 void register_page_scheme() {

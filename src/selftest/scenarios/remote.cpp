@@ -13,6 +13,7 @@
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
+#include "selftest/remote_client.h"
 #include "selftest/scenarios.h"
 
 namespace zuno::scenario {
@@ -37,26 +38,6 @@ Result<RemoteCfg> open_remote(Step& step) {
 void close_remote(Step& step) {
   step.app.shared->settings.lock()->remote = {};
   restart_remote_servers(step.app);
-}
-
-struct HttpAnswer {
-  int status = 0;
-  std::string body;
-};
-
-Result<HttpAnswer> http_get(uint16_t port, std::string_view target, std::string_view headers = "") {
-  const ConnectionPtr connection = TRY(connect_tcp("127.0.0.1", port, 5s));
-  TRY(connection->write_all(fmt::format("GET {} HTTP/1.1\r\nHost: localhost\r\n{}\r\n", target, headers), 5s));
-  std::string text;
-  std::array<uint8_t, 8192> room;
-  while (true) {
-    const ReadOutcome read = TRY(connection->read(room, 20s));
-    if (read.state != ReadState::Data) break;
-    text.append(reinterpret_cast<const char*>(room.data()), read.size);
-  }
-  const size_t head = text.find("\r\n\r\n");
-  if (!text.starts_with("HTTP/1.1 ") || head == text.npos) return HttpAnswer{};
-  return HttpAnswer{std::atoi(text.c_str() + 9), text.substr(head + 4)};
 }
 
 size_t count_of(std::string_view text, std::string_view word) {
@@ -129,10 +110,10 @@ static Result<> remote_control(Step& step) {
   const auto cues = TRY(add_inputs(step, {"selftest_red_green.png", "heavy_photo.jpg", "selftest_transparent.png"}));
   const RemoteCfg config = TRY(open_remote(step));
   const auto get = [&](std::string_view target, std::string_view headers = "") {
-    return http_get(config.http_port, target, headers);
+    return ask_remote_control(config.http_port, target, headers);
   };
 
-  const HttpAnswer state = TRY(get("/api"));
+  const RemoteAnswer state = TRY(get("/api"));
   step.check(state.status == 200 && count_of(state.body, "<input ") == 3, "GET /api: {}, {} input, co <preview> {}",
              state.status, count_of(state.body, "<input "), state.body.contains("<preview>"));
   const int previewed = TRY(get("/api/?Function=PreviewInput&Input=2")).status;
@@ -161,10 +142,10 @@ static Result<> remote_control(Step& step) {
   client.send("FUNCTION PreviewInput Input=1");
   check_line("FUNCTION OK", "FUNCTION PreviewInput Input=1");
 
-  const HttpAnswer page = TRY(get("/")), json = TRY(get("/state.json"));
+  const RemoteAnswer page = TRY(get("/")), json = TRY(get("/state.json"));
   const auto parsed = parse_json(json.body);
   const Json::Array* inputs = parsed ? (*parsed)["inputs"].as_array() : nullptr;
-  const HttpAnswer thumbnail = TRY(get("/thumb?id=" + cues[0]->id.text()));
+  const RemoteAnswer thumbnail = TRY(get("/thumb?id=" + cues[0]->id.text()));
   const int unknown = TRY(get("/api/?Function=NoSuchThing")).status;
   step.check(page.status == 200 && page.body.contains("Zuno Remote") && json.status == 200 && inputs &&
                  inputs->size() == 3 && thumbnail.status == 200 && thumbnail.body.size() > 1000 && unknown == 500,
@@ -257,20 +238,19 @@ static Result<> osc(Step& step) {
   const bool taken = program_becomes(step, cues[1]);
   step.check(previewed && taken, "/zuno/input/2/PreviewInput + /zuno/Cut -> Program = input 2: {}", taken);
 
-  bool program_told = false, tally_told = false;
   std::array<uint8_t, 2048> room;
-  wait_until(
-      [&] {
-        const auto datagram = desk->receive(room, 200ms);
-        if (!datagram || !*datagram) return false;
-        for (const OscMessage& each : parse_osc_packet(std::span(room).first((*datagram)->size))) {
-          const std::string value = each.args.empty() ? "" : osc_arg_to_text(each.args[0]);
-          program_told |= each.address == "/zuno/tally/program" && value == "2";
-          tally_told |= each.address == "/zuno/input/2/tally" && value == "1";
-        }
-        return program_told && tally_told;
-      },
-      5s);
+  const auto hears = [&](std::string_view address, std::string_view value) {
+    return wait_until(
+        [&] {
+          const auto datagram = desk->receive(room, 200ms);
+          if (!datagram || !*datagram) return false;
+          return std::ranges::any_of(parse_osc_packet(std::span(room).first((*datagram)->size)), [&](const OscMessage& each) {
+            return each.address == address && !each.args.empty() && osc_arg_to_text(each.args[0]) == value;
+          });
+        },
+        10s);
+  };
+  const bool program_told = hears("/zuno/tally/program", "2"), tally_told = hears("/zuno/input/2/tally", "1");
   step.check(program_told && tally_told, "phan hoi: program {}, input 2 tally {}", program_told, tally_told);
 
   const std::vector<uint8_t> inner = encode_osc_message("/tazu/function/PreviewInput", int64_t{1});
@@ -280,6 +260,14 @@ static Result<> osc(Step& step) {
   (void)desk->send(std::span(reinterpret_cast<const uint8_t*>(bundle.data()), bundle.size()));
   const bool by_bundle = preview_becomes(step, cues[0]);
   step.check(by_bundle, "bundle PreviewInput 1 -> Preview = input 1: {}", by_bundle);
+
+  // What is no OSC makes nobody the receiver of the feedback.
+  const UdpSocketPtr stranger = TRY(connect_udp(program));
+  const bool told_one = hears("/zuno/tally/preview", "1");
+  TRY(stranger->send(std::array<uint8_t, 4>{1, 2, 3, 4}));
+  TRY(preview(step, cues[1]));
+  const bool told_two = hears("/zuno/tally/preview", "2");
+  step.check(told_one && told_two, "rac tu may khac: ban dieu khien van nhan phan hoi {}", told_two);
   close_remote(step);
   return {};
 }
