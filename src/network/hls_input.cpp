@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <ranges>
 
@@ -21,7 +22,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
-constexpr size_t waiting_pieces = 16, longest_playlist = 4 << 20;
+constexpr size_t waiting_pieces = 16, waiting_bytes = 64 << 20, longest_playlist = 4 << 20;
 
 // A whole segment of a playlist, or a piece of an endless answer.
 using Piece = std::shared_ptr<const Bytes>;
@@ -59,9 +60,23 @@ class Fetcher {
     return parse_m3u8(valid_utf8(answer.body), address);
   }
 
-  // False when nobody takes it any more.
+  Result<Bytes> fetch_bytes(const HlsPart& part) {
+    const HttpAnswer answer = TRY(fetch(part));
+    return Bytes(answer.body.begin(), answer.body.end());
+  }
+
+  // False when nobody takes it any more. The server chooses how large segments are, so what waits is measured in bytes;
+  // one piece may always.
   bool queue(Bytes data) {
-    const auto piece = std::make_shared<const Bytes>(std::move(data));
+    const size_t size = data.size();
+    while (*queued_ > 0 && *queued_ + size > waiting_bytes) {
+      if (stop_.wait(50ms)) return false;
+    }
+    *queued_ += size;
+    const Piece piece(new Bytes(std::move(data)), [queued = queued_](const Bytes* bytes) {
+      *queued -= bytes->size();
+      delete bytes;
+    });
     for (;;) {
       const SendResult sent = queue_.send(piece);
       if (sent != SendResult::Full) return sent == SendResult::Sent;
@@ -89,7 +104,7 @@ class Fetcher {
       if (wanted && first + 2 * count < *wanted) return fail(tr("the stream began anew", "luồng đã bắt đầu lại"));
       const uint64_t start = std::max(first, wanted.value_or(count >= 3 ? first + count - 3 : first));
       for (uint64_t number = start; number < first + count; ++number) {
-        if (!TRY(take_segment(list.segments[number - first], number))) return {};
+        if (!TRY(take_segment(list.segments[number - first]))) return {};
         wanted = number + 1;
       }
       if (list.ended) wanted = first;  // again from its beginning
@@ -100,21 +115,19 @@ class Fetcher {
     return {};
   }
 
-  Result<bool> take_segment(const HlsSegment& segment, uint64_t number) {
+  Result<bool> take_segment(const HlsSegment& segment) {
     if (stop_.is_set()) return false;
-    const HttpAnswer answer = TRY(fetch(segment.data));
-    Bytes data(answer.body.begin(), answer.body.end());
-    if (segment.key) data = TRY(decrypt(*segment.key, number, data));
+    Bytes data = TRY(fetch_bytes(segment.data));
+    if (segment.key) data = TRY(decrypt(*segment.key, data));
     if (segment.map && segment.map != map_) {
-      const HttpAnswer map = TRY(fetch(*segment.map));
-      if (!queue({map.body.begin(), map.body.end()})) return false;
+      if (!queue(TRY(fetch_bytes(*segment.map)))) return false;
       map_ = segment.map;
     }
     if (!std::exchange(receiving_, true)) report_(std::string(tr("HLS: receiving", "HLS: đang nhận")));
     return queue(std::move(data));
   }
 
-  Result<Bytes> decrypt(const HlsKey& key, uint64_t number, const Bytes& data) {
+  Result<Bytes> decrypt(const HlsKey& key, const Bytes& data) {
     if (key_uri_ != key.uri) {
       const auto answer = fetch({key.uri, {}});
       if (!answer) return fail(trf("AES-128 key: {}", "khóa AES-128: {}", answer.error().full()));
@@ -124,9 +137,7 @@ class Fetcher {
       std::ranges::copy(answer->body, key_.begin());
       key_uri_ = key.uri;
     }
-    AesBlock iv{};
-    for (size_t i = 0; i < 8; ++i) iv[15 - i] = static_cast<uint8_t>(number >> (8 * i));
-    return decrypt_aes_cbc(key_, key.iv.value_or(iv), data);
+    return decrypt_aes_cbc(key_, key.iv, data);
   }
 
   Result<> read_stream() {
@@ -147,6 +158,7 @@ class Fetcher {
   const Sender<Piece> queue_;
   const StatusCallback report_;
   HttpSession session_;
+  const std::shared_ptr<std::atomic<size_t>> queued_ = std::make_shared<std::atomic<size_t>>(0);  // bytes
 
   std::string key_uri_;
   AesBlock key_{};

@@ -69,6 +69,12 @@ uint64_t bandwidth_of(std::string_view attributes) {
   return 0;
 }
 
+AesBlock block_of(uint64_t number) {
+  AesBlock block{};
+  for (size_t i = 0; i < 8; ++i) block[15 - i] = static_cast<uint8_t>(number >> (8 * i));
+  return block;
+}
+
 class Reader {
  public:
   explicit Reader(std::string_view base) : base_(base) {}
@@ -131,7 +137,8 @@ class Reader {
     } else if (!uri) {
       list.error = tr("AES-128 key without URI", "khóa AES-128 thiếu URI");
     } else {
-      key_ = HlsKey{resolve_uri(base_, *uri), parse_iv(find_attribute(attributes, "IV").value_or(""))};
+      key_ = HlsKey{resolve_uri(base_, *uri)};
+      iv_ = parse_iv(find_attribute(attributes, "IV").value_or(""));
     }
   }
 
@@ -141,6 +148,7 @@ class Reader {
       list.variants.push_back({*bandwidth_, std::move(uri)});
     } else {
       std::string range = range_.empty() ? "" : range_of(range_, uri);
+      if (key_) key_->iv = iv_.value_or(block_of(list.media_sequence + list.segments.size()));
       list.segments.push_back({{std::move(uri), std::move(range)}, map_, key_});
     }
     bandwidth_.reset();
@@ -151,6 +159,7 @@ class Reader {
   std::optional<uint64_t> bandwidth_;
   std::optional<HlsPart> map_;
   std::optional<HlsKey> key_;
+  std::optional<AesBlock> iv_;  // for all segments of the key
   std::string_view range_;
   std::string ranged_uri_;
   uint64_t range_end_ = 0;

@@ -18,7 +18,7 @@ struct HlsPart {
 };
 struct HlsKey {
   std::string uri;
-  std::optional<AesBlock> iv;  // none: the segment's number
+  AesBlock iv{};  // the one that the playlist names, or else the segment's number
 };
 struct HlsSegment {
   HlsPart data;

@@ -1,13 +1,16 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <set>
+#include <vector>
 
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "network/input_address.h"
 #include "network/rtmp_link.h"
 #include "network/rtmp_media.h"
@@ -20,6 +23,8 @@ namespace {
 using namespace std::chrono_literals;
 constexpr uint32_t window = 2'500'000;
 constexpr auto longest_silence = 10s;  // when another sender waits
+constexpr auto greeting_limit = 5s;    // from the connection to the right key
+constexpr size_t most_greeted = 8;
 
 // The ports on which inputs of ours listen.
 Guarded<std::multiset<uint16_t>>& own_ports() {
@@ -56,6 +61,8 @@ Bytes status_answer(std::string_view level, std::string_view code, std::string_v
                                            {"description", std::string(description)}}});
 }
 
+// One sender has the place. Whoever comes is greeted on a thread of his own and must show the key within seconds, so that
+// nobody keeps out the right one by standing in the door.
 class Listener {
  public:
   Listener(RtmpIngestAddress address, ListenerPtr socket, StopFlag stop, MediaSink sink, StatusCallback report)
@@ -65,66 +72,111 @@ class Listener {
         stop_(std::move(stop)),
         sink_(std::move(sink)),
         report_(std::move(report)) {}
+  ~Listener() {
+    for (Greeting& greeting : greetings_) greeting.thread.join();
+  }
 
   void run_rtmp_ingest() {
     while (!stop_.is_set()) {
-      ConnectionPtr connection = std::exchange(next_, nullptr);
-      if (!connection) {
-        auto accepted = socket_->accept(150ms);
-        if (!accepted) stop_.wait(300ms);
-        if (accepted) connection = std::move(*accepted);
-      }
-      if (!connection) continue;
-      RtmpLink link(std::move(connection));
-      const auto served = serve_rtmp_publisher(link);
-      if (served) {
-        report_(trf("RTMP: waiting on port {}", "RTMP: đang chờ ở cổng {}", address_.port));
-        continue;
-      }
-      report_("RTMP: " + served.error().full());
-      log_info("zuno_cast::rtmp", "rtmp in {}: {}", link.peer(), served.error().full());
+      greet_callers(150ms);
+      const LinkPtr link = take_next();
+      if (!link) continue;
+      const auto served = serve_rtmp_publisher(*link);
+      place_free_ = true;
+      report_(served ? trf("RTMP: waiting on port {}", "RTMP: đang chờ ở cổng {}", address_.port)
+                     : "RTMP: " + served.error().full());
+      if (!served) log_info("zuno_cast::rtmp", "rtmp in {}: {}", link->peer(), served.error().full());
     }
   }
 
  private:
+  using LinkPtr = std::unique_ptr<RtmpLink>;
+  struct Greeting {
+    std::thread thread;
+    std::shared_ptr<std::atomic<bool>> done;
+  };
+
+  LinkPtr take_next() { return std::exchange(*next_.lock(), nullptr); }
+
+  void greet_callers(std::chrono::milliseconds limit) {
+    std::erase_if(greetings_, [](Greeting& greeting) {
+      if (!*greeting.done) return false;
+      greeting.thread.join();
+      return true;
+    });
+    if (greetings_.size() == most_greeted) return void(stop_.wait(20ms));
+    auto accepted = socket_->accept(limit);
+    if (!accepted) stop_.wait(300ms);
+    if (!accepted || !*accepted) return;
+    auto done = std::make_shared<std::atomic<bool>>(false);
+    auto thread = start_thread("zuno-rtmp-greet", [this, done, connection = std::move(*accepted)] {
+      guarded("RTMP sender", [&] { greet(std::make_unique<RtmpLink>(connection)); });
+      *done = true;
+    });
+    if (thread) greetings_.push_back({std::move(*thread), std::move(done)});
+  }
+
+  void greet(LinkPtr link) {
+    const std::string peer = link->peer();
+    const auto greeted = hear_key(*link);
+    if (!greeted) {
+      if (place_free_) report_("RTMP: " + greeted.error().full());
+      return endings_.lock()->note(fmt::format("rtmp in {}: {}", peer.substr(0, peer.rfind(':')), greeted.error().full()));
+    }
+    auto next = next_.lock();
+    if (place_free_ && !*next) *next = std::move(link);
+  }
+
+  // Until the sender has asked to publish with the right key.
+  Result<> hear_key(RtmpLink& link) {
+    const auto end = std::chrono::steady_clock::now() + greeting_limit;
+    TRY(link.send(TRY(rtmp_server_hello(TRY(link.read_block(rtmp_client_hello_size, stop_, greeting_limit))))));
+    TRY(link.read_block(rtmp_block_size, stop_, greeting_limit));
+    while (!stop_.is_set() && std::chrono::steady_clock::now() < end) {
+      const auto message = TRY(link.next(200ms));
+      if (link.has_ended()) return fail(tr("the sender left before publishing", "bên gửi đã rời đi trước khi phát"));
+      if (message && message->type == RtmpType::Command && TRY(answer(link, decode_amf0(message->payload)))) return {};
+    }
+    return fail(tr("a sender did not begin to publish", "một bên gửi không bắt đầu phát"));
+  }
+
   Result<> serve_rtmp_publisher(RtmpLink& link) {
-    TRY(link.send(TRY(rtmp_server_hello(TRY(link.read_block(rtmp_client_hello_size, stop_))))));
-    TRY(link.read_block(rtmp_block_size, stop_));
+    place_free_ = false;
+    TRY(welcome(link));
     RtmpMedia media;
-    published_ = false;
     while (!stop_.is_set()) {
       const auto message = TRY(link.next(500ms));
-      if (link.has_ended()) {
-        if (published_) return {};
-        return fail(tr("the sender left before publishing", "bên gửi đã rời đi trước khi phát"));
-      }
-      if (!message) {
-        if (link.silence() < longest_silence) continue;
-        // The cable of the one before may have come loose: it would hold the place for ever.
-        auto waiting = socket_->accept(0ms);
-        if (waiting && *waiting) {
-          next_ = std::move(*waiting);
-          return fail(tr("the sender fell silent", "bên gửi im lặng quá lâu"));
-        }
-      } else if (message->type == RtmpType::Command) {
+      if (link.has_ended()) return {};
+      // The cable of this one may have come loose: it would hold the place for ever.
+      place_free_ = !message && link.silence() >= longest_silence;
+      if (place_free_) {
+        greet_callers(0ms);
+        if (*next_.lock()) return fail(tr("the sender fell silent", "bên gửi im lặng quá lâu"));
+      } else if (message && message->type == RtmpType::Command) {
         TRY(answer(link, decode_amf0(message->payload)));
-      } else if (published_) {
+      } else if (message) {
         media.handle_rtmp_media(*message, sink_, report_);
       }
     }
     return {};
   }
 
-  Result<> answer(RtmpLink& link, const AmfValues& command) {
+  // True once the sender may publish.
+  Result<bool> answer(RtmpLink& link, const AmfValues& command) {
     const std::string name = amf0_text(command, 0);
     const double transaction = amf0_number(command, 1);
-    if (name == "connect") return answer_connect(link, transaction, find_amf0_text_property(command, "app").value_or(""));
-    if (name == "releaseStream" || name == "FCPublish") {
-      return link.send(encode_rtmp_command(0, {"_result", transaction, AmfNull(), AmfUndefined()}));
+    if (name == "connect") {
+      TRY(answer_connect(link, transaction, find_amf0_text_property(command, "app").value_or("")));
+    } else if (name == "releaseStream" || name == "FCPublish") {
+      TRY(link.send(encode_rtmp_command(0, {"_result", transaction, AmfNull(), AmfUndefined()})));
+    } else if (name == "createStream") {
+      TRY(link.send(encode_rtmp_command(0, {"_result", transaction, AmfNull(), 1})));
+    } else if (name == "publish") {
+      if (address_.key.empty() || amf0_text(command, 3) == address_.key) return true;
+      TRY(link.send(status_answer("error", "NetStream.Publish.BadName", "Wrong stream key")));
+      return fail(tr("a sender used a wrong stream key", "một bên gửi dùng sai khóa luồng"));
     }
-    if (name == "createStream") return link.send(encode_rtmp_command(0, {"_result", transaction, AmfNull(), 1}));
-    if (name == "publish") return answer_publish(link, amf0_text(command, 3));
-    return {};
+    return false;
   }
 
   Result<> answer_connect(RtmpLink& link, double transaction, const std::string& app) {
@@ -143,28 +195,25 @@ class Listener {
     return link.send(out);
   }
 
-  Result<> answer_publish(RtmpLink& link, const std::string& key) {
-    if (!address_.key.empty() && key != address_.key) {
-      TRY(link.send(status_answer("error", "NetStream.Publish.BadName", "Wrong stream key")));
-      return fail(tr("a sender used a wrong stream key", "một bên gửi dùng sai khóa luồng"));
-    }
+  Result<> welcome(RtmpLink& link) {
     const Bytes begin{0, 0, 0, 0, 0, 1};  // of stream 1
     Bytes out = encode_rtmp_chunks(RtmpChunkStream::Control, 0, RtmpType::UserControl, 0, begin);
     append(out, status_answer("status", "NetStream.Publish.Start", "Publishing"));
     TRY(link.send(out));
     report_(std::string(tr("RTMP: receiving", "RTMP: đang nhận")));
-    published_ = true;
     return {};
   }
 
   const RtmpIngestAddress address_;
   const OwnPort own_port_;
-  ListenerPtr socket_;
-  ConnectionPtr next_;  // has come while the one before it was silent
+  const ListenerPtr socket_;
   const StopFlag stop_;
   const MediaSink sink_;
   const StatusCallback report_;
-  bool published_ = false;
+  std::vector<Greeting> greetings_;
+  std::atomic<bool> place_free_ = true;  // or held by one who has fallen silent
+  Guarded<LinkPtr> next_;                // who has shown the key and gets the place
+  Guarded<EndingLog> endings_{EndingLog("zuno_cast::rtmp")};
 };
 
 bool is_literal(std::string_view host) {

@@ -9,20 +9,19 @@ namespace zuno {
 namespace {
 
 using namespace std::chrono_literals;
-constexpr auto handshake_limit = 10s;
 constexpr uint64_t acknowledge_after = 1'250'000;  // bytes; half of the window that we announce
 
 }  // namespace
 
-Result<Bytes> RtmpLink::read_block(size_t size, const StopFlag& stop) {
+Result<Bytes> RtmpLink::read_block(size_t size, const StopFlag& stop, std::chrono::milliseconds limit) {
   Bytes block(size);
-  const auto begun = std::chrono::steady_clock::now();
+  const auto end = std::chrono::steady_clock::now() + limit;
   for (size_t filled = 0; filled < size;) {
     const ReadOutcome got = TRY(connection_->read(std::span(block).subspan(filled), 500ms));
     filled += got.size;
     if (got.state == ReadState::Ended) return fail(tr("connection closed", "kết nối đã đóng"));
     if (stop.is_set()) return fail("stopped");
-    if (got.state == ReadState::TimedOut && std::chrono::steady_clock::now() - begun > handshake_limit) {
+    if (filled < size && std::chrono::steady_clock::now() > end) {
       return fail(tr("handshake timeout", "quá thời gian bắt tay"));
     }
   }

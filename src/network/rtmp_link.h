@@ -15,8 +15,8 @@ class RtmpLink {
   explicit RtmpLink(ConnectionPtr connection) : connection_(std::move(connection)) {}
   ~RtmpLink() { connection_->stop(); }
 
-  // A part of the handshake. Ends early with an error when `stop` is set.
-  Result<Bytes> read_block(size_t size, const StopFlag& stop);
+  // A part of the handshake. Ends with an error after that time, or when `stop` is set.
+  Result<Bytes> read_block(size_t size, const StopFlag& stop, std::chrono::milliseconds limit = std::chrono::seconds(10));
   Result<> send(ByteView bytes) { return connection_->write_all(bytes, std::chrono::seconds(10)); }
 
   // The next message, or none within the limit; then see whether the other side is gone.

@@ -187,28 +187,36 @@ TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
   EXPECT_TRUE(reported("RTMP: a sender used a wrong stream key"));
   EXPECT_EQ(pictures, 0);
 
-  // One that sends without having asked has not shown its key. It falls silent, and does not hold the place for ever.
-  RtmpLink intruder(connect_tcp("127.0.0.1", port, 5s).value());
-  ASSERT_TRUE(intruder.send(rtmp_client_hello()));
-  ASSERT_TRUE(intruder.send(rtmp_client_reply(intruder.read_block(rtmp_server_hello_size, {}).value()).value()));
-  ASSERT_TRUE(intruder.send(rtmp_chunk_size_message()));
+  // One that sends without having asked has not shown its key, and keeps nobody out.
+  const auto knock = [&] {
+    auto link = std::make_unique<RtmpLink>(connect_tcp("127.0.0.1", port, 5s).value());
+    EXPECT_TRUE(link->send(rtmp_client_hello()));
+    EXPECT_TRUE(link->send(rtmp_client_reply(link->read_block(rtmp_server_hello_size, {}).value()).value()));
+    EXPECT_TRUE(link->send(rtmp_chunk_size_message()));
+    return link;
+  };
+  const auto intruder = knock();
   FlvPackets packets(false, {});
   for (const PipelineMessage& message : encoded_clip(5, false)) {
     const auto* picture = std::get_if<EncodedVideoPacket>(&message);
     for (const RtmpMessage& part : picture ? packets.video(*picture) : std::vector<RtmpMessage>()) {
-      ASSERT_TRUE(intruder.send(encode_rtmp_chunks(RtmpChunkStream::Video, part.time, part.type, 1, part.payload)));
-    }
-  }
-  for (int i = 0; i < 6 && !reported("the sender fell silent"); ++i) {
-    publish("secret", [&] { return pictures > 0; });
-    if (!reported("the sender fell silent")) {
-      EXPECT_EQ(pictures, 0);
+      ASSERT_TRUE(intruder->send(encode_rtmp_chunks(RtmpChunkStream::Video, part.time, part.type, 1, part.payload)));
     }
   }
   publish("secret", [&] { return pictures >= 30 && sounds >= 20; });
   EXPECT_GE(pictures, 30);
   EXPECT_GE(sounds, 20);
   EXPECT_TRUE(reported("RTMP: receiving"));
+  EXPECT_FALSE(reported("did not begin to publish"));  // the intruder was still there
+
+  // Who has the place and falls silent makes room for the next.
+  const auto silent = knock();
+  ASSERT_TRUE(silent->send(encode_rtmp_command(1, {"publish", 5, AmfNull(), "secret", "live"})));
+  while (!silent->next(100ms).value()) {}
+  pictures = 0;
+  for (int i = 0; i < 6 && pictures == 0; ++i) publish("secret", [&] { return pictures > 0; });
+  EXPECT_GT(pictures, 0);
+  EXPECT_TRUE(reported("the sender fell silent"));
 }
 
 }  // namespace

@@ -27,9 +27,9 @@ TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
       "#EXTM3U\r\n#EXT-X-TARGETDURATION:4\r\n#EXT-X-MEDIA-SEQUENCE:100\r\n"
       "#EXT-X-MAP:URI=\"init.mp4\",BYTERANGE=\"700@0\"\r\n#EXT-X-KEY:METHOD=AES-128,URI=\"/key?a=1,2\",IV=0x1\r\n"
       "#EXTINF:4,\r\n#EXT-X-BYTERANGE:1000@700\r\nall.mp4\r\n#EXTINF:4,\r\n#EXT-X-BYTERANGE:500\r\nall.mp4\r\n"
-      "#EXT-X-KEY:METHOD=NONE\r\n//cdn/last.ts\r\n#EXT-X-ENDLIST\r\n",
+      "#EXT-X-KEY:METHOD=NONE\r\n//cdn/last.ts\r\n#EXT-X-KEY:METHOD=AES-128,URI=\"key\"\r\nmore.ts\r\n#EXT-X-ENDLIST\r\n",
       "https://host/live/index.m3u8?token=a/b");
-  ASSERT_EQ(list.segments.size(), 3u);
+  ASSERT_EQ(list.segments.size(), 4u);
   EXPECT_EQ(list.media_sequence, 100u);
   EXPECT_EQ(list.target_duration, 4);
   EXPECT_TRUE(list.ended);
@@ -37,7 +37,8 @@ TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
   EXPECT_EQ(list.segments[1].data.range, "1700-2199");
   EXPECT_EQ(list.segments[0].map, (HlsPart{"https://host/live/init.mp4", "0-699"}));
   EXPECT_EQ(list.segments[0].key->uri, "https://host/key?a=1,2");
-  EXPECT_EQ(list.segments[0].key->iv->back(), 1);
+  EXPECT_EQ(list.segments[0].key->iv.back(), 1);
+  EXPECT_EQ(list.segments[3].key->iv.back(), 103);
   EXPECT_FALSE(list.segments[2].key);
   EXPECT_EQ(list.segments[2].data.uri, "https://cdn/last.ts");
 
@@ -185,11 +186,13 @@ StreamConnectionPtr send_srt(uint16_t port, const std::string& options) {
   return sender;
 }
 
-TEST(SrtInput, SaysThatASenderUsedAWrongPassphrase) {
+TEST(SrtInput, TakesNobodyWithoutItsPassphrase) {
   HeardBySrt heard("&passphrase=0123456789");
   ASSERT_TRUE(heard.input) << heard.input.error().full();
   EXPECT_EQ(send_srt(heard.port, "passphrase=9876543210")->state(), ConnectionState::Ended);
   EXPECT_EQ(heard.reports.copy().back(), "SRT: a sender used a wrong passphrase");
+  EXPECT_EQ(send_srt(heard.port, "")->state(), ConnectionState::Ended);
+  EXPECT_EQ(heard.reports.copy().back(), "SRT: a sender came without the passphrase");
 }
 
 TEST(SrtInput, ASenderThatBrokeOffReturnsAtOnce) {
