@@ -13,7 +13,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "media/media_cache.h"
@@ -194,13 +193,11 @@ std::mutex converting;
 
 // `picture` is the file at `path` or its PNG copy. The pages hold every picture with 4 bytes a pixel, several times over
 // while it goes on air: one of 400 million pixels took 6 GB, and with them the Program page.
-std::filesystem::path path_or_smaller_copy(const std::filesystem::path& path, const std::filesystem::path& picture,
-                                           const char* format) {
+Result<std::filesystem::path> path_or_smaller_copy(const std::filesystem::path& path, const std::filesystem::path& picture,
+                                                   const char* format) {
   const auto size = read_image_size(picture);
   if (!size || uint64_t{size->width} * size->height <= most_shown_pixels) return picture;
-  const auto folder = get_media_cache_dir("img", path);
-  if (!folder) return picture;
-  const std::filesystem::path copy = *folder / fmt::format("smaller.{}", format);
+  const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / fmt::format("smaller.{}", format);
   std::lock_guard held(converting);
   std::error_code ignored;
   if (std::filesystem::exists(copy, ignored)) return copy;
@@ -209,8 +206,9 @@ std::filesystem::path path_or_smaller_copy(const std::filesystem::path& path, co
   if (made) made = put_in_place(temporary, copy);
   if (made) return copy;
   std::filesystem::remove(temporary, ignored);
-  log_warn("zuno::media", "no smaller copy of {}: {}", valid_utf8(picture.native()), made.error().full());
-  return picture;
+  return fail(trf("the picture has {} x {} pixels, and no smaller copy could be made", "ảnh có {} x {} điểm ảnh và không tạo được bản nhỏ hơn",
+                  size->width, size->height),
+              made.error());
 }
 
 }  // namespace

@@ -111,9 +111,10 @@ static std::optional<std::string> find_still_picture(OutputChannel& channel) {
     log_warn("zuno::output", "{}", tr("No STILL image selected - using Black", "Chưa chọn ảnh STILL - dùng màn đen"));
     return {};
   }
-  if (is_file(*chosen)) return channel.app.displayable_image(*chosen);
-  log_error("zuno::output", "{}", trf("The STILL image was not found - using Black: {}",
-                                      "Không tìm thấy ảnh STILL - dùng màn đen: {}", valid_utf8(*chosen)));
+  const std::string shown = is_file(*chosen) ? channel.app.displayable_image(*chosen) : "";
+  if (!shown.empty()) return shown;
+  log_error("zuno::output", "{}", trf("The STILL image was not found or cannot be shown - using Black: {}",
+                                      "Không tìm thấy hoặc không hiện được ảnh STILL - dùng màn đen: {}", valid_utf8(*chosen)));
   return {};
 }
 

@@ -67,7 +67,11 @@ void set_live_input_starter(LiveInputStarter starter) { live_input_starter() = s
 
 Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cue) {
   switch (cue.kind) {
-    case SourceKind::Image: return describe_source(cue, path_for_pages(app.displayable_image(cue.source)));
+    case SourceKind::Image: {
+      const std::string picture = app.displayable_image(cue.source);
+      if (picture.empty()) return fail(trf("The picture cannot be shown: {}", "Không hiện được ảnh: {}", cue.display_name));
+      return describe_source(cue, path_for_pages(picture));
+    }
     case SourceKind::Video: {
       const auto file = app.playable_video(cue.source);
       if (!file) return fail(cue.display_name, file.error());

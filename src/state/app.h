@@ -46,7 +46,7 @@ struct App {
   std::function<void(std::vector<CuePtr>)> input_check;
   // The file that plays for a video: its copy, where it needs one. Fails until that is ready. May wait for the disk.
   std::function<Result<std::string>(const std::string& path)> playable_video = [](const std::string& path) { return path; };
-  // The file that shows a picture.
+  // The file that shows a picture; empty when none can.
   std::function<std::string(const std::string& path)> displayable_image = [](const std::string& path) { return path; };
 
   // The newest 200 images that reached a screen, oldest first.

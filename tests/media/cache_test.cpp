@@ -10,6 +10,7 @@
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
 
+#include <png.h>
 #include <tiffio.h>
 #include <turbojpeg.h>
 
@@ -99,6 +100,32 @@ TEST_F(CacheTest, PicturesThatWouldFillTheMemoryGetASmallerCopyThatStandsUpright
   const auto shown = get_displayable_image(photo);
   ASSERT_TRUE(shown) << shown.error().full();
   EXPECT_EQ(read_image_size(*shown), (ImageSize{3771, 4243}));
+}
+
+// A file of some kilobytes that the pages would unpack to gigabytes.
+TEST_F(CacheTest, GreyPicturesGetASmallerCopyTooAndTheLargestAreRefused) {
+  const auto make_png = [&](const char* name, uint32_t width, uint32_t height, int depth) {
+    const std::string path = write(name, "");
+    FILE* file = std::fopen(path.c_str(), "wb");
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    png_init_io(png, file);
+    png_set_IHDR(png, info, width, height, depth, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    png_set_filter(png, 0, PNG_FILTER_NONE);
+    png_write_info(png, info);
+    const std::vector<uint8_t> row(size_t{width} * size_t(depth) / 8 + 1, 0x55);
+    for (uint32_t y = 0; y < height; ++y) png_write_row(png, row.data());
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+    std::fclose(file);
+    return path;
+  };
+  const auto shown = get_displayable_image(make_png("grey.png", 10000, 5000, 16));
+  ASSERT_TRUE(shown) << shown.error().full();
+  EXPECT_EQ(read_image_size(*shown), (ImageSize{5657, 2828}));
+  const auto refused = get_displayable_image(make_png("white.png", 20000, 20000, 1));
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().text.starts_with("the picture has 20000 x 20000 pixels")) << refused.error().full();
 }
 
 TEST_F(CacheTest, PagesLoadAChangedFileAnewAndFindIt) {

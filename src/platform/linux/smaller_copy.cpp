@@ -3,6 +3,7 @@
 #include <QImageWriter>
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "platform/picture_files.h"
 
@@ -10,13 +11,19 @@ namespace zuno {
 
 namespace {
 
+constexpr int most_megabytes = 512;  // of one picture, unpacked
+
 Result<QImage> read_smaller(QImageReader& reader, double pixels) {
+  static std::mutex reading;  // one at a time: several large ones together would fill the memory
+  std::lock_guard held(reading);
+  QImageReader::setAllocationLimit(most_megabytes);
   reader.setDecideFormatFromContent(true);
   reader.setAutoTransform(true);  // the copy no longer says how the camera was held
   const QSize size = reader.size();
   if (size.isEmpty()) return fail(reader.errorString().toStdString());
   const double scale = std::min(1.0, std::sqrt(pixels / (double(size.width()) * size.height())));
-  // Set before reading: the picture is then scaled row by row and never lies in memory as a whole.
+  // Set before reading: most pictures are then scaled row by row and never lie in memory as a whole. Grey, interlaced and
+  // their like do.
   reader.setScaledSize((QSizeF(size) * scale).toSize().expandedTo({1, 1}));
   QImage smaller = reader.read();
   if (smaller.isNull()) return fail(reader.errorString().toStdString());
