@@ -7,6 +7,7 @@
 #include <charconv>
 #include <cstdint>
 #include <optional>
+#include <unordered_set>
 
 namespace zuno {
 
@@ -175,7 +176,9 @@ Result<XmlReader::Piece> XmlReader::read_start_tag() {
 
 // Of a name that is repeated the first one counts. What is no name="value" is passed over, up to the next blank.
 void XmlReader::read_attributes(std::string_view tag) {
+  constexpr size_t few = 32;  // looking through them is quicker than any table
   attributes_.clear();
+  std::unordered_set<std::string_view> names;  // once there are more
   size_t at = 0;
   const auto skip_space = [&] { while (at < tag.size() && is_space(tag[at])) ++at; };
   for (skip_space(); at < tag.size(); skip_space()) {
@@ -196,8 +199,13 @@ void XmlReader::read_attributes(std::string_view tag) {
     }
     const std::string_view written = tag.substr(at + 1, end - at - 1);
     at = end + 1;
-    const auto same = [&](const XmlAttribute& known) { return known.name == name; };
-    if (name.empty() || std::ranges::any_of(attributes_, same)) continue;
+    if (name.empty()) continue;
+    if (attributes_.size() < few) {
+      if (std::ranges::find(attributes_, name, &XmlAttribute::name) != attributes_.end()) continue;
+    } else {
+      if (names.empty()) for (const XmlAttribute& known : attributes_) names.insert(known.name);
+      if (!names.insert(name).second) continue;
+    }
     attributes_.push_back({name, attribute_value(written)});
   }
 }

@@ -24,7 +24,7 @@ void read_twitch_chat(const ChatServers& servers, const ChatFeed& feed, std::str
 
 // The 11 characters that name a video in whatever address the operator has copied.
 std::optional<std::string> youtube_video_id(std::string_view address);
-// "#Name", "https://www.twitch.tv/name" or "name"; none for what could be no channel.
+// Of "#Name", "name" or any address of the channel; none for what could be no channel.
 std::optional<std::string> twitch_channel(std::string_view text);
 
 // Author and text of a line that holds a comment.

@@ -18,6 +18,15 @@ namespace {
 using namespace std::chrono_literals;
 constexpr size_t max_source_size = 8 << 20;
 
+// "utf-8" of "text/csv; charset=utf-8"; empty when none is named.
+std::string charset_of(std::string_view content_type) {
+  const std::string type = lower_ascii(content_type);
+  const size_t name = type.find("charset=");
+  if (name == type.npos) return "";
+  const std::string value = type.substr(name + 8, type.find(';', name) - name - 8);
+  return value.starts_with('"') ? value.substr(1, value.find('"', 1) - 1) : std::string(trimmed(value));
+}
+
 Result<DataTable> load_address(std::string_view location) {
   HttpSession session;
   const HttpLimits limits{.bytes = max_source_size, .connect = 10s, .whole = 10s, .redirects = 5, .range = {}};
@@ -27,7 +36,7 @@ Result<DataTable> load_address(std::string_view location) {
     return fail(trf("The address answered HTTP {} (is the sheet shared with \"anyone with the link\"?)",
                     "Địa chỉ trả lời HTTP {} (bảng tính đã chia sẻ \"bất kỳ ai có đường liên kết\" chưa?)", answer->status));
   }
-  const std::string text = decode_text_bytes(std::move(answer->body));
+  const std::string text = TRY(decode_text_bytes(answer->body, charset_of(answer->content_type)));
   const std::string_view start = trimmed(text);
   if (lower_ascii(start.substr(0, 14)) == "<!doctype html" || start.starts_with("<html")) {
     return fail(tr("The address returned a web page, not CSV (share the sheet with \"anyone with the link\", or publish it "
@@ -52,9 +61,9 @@ Result<DataTable> load_file(const std::string& path, std::string_view sheet) {
   }
   if (extension == "xlsx" || extension == "xlsm") return read_xlsx_table(path, trimmed(sheet));
   // One byte more than allowed: the file may have grown meanwhile.
-  std::string bytes = TRY(read_file(path, max_source_size + 1));
+  const std::string bytes = TRY(read_file(path, max_source_size + 1));
   if (bytes.size() > max_source_size) return std::unexpected(source_too_large());
-  return parse_text_table(decode_text_bytes(std::move(bytes)));
+  return parse_text_table(TRY(decode_text_bytes(bytes)));
 }
 
 }  // namespace

@@ -17,7 +17,8 @@ Result<DataTable> parse_json_table(std::string_view text);
 // The rows are the elements that repeat: the items of a feed, whatever else there is.
 Result<DataTable> parse_feed_table(std::string_view text);
 
-// Text in any of the encodings that spreadsheets and servers write. What is no text becomes U+FFFD.
-std::string decode_text_bytes(std::string bytes);
+// Text in any of the encodings that spreadsheets and servers write: `charset`, where the server has named one, or what an
+// XML document says of itself. An error for what is no text.
+Result<std::string> decode_text_bytes(std::string_view bytes, std::string_view charset = {});
 
 }  // namespace zuno

@@ -66,16 +66,16 @@ Result<> follow_channel(const ChatServers& servers, const ChatFeed& feed, const 
 }  // namespace
 
 std::optional<std::string> twitch_channel(std::string_view text) {
-  text = trimmed(text);
-  while (text.starts_with('#')) text.remove_prefix(1);
-  for (std::string_view prefix : {"https://www.twitch.tv/", "twitch.tv/"}) {
-    while (text.starts_with(prefix)) text.remove_prefix(prefix.size());
+  std::string name = lower_ascii(trimmed(text));
+  constexpr std::string_view site = "twitch.tv/";
+  if (const size_t start = name.find(site); start != name.npos) {
+    name.erase(0, start + site.size());
+    name.erase(std::min(name.find_first_of("/?#"), name.size()));
   }
-  // A blank or a line break would begin a command of its own.
-  for (char c : text) {
-    if (static_cast<unsigned char>(c) <= ' ' || c == 0x7f || c == ',') return std::nullopt;
-  }
-  return text.empty() ? std::nullopt : std::optional(lower_case(text));
+  name.erase(0, name.find_first_not_of('#'));
+  // Anything else could begin a command of its own.
+  if (name.empty() || name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_") != name.npos) return std::nullopt;
+  return name;
 }
 
 std::optional<std::pair<std::string, std::string>> read_twitch_line(std::string_view line) {

@@ -42,6 +42,7 @@ struct HttpAnswer {
   int status = 0;       // also 404 and its like are answers, not errors
   std::string body;
   std::string address;  // the one that answered, after all redirects
+  std::string content_type;
 };
 
 Result<HttpAnswer> http_get(HttpSession& session, const std::string& address, const HttpLimits& limits = {});

@@ -57,8 +57,11 @@ TEST(Chat, KeepsTheNewestCommentsInOneLineEach) {
 }
 
 TEST(Chat, FindsChannelsAndVideosInWhatPeopleCopy) {
-  for (const char* text : {" #ZunoTV ", "https://www.twitch.tv/zunotv", "twitch.tv/ZunoTV"}) EXPECT_EQ(twitch_channel(text), "zunotv") << text;
-  for (const char* text : {"a\r\nQUIT", "a b", "a,b", "#"}) EXPECT_FALSE(twitch_channel(text)) << text;
+  for (const char* text : {" #Zuno_TV ", "https://www.twitch.tv/zuno_tv", "twitch.tv/Zuno_TV", "https://m.twitch.tv/zuno_tv/",
+                           "https://twitch.tv/zuno_tv?sr=a"}) {
+    EXPECT_EQ(twitch_channel(text), "zuno_tv") << text;
+  }
+  for (const char* text : {"a\r\nQUIT", "a b", "a,b", "#", "https://twitch.tv/", "https://youtu.be/x"}) EXPECT_FALSE(twitch_channel(text)) << text;
   for (const char* text : {"https://www.youtube.com/watch?v=abc-DEF_123&t=5", "https://youtu.be/abc-DEF_123?si=x",
                            "https://www.youtube.com/live/abc-DEF_123/", " abc-DEF_123 "}) {
     EXPECT_EQ(youtube_video_id(text), "abc-DEF_123") << text;

@@ -85,7 +85,11 @@ TEST(TextTables, DecodeWhatSpreadsheetsWrite) {
   EXPECT_EQ(decode_text_bytes("\xEF\xBB\xBFTên"), "Tên");
   EXPECT_EQ(decode_text_bytes("\xFF\xFEt\0\xEA\0n\0"s), "tên");
   EXPECT_EQ(decode_text_bytes("\xFE\xFF\0t\0\xEA\0n\0"s), "tên");
-  EXPECT_EQ(decode_text_bytes("a\xFF"), "a\uFFFD");
+  EXPECT_EQ(decode_text_bytes("M\xFCnchen; 5 \x80"), "München; 5 €");
+  EXPECT_EQ(decode_text_bytes("M\xFCnchen", "utf-8"), "München");
+  EXPECT_EQ(decode_text_bytes("\xCC\xEE\xF1\xEA\xE2\xE0", "windows-1251"), "Москва");
+  EXPECT_EQ(decode_text_bytes("<?xml version='1.0' encoding='ISO-8859-2'?>\xB9"), "<?xml version='1.0' encoding='ISO-8859-2'?>š");
+  EXPECT_EQ(decode_text_bytes("PK\x03\x04\0\0"s).error().full(), "This is not a text file - save the table as .xlsx or CSV");
 }
 
 TEST(DataSource, AsksSharedSheetsForTheirValues) {

@@ -144,7 +144,11 @@ Result<HttpAnswer> fetch(HttpSession& session, std::string address, const HttpLi
     TRY(perform(handles, at.host, deadline, incoming));
     const char* next = nullptr;
     curl_easy_getinfo(easy, CURLINFO_REDIRECT_URL, &next);
-    if (!next) return HttpAnswer{int(status_of(easy)), {}, address};
+    if (!next) {
+      const char* type = nullptr;
+      curl_easy_getinfo(easy, CURLINFO_CONTENT_TYPE, &type);
+      return HttpAnswer{int(status_of(easy)), {}, address, type ? type : ""};
+    }
     if (redirects == limits.redirects) {
       return fail(trf("{}: too many redirects", "{}: chuyển hướng quá nhiều lần", at.host));
     }
