@@ -157,7 +157,17 @@ std::vector<uint8_t> encode_osc_message(std::string_view address, const OscArg& 
   return bytes;
 }
 
-std::optional<OscFunction> osc_function(const OscMessage& message) {
+// A button of a tablet sends 1 when it is pressed and 0 when it is let go, which is no second press. Levels, places and
+// presets may be 0.
+static bool is_button_let_go(const OscMessage& message, const std::optional<OscFunction>& function) {
+  if (!function || message.args.size() != 1 || std::holds_alternative<std::string>(message.args[0])) return false;
+  if (osc_arg_to_text(message.args[0]) != "0") return false;
+  const std::string name = lower_ascii(function->name);
+  const auto begins = [&](std::string_view beginning) { return name.starts_with(beginning); };
+  return function->value.empty() || !(begins("set") || begins("ptz") || begins("selectindex") || begins("datasourceselectrow"));
+}
+
+static std::optional<OscFunction> called_function(const OscMessage& message) {
   std::vector<std::string_view> parts;
   std::string_view rest = message.address;
   while (!rest.empty()) {
@@ -175,6 +185,11 @@ std::optional<OscFunction> osc_function(const OscMessage& message) {
   else if (parts.size() == 1 && lower_ascii(parts[0]) == "tally") return {};  // only asks for feedback
   if (parts.size() != 1) return {};
   return OscFunction{std::string(trimmed(parts[0])), argument(0), argument(1)};
+}
+
+std::optional<OscFunction> osc_function(const OscMessage& message) {
+  auto function = called_function(message);
+  return is_button_let_go(message, function) ? std::nullopt : std::move(function);
 }
 
 }  // namespace zuno

@@ -118,7 +118,7 @@ TEST(Osc, ReadsWhatDesksSend) {
 }
 
 TEST(Osc, AddressesNameFunctions) {
-  const std::vector<OscArg> args{int64_t{2}, 0.5};
+  std::vector<OscArg> args{int64_t{2}, 0.5};
   auto called = [&](const char* address) {
     const auto function = osc_function({address, args});
     return function ? function->name + "|" + function->input + "|" + function->value : "nothing";
@@ -130,6 +130,13 @@ TEST(Osc, AddressesNameFunctions) {
                                    {"/ZUNO/Cut", "nothing"},
                                    {"/zuno/TALLY", "nothing"},
                                    {"/", "nothing"}}) {
+    EXPECT_EQ(called(address), function) << address;
+  }
+  // A button that is let go is no second press.
+  args = {0.0};
+  for (auto [address, function] : {std::pair("/zuno/Cut", "nothing"),
+                                   {"/zuno/input/2/OverlayInput1", "nothing"},
+                                   {"/zuno/input/2/SetVolume", "SetVolume|2|0"}}) {
     EXPECT_EQ(called(address), function) << address;
   }
   for (auto [number, text] : {std::pair(2.0, "2"),
