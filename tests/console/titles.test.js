@@ -42,6 +42,10 @@
       await pause(80);
       same(saves().length, 2);
     },
+    async 'no text ends the script of the page'() {
+      const ends = doneText => ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'countdown', doneText }).match(/<\/script/gi).length;
+      same(ends('</script><script>evil()</script>'), ends('Now'));
+    },
     async 'a remote control finds a title again whose text it has changed'() {
       open({ template: 'lower3', title: 'Score' });
       standIn.emit('title-text', { id: S.show.cues.at(-1).id, field: 'title', value: 'Ben' });

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "support/zip_maker.h"
+#include "temporary_folder.h"
 
 namespace zuno {
 
@@ -17,6 +20,26 @@ TEST(Archive, GivesMembersInOrderAndByName) {
   EXPECT_EQ(archive->read(2, 4).value(), "2");
   EXPECT_EQ(archive->read(1, 300'000).value()->size(), 300'000u);
   EXPECT_EQ(archive->read(1, 299'999).value(), std::nullopt);
+}
+
+// A quarter of a megabyte of file can hold 256 MB of zeros.
+TEST(Archive, UnpacksNoMoreThanAsked) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "zeros.zip";
+  ASSERT_TRUE(write_archive(path, {{"zeros", std::string(256 << 20, '\0')}}));
+  Result<Archive> archive = open_archive(path);
+  ASSERT_TRUE(archive) << archive.error().full();
+  const auto peak = [] {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);) {
+      if (line.starts_with("VmHWM:")) return std::stol(line.substr(6));
+    }
+    return 0l;
+  };
+  std::ofstream("/proc/self/clear_refs") << 5;  // the peak begins anew
+  const long before = peak();
+  EXPECT_EQ(archive->read(0, 1 << 20).value(), std::nullopt);
+  EXPECT_LT(peak(), before + (16 << 10));
 }
 
 TEST(Archive, RefusesDamagedBytes) {

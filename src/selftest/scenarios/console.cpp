@@ -330,16 +330,22 @@ static Result<> file_lists(Step& step) {
         limit);
     return std::pair(items, seconds);
   };
+  // Whichever was the first to be seen: they change every two seconds.
+  const auto in_order = [](const std::vector<uint32_t>& seen, size_t changes, uint32_t count) {
+    return seen.size() == changes + 1 && std::ranges::adjacent_find(seen, [&](uint32_t one, uint32_t next) {
+                                           return next != one % count + 1;
+                                         }) == seen.end();
+  };
   const auto [items, seconds] = follow(3, 20s);
   const bool evenly = seconds.size() == 4 && std::ranges::all_of(seconds.begin() + 2, seconds.end(),
                                                                  [](double time) { return time > 1.4 && time < 4; });
-  step.check(items == std::vector<uint32_t>{1, 2, 3, 1} && evenly, "tu chuyen: {} sau {} s; {}", shown(items),
+  step.check(in_order(items, 3, 3) && evenly, "tu chuyen: {} sau {} s; {}", shown(items),
              shown(seconds), shown(program_item(step)));
   TRY(press(step, Action::NextItem));
   const bool next = wait_until(
       [&] {
         const auto item = program_item(step);
-        return item && std::get<0>(*item) == 2;
+        return item && !items.empty() && std::get<0>(*item) == items.back() % 3 + 1;
       },
       1500ms);
   step.check(next, "Next: {}", shown(program_item(step)));
@@ -357,7 +363,7 @@ static Result<> file_lists(Step& step) {
   note_cue(step, "list", sounds);
   TRY(show_on_program(step, sounds));
   const auto sequence = follow(2, 30s).first;
-  step.check(sequence == std::vector<uint32_t>{1, 2, 1}, "list tu chuyen: {}", shown(sequence));
+  step.check(in_order(sequence, 2, 2), "list tu chuyen: {}", shown(sequence));
 
   in_console(fmt::format("void openListDialog(S.show.cues.find((c) => c.id === '{}'))", id_of(photos)));
   const bool open = wait_for_console("$('dlgList').open && $('listFiles').children.length === 3");

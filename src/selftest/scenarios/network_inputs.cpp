@@ -84,22 +84,29 @@ Result<HlsTestFiles> make_hls_files(bool hevc) {
   return files;
 }
 
-// A lively picture has a spread; black and plain colours have none.
-void judge_program(Step& step) {
-  const auto seen = look_at_program(step);
-  if (!seen) return step.check(false, "Program: khong chup duoc cua so");
+struct Light {
+  double mean = 0, spread = 0;  // a lively picture has a spread; black and plain colours have none
+  bool lively() const { return spread >= 31; }
+};
+Light light_of(const Picture& seen) {
   double sum = 0, squares = 0, count = 0;
-  for (uint32_t y = 0; y < seen->height(); y += 4) {
-    for (uint32_t x = 0; x < seen->width(); x += 4) {
-      const double light = brightness(Rgb(seen->at(x, y))) / 3.0;
+  for (uint32_t y = 0; y < seen.height(); y += 4) {
+    for (uint32_t x = 0; x < seen.width(); x += 4) {
+      const double light = brightness(Rgb(seen.at(x, y))) / 3.0;
       sum += light;
       squares += light * light;
       ++count;
     }
   }
-  const double mean = sum / count, spread = squares / count - mean * mean;
-  step.check(spread >= 31, "Program (chup cua so): Y trung binh {:.0f}, do lech {:.0f} -> {}", mean, std::sqrt(std::max(spread, 0.0)),
-             spread >= 31 ? "CO HINH" : "DEN / TRONG");
+  const double mean = sum / count;
+  return {mean, squares / count - mean * mean};
+}
+
+Result<> judge_program(Step& step) {
+  const Light light = light_of(TRY(see_program(step, "program.jpg", [](const Picture& seen) { return light_of(seen).lively(); })));
+  step.check(light.lively(), "Program (chup cua so): Y trung binh {:.0f}, do lech {:.0f} -> {}", light.mean,
+             std::sqrt(std::max(light.spread, 0.0)), light.lively() ? "CO HINH" : "DEN / TRONG");
+  return {};
 }
 
 void log_preview_video() {
@@ -217,9 +224,7 @@ static Result<> camera_input(Step& step) {
   wait_for_console("document.querySelector('#pvwScreen video')?.readyState >= 2", 10s);
   log_preview_video();
   TRY(take(step));
-  std::this_thread::sleep_for(3s);
-  judge_program(step);
-  return {};
+  return judge_program(step);
 }
 
 static Result<> stream_input(Step& step) {
@@ -231,12 +236,10 @@ static Result<> stream_input(Step& step) {
   LiveInputStatus status;
   wait_until([&] { return (status = get_live_input_status(cue->id.text())).receiving; }, 20s);
   step.check(status.receiving, "Input: {} (co hinh: {}, sau {:.1f} s)", status.text, status.receiving, seconds_since(begun));
-  std::this_thread::sleep_for(2s);
+  wait_for_console("document.querySelector('#pvwScreen video')?.readyState >= 2", 10s);
   log_preview_video();
   TRY(take(step));
-  std::this_thread::sleep_for(3s);
-  judge_program(step);
-  return {};
+  return judge_program(step);
 }
 
 Scenarios network_inputs_scenarios() {

@@ -78,25 +78,22 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
       last.total && last.duration > 0 ? int(std::lround(double(last.total) / std::max(last.time, 0.001))) : 0;
   see_program(step, fmt::format("v{}_playing.png", number));
 
-  // Pause, on again, back to the start, and from there once more.
+  // Pause, on again, back to the start, and from there once more. The page's reports come once a second.
   TRY(press(step, Action::PlayPause));
-  std::this_thread::sleep_for(1500ms);
+  const bool stands = wait_until([&] { return !is_playing(step); }, 10s);
   const double p1 = position(step);
   std::this_thread::sleep_for(1200ms);
   const double p2 = position(step);
-  const bool paused = std::abs(p2 - p1) < 0.05;
+  const bool paused = stands && std::abs(p2 - p1) < 0.05;
   TRY(press(step, Action::PlayPause));
-  std::this_thread::sleep_for(2200ms);
+  const bool resumed = wait_until([&] { return position(step) > p2 + 0.8; }, 10s);
   const double p3 = position(step);
-  const bool resumed = p3 > p2 + 0.8;
   TRY(press(step, Action::PrevStep));
-  std::this_thread::sleep_for(1500ms);
+  const bool at_start = wait_until([&] { return position(step) < 0.5; }, 10s);
   const double p4 = position(step);
-  const bool at_start = p4 < 0.5;
   TRY(press(step, Action::NextStep));
-  std::this_thread::sleep_for(2200ms);
+  const bool again = wait_until([&] { return position(step) > 0.8 && is_playing(step); }, 10s);
   const double p5 = position(step);
-  const bool again = p5 > 0.8 && is_playing(step);
   const Picture after = TRY(see_program(step, fmt::format("v{}_after_replay.png", number),
                                         [](const Picture& seen) { return brightness(seen.average({})) > 30; }));
   const bool picture = brightness(after.average({})) > 30;

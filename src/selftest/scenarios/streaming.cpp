@@ -218,14 +218,20 @@ static Result<> record_and_stream(Step& step) {
 
   TRY(run_cast_record(step.app, true));
   TRY(run_cast_stream(step.app, true));
+  const auto is_live = [](const NamedStatus& output) { return output.status.state == PipelineState::Live; };
+  const bool began = wait_until(
+      [&] {
+        const CastStatus status = step.app.cast->status();
+        return status.outputs.size() == 4 && std::ranges::all_of(status.outputs, is_live);
+      },
+      60s);
   int all_live = 0;
   for (int second = 1; second <= 8; ++second) {
     std::this_thread::sleep_for(1s);
     const CastStatus status = step.app.cast->status();
     std::vector<std::string> outputs;
-    bool live = status.outputs.size() == 4;
+    const bool live = status.outputs.size() == 4 && std::ranges::all_of(status.outputs, is_live);
     for (const auto& [id, output] : status.outputs) {
-      live = live && output.state == PipelineState::Live;
       outputs.push_back(fmt::format("{}={} {}kbps drop={}{}", id, pipeline_state_name(output.state), output.kbps,
                                     output.dropped, output.error ? " (" + *output.error + ")" : ""));
     }
@@ -234,7 +240,7 @@ static Result<> record_and_stream(Step& step) {
               fmt::join(status.engine.encoders, "; "), status.engine.all_hardware, status.engine.fps,
               status.engine.audio_mode, status.engine.audio_db, fmt::join(outputs, ", "));
   }
-  step.check(all_live >= 5, "moi dau ra deu live: {} / 8 giay", all_live);
+  step.check(began && all_live >= 5, "moi dau ra deu live: {} / 8 giay", all_live);
   TRY(run_cast_stream(step.app, false));
   TRY(run_cast_record(step.app, false));
   for (const fs::path& folder : {step.evidence, backup}) {

@@ -161,13 +161,11 @@ Result<> title_designer(Step& step) {
   TRY(see_program(step, "overlay_live.jpg"));
 
   const WindowId overlay = native_window(window_label("overlay", *get_channel(step.app, 0)));
+  const auto off = std::chrono::steady_clock::now();
   overlay_off(step, 1);
-  std::this_thread::sleep_for(220ms);
-  const bool leaving = is_window_shown(overlay);
-  TRY(see_program(step, "overlay_out.jpg"));
-  std::this_thread::sleep_for(1300ms);
-  const bool gone = !is_window_shown(overlay);
-  step.check(leaving && gone, "dang chay hieu ung ra: cua so overlay hien {}; sau do an {}", leaving, gone);
+  const bool gone = wait_until([&] { return !is_window_shown(overlay); }, 10s);
+  const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - off);
+  step.check(gone && left >= 400ms, "hieu ung ra (480 ms): cua so overlay an {} sau {} ms", gone, left.count());
   step.check(open_title_dialog(step, title, "", "designer.jpg"), "hop thoai thiet ke");
   return {};
 }
@@ -193,11 +191,10 @@ Result<> title_keyframes(Step& step) {
     }
     return std::nullopt;
   };
-  std::this_thread::sleep_for(1500ms);
-  const auto before = edge(look_at_program(step));
-  std::this_thread::sleep_for(1s);
-  const auto after = edge(look_at_program(step));
-  step.check(before && after && *after > *before + 100, "mep trai o xanh: {} -> {} (di sang phai)", shown(before), shown(after));
+  std::optional<uint32_t> before, after;
+  wait_until([&] { return (before = edge(look_at_program(step))).has_value(); }, 20s);
+  const bool moves = wait_until([&] { return (after = edge(look_at_program(step))) && before && *after > *before + 100; }, 10s);
+  step.check(moves, "mep trai o xanh: {} -> {} (di sang phai)", shown(before), shown(after));
   const bool open = open_title_dialog(step, title, "document.getElementById('tdKfBox').open=true", "designer.jpg");
   step.note("trinh thiet ke: {}", open);
   return {};
@@ -241,10 +238,9 @@ Result<> video_countdown(Step& step) {
   TRY(overlay_on(step, 1, title));
   const auto shows_time = [&](const Picture& seen) { return brightness(seen.average({84, 84, 95, 93})) > 130; };
   const Picture first = TRY(see_program(step, "a.jpg", shows_time, 10s));
-  std::this_thread::sleep_for(1200ms);
-  const Picture second = TRY(see_program(step, "b.jpg"));
   // The film stands still in this corner.
-  const double difference = first.difference(second, {980 / 12.8, 560 / 7.2, 1230 / 12.8, 690 / 7.2}) * 3;
+  const auto change = [&](const Picture& seen) { return first.difference(seen, {980 / 12.8, 560 / 7.2, 1230 / 12.8, 690 / 7.2}) * 3; };
+  const double difference = change(TRY(see_program(step, "b.jpg", [&](const Picture& seen) { return change(seen) > 1; })));
   const auto time = program_video(step);
   step.check(time && time->duration > 0 && difference > 1, "dong ho video tren Program: {}, o dong ho doi giua hai anh: lech trung binh {:.1f}",
              time ? fmt::format("Some(({:.1f}, {:.1f}, {}))", time->position, time->duration, time->playing) : "None", difference);
