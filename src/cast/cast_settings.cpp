@@ -70,6 +70,30 @@ Json::Array cue_entries(App& app) {
   return entries;
 }
 
+// What the hosts of one site have in common: "youtube.com" for "rtmp://a.rtmp.youtube.com/live2".
+std::string site_of(std::string_view address) {
+  const size_t scheme = address.find("://");
+  if (scheme == address.npos) return "";
+  std::string_view place = address.substr(scheme + 3);
+  place = place.substr(0, place.find_first_of("/?#"));
+  place = place.substr(place.rfind('@') + 1);  // all of it without one
+  if (place.starts_with('[')) return std::string(place.substr(0, place.find(']')));
+  const std::string host = lower_ascii(place.substr(0, place.find(':')));
+  if (host.find_first_not_of("0123456789.") == host.npos) return host;
+  const auto last_labels = [&](int count) {
+    size_t dot = host.npos;
+    while (count-- > 0 && dot != 0) dot = (dot = host.rfind('.', dot - 1)) == host.npos ? 0 : dot;
+    return host.substr(dot == 0 ? 0 : dot + 1);
+  };
+  return last_labels(last_labels(2).size() <= 6 ? 3 : 2);  // of "co.uk" there are many
+}
+
+// A key is for the site for which it was typed. One that was typed before there was an address waits for it.
+bool keeps_secrets(const StreamDest& stored, const StreamDest& changed) {
+  const std::string site = site_of(stored.url);
+  return site.empty() || site == site_of(changed.url);
+}
+
 // The text to store for a secret that the operator typed.
 Result<std::string> sealed(std::string_view secret) {
   std::string text = seal_secret(secret);
@@ -126,6 +150,7 @@ Result<> store_cast_settings(App& app, CastConfig config, const std::vector<bool
     auto settings = app.shared->settings.lock();
     const std::vector<StreamDest>& stored = settings->cast.streams;
     for (size_t i = 0; i < config.streams.size() && i < stored.size(); ++i) {
+      if (!keeps_secrets(stored[i], config.streams[i])) continue;
       if (!new_key[i]) config.streams[i].key = stored[i].key;
       if (!new_phrase[i]) config.streams[i].passphrase = stored[i].passphrase;
     }

@@ -130,11 +130,12 @@ TEST_F(RecordingSettingsTest, PreviewShowsTheFirstFilesName) {
 }
 
 TEST_F(RecordingSettingsTest, SecretsStayUnlessTheyAreReplacedOrForgotten) {
-  auto send = [&](std::string key, std::string phrase, Json clear) {
+  auto send = [&](std::string key, std::string phrase, Json clear, const char* url = "rtmp://a.rtmp.youtube.com/live2") {
     Json config = call("cast_get", Json::Object{})["config"];
     Json stream = (*std::as_const(config)["streams"].as_array())[1];
     stream["key"] = std::move(key);
     stream["passphrase"] = std::move(phrase);
+    stream["url"] = url;
     (*config["streams"].as_array())[1] = std::move(stream);
     return call("cast_set", Json::Object{{"config", config}, {"clearKeys", std::move(clear)}});
   };
@@ -150,6 +151,10 @@ TEST_F(RecordingSettingsTest, SecretsStayUnlessTheyAreReplacedOrForgotten) {
   std::string before = stored().key;
   send("", "", Json(Json::Array{true}));
   EXPECT_EQ(stored().key, before);
+  send("", "", Json(), "rtmps://b.rtmps.YouTube.com:443/live2");
+  EXPECT_EQ(stored().key, before);
+  send("", "", Json(), "rtmp://youtube.com.example.org/live2");  // another site has no use for it
+  EXPECT_EQ(stored().key + stored().passphrase, "");
   send("new", "", Json(Json::Array{false, true, false}));
   EXPECT_EQ(stored().key, "");
   EXPECT_EQ(stored().passphrase, "");

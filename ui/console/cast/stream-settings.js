@@ -20,6 +20,19 @@ function statusOf(index) { return streams().find(output => output.id === 'stream
 function serviceAddress(service) { return castInfo.services.find(({ id }) => id === service)?.url ?? ''; }
 function isSrt() { return $('dstService').value === 'srt' || $('dstUrl').value.trim().startsWith('srt://'); }
 
+// A saved key is for its site alone: the program forgets it when the address leads elsewhere (cast_settings.cpp).
+function siteOf(address) {
+  const host = /^\w+:\/\/(?:[^/?#]*@)?(\[[^\]]*|[^/?#:]*)/.exec(address)?.[1].toLowerCase() ?? '';
+  if (/^[\d.]*$|^\[/.test(host)) return host;
+  const labels = host.split('.');
+  return labels.slice(labels.slice(-2).join('.').length <= 6 ? -3 : -2).join('.');
+}
+function showSaved() {
+  const saved = siteOf(castInfo.config.streams[openStream].url), same = !saved || saved === siteOf($('dstUrl').value.trim());
+  $('dstKey').placeholder = t(same && castInfo.keySet[openStream] ? 'cast.saved' : 'cast.keyPh');
+  $('dstPass').placeholder = t(same && castInfo.passSet[openStream] ? 'cast.saved' : 'cast.passPh');
+}
+
 export function openStreamDlg() {
   draft = structuredClone(castInfo.config);
   fillStream();
@@ -82,10 +95,8 @@ function fillStream() {
   if ($('dstService').selectedIndex < 0) $('dstService').value = 'custom';
   $('dstUrl').value = stream.url;
   $('dstKey').value = stream.key;
-  $('dstKey').placeholder = t(castInfo.keySet[openStream] ? 'cast.saved' : 'cast.keyPh');
   $('dstLatency').value = stream.srtLatency;
   $('dstPass').value = stream.passphrase;
-  $('dstPass').placeholder = t(castInfo.passSet[openStream] ? 'cast.saved' : 'cast.passPh');
   $('dstCrypto').value = stream.srtGcm ? 'gcm' : 'ctr';
   fillSources($('dstSource'), stream.source || recorder.source || 'pgm:0');
   fillQuality($('dstQuality'), stream.quality, () => showPreset());
@@ -134,6 +145,7 @@ export function serviceChanged(chosen) {
 
 function showAddressKind() {
   const srt = isSrt();
+  showSaved();
   setHidden($('dstKeyRow'), srt);
   for (const row of document.querySelectorAll('#dlgCastStream .srt')) setHidden(row, !srt);
 }
