@@ -1,7 +1,11 @@
+#include <fmt/format.h>
+
 #include <cerrno>
 #include <cmath>
 #include <fstream>
+#include <set>
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -111,28 +115,42 @@ std::filesystem::path snapshot_folder(App& app) {
 
 std::string snapshot_name(std::string_view wanted) {
   std::string_view name = trimmed(wanted);
-  if (name.empty()) return expand_name_template("Zuno_snapshot_{date}_{time}", 1) + ".jpg";
+  if (name.empty()) return expand_name_template("Zuno_snapshot_{date}_{time}", 1);
   while (name.ends_with(".jpg")) name.remove_suffix(4);
   std::string safe(name);
   for (char& each : safe) {
     if (std::string_view("/\\:*?\"<>|").contains(each) || each == '\0') each = '_';
   }
-  return safe + ".jpg";
+  return safe;
+}
+
+// A name asked for again replaces the picture taken before, and nothing else that lies there: not another's file, nor a
+// picture of another day.
+std::filesystem::path choose_snapshot_file(const std::filesystem::path& folder, const std::string& name) {
+  static Guarded<std::set<std::filesystem::path>> written;  // since the start
+  auto own = written.lock();
+  std::filesystem::path file = folder / (name + ".jpg");
+  std::error_code unreadable;
+  for (int number = 2; !own->contains(file) && std::filesystem::exists(std::filesystem::symlink_status(file, unreadable)); ++number) {
+    file = folder / fmt::format("{} ({}).jpg", name, number);
+  }
+  own->insert(file);
+  return file;
 }
 
 Result<> take_snapshot(App& app, const FunctionCall& call) {
   const auto picture = capture_output_jpeg(*get_channel(app, app.active_channel), 3840, 2160);
   if (!picture) return fail("Program is not visible (covered or not shown)");
   const std::filesystem::path folder = snapshot_folder(app);
-  const std::string name = snapshot_name(call.value);
   std::error_code ignored;
   std::filesystem::create_directories(folder, ignored);
+  const std::filesystem::path path = choose_snapshot_file(folder, snapshot_name(call.value));
   errno = 0;
-  std::ofstream file(folder / name, std::ios::binary);
+  std::ofstream file(path, std::ios::binary);
   file.write(reinterpret_cast<const char*>(picture->data()), static_cast<std::streamsize>(picture->size()));
   file.close();
   if (!file) return std::unexpected(system_error(errno ? errno : EIO));
-  log_info("zuno::remote", "{}", trf("Snapshot saved: {}", "Đã lưu ảnh chụp: {}", name));
+  log_info("zuno::remote", "{}", trf("Snapshot saved: {}", "Đã lưu ảnh chụp: {}", valid_utf8(path.filename().native())));
   return {};
 }
 
