@@ -22,6 +22,7 @@ constexpr const char* page_scheme = "zuno";
 constexpr const char* page_host = "app";
 constexpr const char* file_host = "file";
 constexpr const char* memory_host = "memory";
+constexpr const char* script_host = "script";  // the page in which a script of the show runs, in a process of its own
 bool is_own_page(const QUrl& address);  // any thread
 
 // A page file in a frame of ours, unless the program has written it, may be a stranger's. It stands on a host that its

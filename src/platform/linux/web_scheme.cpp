@@ -78,7 +78,8 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     const QUrl from = job->initiator();
     const bool own = from.isEmpty() || web::is_own_page(from);
     const QString host = address.host();
-    if (host == web::page_host) return own ? page(job, address) : refuse(job);
+    if (host == web::page_host) return own ? page(job, clean_path(address)) : refuse(job);
+    if (host == web::script_host) return own ? page(job, "/script.html") : refuse(job);
     const bool same_host = from.scheme() == web::page_scheme && from.host() == host;
     if (host == web::file_host) return own || same_host ? file(job, address, false) : refuse(job);
     if (web::is_page_file_host(host)) {
@@ -92,8 +93,7 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
  private:
   static void refuse(QWebEngineUrlRequestJob* job) { job->fail(QWebEngineUrlRequestJob::RequestDenied); }
 
-  static void page(QWebEngineUrlRequestJob* job, const QUrl& address) {
-    const std::string path = clean_path(address);
+  static void page(QWebEngineUrlRequestJob* job, const std::string& path) {
     if (path.size() < 2) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
     const QString name = page_folder() + web::to_qt(path);
     reply_with_file(job, name, std::make_shared<QFile>(name));

@@ -1,8 +1,8 @@
 // The show's scripts: small programs of the operator that call the same functions as keys and remote controls.
 //
-// A script reaches nothing but the show. It runs in a worker inside a hidden frame that has no origin and no network;
-// the frame and this page talk by messages. A script that never comes to an end is stopped with its frame, and holds up
-// nothing meanwhile.
+// A script reaches nothing but the show. It runs in a worker inside a hidden frame (script.html) that has no origin and no
+// network; the frame and this page talk by messages. The frame comes from a host of its own, and so has a process of its
+// own: a script that never comes to an end, or fills the memory, holds up nothing and is stopped with its frame.
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, el, redraw, S, setDisabled, setText, when } from '../common/core.js';
@@ -13,73 +13,7 @@ import { recordings, streams } from '../cast/recording.js';
 let runs = new Map();  // name -> {frame}
 let lines = [];        // the newest 300 of all scripts
 let chosen = 0;        // the script in the editor
-
-// Runs inside the worker, as text. What could reach further than the show is taken away along the whole chain of
-// prototypes before the script is read; the frame's policy refuses it all once more. A loop that never waits could send
-// messages faster than the console reads them, so their number is limited here, where they begin.
-function workerBody() {
-  const post = self.postMessage.bind(self);
-  const forbidden = ['fetch', 'XMLHttpRequest', 'WebSocket', 'EventSource', 'WebTransport', 'Worker', 'importScripts',
-    'indexedDB', 'caches', 'BroadcastChannel', 'postMessage'];
-  for (let owner = self; owner; owner = Object.getPrototypeOf(owner)) {
-    for (const name of forbidden) delete owner[name];
-  }
-  const waiting = new Map(), mostCalls = 100, mostLines = 100;  // waiting for their answer; a second
-  let last = 0, second = 0, logged = 0, crowded = '';
-  const ask = (kind, message) => {
-    if (waiting.size >= mostCalls) throw new Error(crowded);
-    return new Promise((done, failed) => {
-      waiting.set(++last, { done, failed });
-      post({ ...message, kind, id: last });
-    });
-  };
-  const log = (...values) => {
-    const now = Math.floor(performance.now() / 1000);
-    if (now !== second) [second, logged] = [now, 0];
-    if (++logged <= mostLines) post({ kind: 'log', text: values.map(text).join(' ').slice(0, 2000) });
-  };
-  const text = value => {
-    if (typeof value !== 'object' || value === null) return String(value);
-    try { return JSON.stringify(value); } catch { return String(value); }
-  };
-  const API = {
-    Function: (name, input = '', value = '') =>
-      ask('function', { function: String(name), input: String(input ?? ''), value: String(value ?? '') }),
-    Sleep: ms => new Promise(done => setTimeout(done, ms)),
-    State: () => ask('state', {}),
-    Log: log,
-  };
-  API.function = API.Function;
-  const console = { log: API.Log, warn: API.Log, error: API.Log };
-  self.onmessage = async ({ data }) => {
-    if (data.code === undefined) {
-      const call = waiting.get(data.id);
-      waiting.delete(data.id);
-      return data.error === undefined ? call?.done(data.value) : call?.failed(new Error(data.error));
-    }
-    crowded = data.crowded;
-    try {
-      const AsyncFunction = (async () => {}).constructor;
-      await new AsyncFunction('API', 'Sleep', 'console', data.code)(API, API.Sleep, console);
-      post({ kind: 'end' });
-    } catch (error) {
-      post({ kind: 'end', error: String(error?.message ?? error) });
-    }
-  };
-}
-
-// The frame hands messages on in both directions.
-function frameBody(source) {
-  const worker = new Worker(URL.createObjectURL(new Blob([source], { type: 'text/javascript' })));
-  worker.onmessage = event => parent.postMessage(event.data, '*');
-  worker.onerror = event => parent.postMessage({ kind: 'end', error: event.message || 'error' }, '*');
-  addEventListener('message', event => { if (event.source === parent) worker.postMessage(event.data); });
-  parent.postMessage({ kind: 'ready' }, '*');
-}
-
-const FRAME = `<!doctype html><meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src
- 'unsafe-inline' 'unsafe-eval' blob:; worker-src blob:"><script>(${frameBody})(${
-  JSON.stringify(`(${workerBody})()`).replace(/</g, '\\u003c')})<\/script>`;
+const LONGEST_SILENCE = 15;  // seconds; a frame gives a sign of life every second while its process lives
 
 function find(name) { return (S.show.scripts ?? []).find(script => script.name === name); }
 
@@ -105,8 +39,8 @@ export function startScript(name) {
   if (!script) return toast(t('scr2.missing', { name }));
   stopScript(name);
   const frame = el('iframe', { sandbox: 'allow-scripts', hidden: true });
-  frame.srcdoc = FRAME;
-  runs.set(name, { frame, code: script.code, logged: 0, second: 0 });
+  frame.src = 'zuno://script/';
+  runs.set(name, { frame, code: script.code, logged: 0, second: 0, silent: 0 });
   document.body.append(frame);
   log(name, t('scr2.started'));
 }
@@ -137,7 +71,12 @@ function logFromScript(name, run, text) {
   drawSoon();
 }
 
+function endDeadOnes() {
+  for (const [name, run] of [...runs]) if (++run.silent > LONGEST_SILENCE) end(name, t('scr2.died'));
+}
+
 async function serve(name, run, message) {
+  run.silent = 0;
   const answer = reply => run.frame.contentWindow?.postMessage({ id: message.id, ...reply }, '*');
   switch (message.kind) {
     case 'ready': return run.frame.contentWindow.postMessage({ code: run.code, crowded: t('scr2.crowded') }, '*');
@@ -278,6 +217,7 @@ when('start', () => {
       if (event.source === run.frame.contentWindow && event.data) return serve(name, run, event.data);
     }
   });
+  setInterval(endDeadOnes, 1000);
   listen('script', ({ op, name }) => {
     if (op === 'scriptstart') startScript(name);
     else if (op === 'scriptstop') stopScript(name);
@@ -297,6 +237,10 @@ addTexts({
   'scr2.started': ['started', 'bắt đầu'],
   'scr2.finished': ['finished', 'xong'],
   'scr2.stopped': ['stopped', 'đã dừng'],
+  'scr2.died': [
+    'its process has ended, most likely for lack of memory',
+    'tiến trình của script đã kết thúc, có lẽ do thiếu bộ nhớ',
+  ],
   'scr2.error': ['error: {e}', 'lỗi: {e}'],
   'scr2.running': ['Running: {list}', 'Đang chạy: {list}'],
   'scr2.crowded': [
