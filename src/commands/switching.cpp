@@ -154,7 +154,8 @@ Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
 Result<CommandAnswer> set_input_volume(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<Uuid>("id"));
   const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
-  for (const ChannelSnapshot& channel : app.engine->latest()->channels) {
+  const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
+  for (const ChannelSnapshot& channel : state->channels) {
     const bool on_program = channel.program && channel.program->cue && channel.program->cue->id == id;
     if (on_program) app.engine->send(request::VideoControl{VideoVolume{static_cast<float>(volume)}, channel.ch, true});
   }

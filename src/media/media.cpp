@@ -49,7 +49,8 @@ bool has_layer_with(App& app, const Cue& cue, const std::string& path) {
 
 // The next take then plays the copy. What is on Program stays as it is, and so does a list that plays something else.
 void reload_previews(App& app, const std::string& path) {
-  for (const ChannelSnapshot& channel : app.engine->latest()->channels) {
+  const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
+  for (const ChannelSnapshot& channel : state->channels) {
     if (!channel.preview || !channel.preview->cue) continue;
     const Cue& cue = *channel.preview->cue;
     const bool failed = channel.preview->info.state == SessionState::Error && can_play(cue, path);
