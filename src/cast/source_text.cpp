@@ -1,28 +1,20 @@
 #include "cast/source_text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 
 namespace zuno {
 
 namespace {
 
-std::optional<uint64_t> read_number(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  uint64_t value = 0;
-  auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) return {};
-  return value;
-}
+std::optional<uint64_t> read_number(std::string_view text) { return read_unsigned(text, UINT64_MAX); }
 
 double read_position(std::string_view text) {
-  double value = 0;
-  auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (text.empty() || problem != std::errc() || end != text.data() + text.size() || std::isnan(value)) return 50;
-  return std::clamp(value, 0.0, 100.0);
+  const double value = read_decimal(text).value_or(50);
+  return std::isnan(value) ? 50 : std::clamp(value, 0.0, 100.0);
 }
 
 }  // namespace

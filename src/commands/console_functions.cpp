@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "commands/functions.h"
 #include "state/events.h"

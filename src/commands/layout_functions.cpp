@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/numbers.h"
 #include "commands/cue_edit.h"
 #include "commands/functions.h"
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "audio/change_mixer.h"
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "commands/cue_edit.h"
 #include "commands/functions.h"

@@ -1,7 +1,6 @@
 #include "commands/multiview.h"
 
 #include <algorithm>
-#include <set>
 
 #include "audio/audio_mixer.h"
 #include "base/thread.h"
@@ -24,29 +23,6 @@ Result<const Wall*> wall_argument(const CommandArgs& args) {
 }
 
 MultiviewCfg settings_of(App& app, const Wall& wall) { return (*app.shared->settings.lock()).*wall.settings; }
-
-// On any screen: the inputs on Program with their layers, and the overlays.
-std::set<Uuid> seen_by_audience(App& app, const EngineSnapshot& engine) {
-  std::set<Uuid> seen;
-  const auto add = [&seen](const std::optional<BusState>& bus) {
-    if (!bus || !bus->cue) return;
-    seen.insert(bus->cue->id);
-    for (const LayerCfg& layer : bus->cue->layers.value_or(std::vector<LayerCfg>{})) seen.insert(layer.cue);
-    for (const LayerCfg& layer : bus->cue->input_layers) seen.insert(layer.cue);
-  };
-  for (const ChannelSnapshot& screen : engine.channels) {
-    add(screen.program);
-    add(screen.aux);
-  }
-  for (const ChannelPtr& channel : list_channels(app)) {
-    for (const auto& item : get_overlay_slots(*channel, false)) {
-      if (!item) continue;
-      seen.insert(item->cue_id);
-      for (const OverlayItem& layer : item->subs) seen.insert(layer.cue_id);
-    }
-  }
-  return seen;
-}
 
 // Asked for seven times a second, so without what is large: a title's design, the list of a document's pages.
 Json describe_bus(const std::optional<BusState>& bus) {
@@ -134,7 +110,7 @@ Result<CommandAnswer> describe_wall(App& app, const CommandArgs& args) {
   state["preview"] = preview;
   state["pvwId"] = preview["cue"]["id"];
   Json::Array seen;
-  for (const Uuid& id : seen_by_audience(app, *engine)) seen.push_back(id.text());
+  for (const Uuid& id : app.seen_by_audience()) seen.push_back(id.text());
   state["pgmIds"] = std::move(seen);
   const bool plays_film = known && screen->program && std::holds_alternative<RenderVideo>(screen->program->render);
   const auto time = plays_film ? get_video_time(format_program_label(screen->window)) : std::nullopt;

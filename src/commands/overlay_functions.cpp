@@ -18,18 +18,19 @@ Result<> switch_slot(App& app, const FunctionCall& call) {
   if (slot < 1 || slot > 8) return fail(fmt::format("overlay {} out of range", slot));
   const std::string_view suffix = rest.substr(static_cast<size_t>(end - rest.data()));
 
-  const uint64_t ch = app.active_channel;
-  if (suffix == "off" || suffix == "out") return switch_overlay(app, ch, slot - 1, false, nullptr, OverlaySwitch::Hide);
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  if (suffix == "off" || suffix == "out") return switch_overlay(*screen, slot - 1, false, nullptr, OverlaySwitch::Hide);
   const CuePtr cue = TRY(require_input_cue(app, call.input));
-  return switch_overlay(app, ch, slot - 1, false, cue, suffix == "in" ? OverlaySwitch::Show : OverlaySwitch::Toggle);
+  return switch_overlay(*screen, slot - 1, false, cue, suffix == "in" ? OverlaySwitch::Show : OverlaySwitch::Toggle);
 }
 
 }  // namespace
 
 void add_overlay_functions(App& app) {
   app.functions.add_family("OverlayInput", [&app](const FunctionCall& call) { return switch_slot(app, call); });
-  app.functions.add("OverlayInputAllOff", [&app](const FunctionCall&) -> Result<> {
-    clear_overlays(app, app.active_channel);
+  app.functions.add("OverlayInputAllOff", [&app](const FunctionCall& call) -> Result<> {
+    const ChannelPtr screen = TRY(screen_of(app, call));
+    clear_overlays(*screen);
     return {};
   });
 }

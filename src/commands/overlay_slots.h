@@ -1,6 +1,6 @@
 #pragma once
 
-#include "state/app.h"
+#include "output/channels.h"
 
 namespace zuno {
 
@@ -9,8 +9,8 @@ enum class OverlaySwitch { Show, Hide, Toggle };
 
 // Switches overlay slot `slot` (0 to 7) of a channel's Program or Preview; without a cue it hides. May wait for the
 // cue's file or network input: what the operator chooses for the slot meanwhile stands.
-Result<> switch_overlay(App& app, uint64_t ch, uint64_t slot, bool preview, const CuePtr& cue, OverlaySwitch wanted);
+Result<> switch_overlay(OutputChannel& channel, uint64_t slot, bool preview, const CuePtr& cue, OverlaySwitch wanted);
 // Takes off all overlays of Program.
-void clear_overlays(App& app, uint64_t ch);
+void clear_overlays(OutputChannel& channel);
 
 }  // namespace zuno

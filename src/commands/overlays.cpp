@@ -39,13 +39,14 @@ Result<CommandAnswer> toggle_overlay(App& app, const CommandArgs& args) {
   const auto slot = TRY(args.get<uint64_t>("slot"));
   const auto preview = TRY(args.get<bool>("preview"));
   const auto id = TRY(args.get<std::optional<Uuid>>("cueId"));
+  const ChannelPtr channel = get_channel(app, ch);
   CuePtr cue = id ? app.shared->find_cue(*id) : nullptr;
   if (id && !cue) {
     // One that has left the show can still be taken off.
-    const OverlaySlots slots = get_overlay_slots(*get_channel(app, ch), preview);
+    const OverlaySlots slots = get_overlay_slots(*channel, preview);
     if (slot >= slots.size() || !slots[slot] || slots[slot]->cue_id != *id) return std::unexpected(cue_not_found());
   }
-  TRY(switch_overlay(app, ch, slot, preview, cue, OverlaySwitch::Toggle));
+  TRY(switch_overlay(*channel, slot, preview, cue, OverlaySwitch::Toggle));
   return Json();
 }
 
@@ -63,7 +64,7 @@ Result<CommandAnswer> take_overlays(App& app, const CommandArgs& args) {
 }
 
 Result<CommandAnswer> clear_all(App& app, const CommandArgs& args) {
-  clear_overlays(app, TRY(args.get<uint64_t>("ch")));
+  clear_overlays(*get_channel(app, TRY(args.get<uint64_t>("ch"))));
   return Json();
 }
 
@@ -87,32 +88,30 @@ auto in_turn(Body body) {
 
 }  // namespace
 
-Result<> switch_overlay(App& app, uint64_t ch, uint64_t slot, bool preview, const CuePtr& cue, OverlaySwitch wanted) {
-  auto channel = get_channel(app, ch);
-  const OverlaySlots slots = get_overlay_slots(*channel, preview);
+Result<> switch_overlay(OutputChannel& channel, uint64_t slot, bool preview, const CuePtr& cue, OverlaySwitch wanted) {
+  const OverlaySlots slots = get_overlay_slots(channel, preview);
   const bool occupied = slot < slots.size() && slots[slot];
   const bool shown = occupied && cue && slots[slot]->cue_id == cue->id;
   const bool show = cue && wanted != OverlaySwitch::Hide && !(wanted == OverlaySwitch::Toggle && shown);
   const std::string_view list = preview ? "Preview" : "Program";
 
-  const SlotChoice choice(*channel, preview, slot);
+  const SlotChoice choice(channel, preview, slot);
   std::optional<OverlayItem> content;
   if (show) {
-    content = TRY(build_overlay_item(app, *cue));
+    content = TRY(build_overlay_item(channel.app, *cue));
     if (!choice.stands()) return {};
     log_info("zuno", "Overlay {} ({}): {}", slot + 1, list, content->name);
   } else if (occupied) {
     log_message(LogLevel::Info, "zuno", trf("Overlay {} ({}) off", "Tắt overlay {} ({})", slot + 1, list));
   }
-  set_overlay_slot(*channel, slot, preview, std::move(content));
+  set_overlay_slot(channel, slot, preview, std::move(content));
   return {};
 }
 
-void clear_overlays(App& app, uint64_t ch) {
-  auto channel = get_channel(app, ch);
+void clear_overlays(OutputChannel& channel) {
   for (size_t slot = 0; slot < OverlaySlots().size(); ++slot) {
-    SlotChoice(*channel, false, slot);
-    set_overlay_slot(*channel, slot, false, {});
+    SlotChoice(channel, false, slot);
+    set_overlay_slot(channel, slot, false, {});
   }
 }
 

@@ -7,10 +7,12 @@
 
 #include "base/guarded.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "cast/recording_plan.h"
 #include "commands/functions.h"
+#include "commands/show_state.h"
 #include "containers/file_names.h"
 #include "engine/requests.h"
 #include "output/curtain.h"
@@ -23,8 +25,9 @@ namespace {
 
 void add_transitions(App& app) {
   for (const auto& [name, transition] : transition_functions()) {
-    app.functions.add(name, [&app, transition](const FunctionCall&) -> Result<> {
-      app.engine->send(request::ProgramCommand{app.active_channel, Action::Take, transition});
+    app.functions.add(name, [&app, transition](const FunctionCall& call) -> Result<> {
+      const ChannelPtr screen = TRY(screen_of(app, call));
+      app.engine->send(request::ProgramCommand{screen->index, Action::Take, transition});
       return {};
     });
   }
@@ -38,7 +41,8 @@ void add_direct_takes(App& app) {
   for (const auto& [name, transition] : takes) {
     app.functions.add(name, [&app, transition](const FunctionCall& call) -> Result<> {
       CuePtr cue = TRY(require_input_cue(app, call.input));
-      app.engine->send(request::TakeCue{app.active_channel, std::move(cue), transition});
+      const ChannelPtr screen = TRY(screen_of(app, call));
+      app.engine->send(request::TakeCue{screen->index, std::move(cue), transition});
       return {};
     });
   }
@@ -51,8 +55,9 @@ void add_program_actions(App& app) {
       {"PrevStep", Action::PrevStep},     {"Restart", Action::PrevStep},         {"PlayPause", Action::PlayPause},
   };
   for (const auto& [name, action] : actions) {
-    app.functions.add(name, [&app, action](const FunctionCall&) -> Result<> {
-      app.engine->send(request::ProgramCommand{app.active_channel, action});
+    app.functions.add(name, [&app, action](const FunctionCall& call) -> Result<> {
+      const ChannelPtr screen = TRY(screen_of(app, call));
+      app.engine->send(request::ProgramCommand{screen->index, action});
       return {};
     });
   }
@@ -60,30 +65,34 @@ void add_program_actions(App& app) {
 
 Result<> preview_input(App& app, const FunctionCall& call) {
   CuePtr cue = TRY(require_input_cue(app, call.input));
-  app.engine->send(request::LoadPreview{std::move(cue), {}, app.active_channel});
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  app.engine->send(request::LoadPreview{std::move(cue), {}, screen->index});
   return {};
 }
 
 // The input after or before the one in Preview, round the list. Asked of the engine, so that two calls move by two.
-Result<> preview_neighbour(App& app, bool forward) {
-  const ShowState state = app.show_state(Freshness::Answered);
+Result<> preview_neighbour(App& app, const FunctionCall& call, bool forward) {
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  const ShowState state = read_show_state(app, screen, Freshness::Answered);
   const size_t count = state.cues.size(), place = state.preview_number();
   if (count == 0) return fail("no inputs");
   const size_t next = forward ? place % count : place >= 2 ? place - 2 : count - 1;
-  app.engine->send(request::LoadPreview{state.cues[next], {}, state.ch});
+  app.engine->send(request::LoadPreview{state.cues[next], {}, screen->index});
   return {};
 }
 
-Result<> play(App& app, bool on) {
-  const ShowState state = app.show_state(Freshness::Answered);
-  if (state.program_playing != on) app.engine->send(request::ProgramCommand{state.ch, Action::PlayPause});
+Result<> play(App& app, const FunctionCall& call, bool on) {
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  const ShowState state = read_show_state(app, screen, Freshness::Answered);
+  if (state.program_playing != on) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});
   return {};
 }
 
 Result<> select_index(App& app, const FunctionCall& call) {
   const auto number = read_unsigned(call.value);
   if (!number) return fail("Value must be an item number");
-  app.engine->send(request::ProgramGoto{app.active_channel, static_cast<uint32_t>(std::max<uint64_t>(*number, 1))});
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  app.engine->send(request::ProgramGoto{screen->index, static_cast<uint32_t>(std::max<uint64_t>(*number, 1))});
   return {};
 }
 
@@ -91,19 +100,21 @@ Result<> set_position(App& app, const FunctionCall& call) {
   const auto seconds = read_decimal(call.value);
   if (!seconds || std::isinf(*seconds)) return fail("Value must be seconds");
   const double position = *seconds > 0 ? *seconds : 0;  // not a number is the start, too
-  app.engine->send(request::VideoControl{VideoSeek{position}, app.active_channel, true});
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  app.engine->send(request::VideoControl{VideoSeek{position}, screen->index, true});
   return {};
 }
 
-Result<> loop(App& app, bool on) {
-  app.engine->send(request::VideoControl{VideoLoop{on}, app.active_channel, true});
+Result<> loop(App& app, const FunctionCall& call, bool on) {
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  app.engine->send(request::VideoControl{VideoLoop{on}, screen->index, true});
   return {};
 }
 
-Result<> fade_to_black(App& app, const FunctionCall&) {
-  const ChannelPtr channel = get_channel(app, app.active_channel);
-  const bool black = get_curtain_mode(*channel) == CurtainMode::Black;
-  return set_curtain(*channel, black ? CurtainMode::None : CurtainMode::Black);
+Result<> fade_to_black(App& app, const FunctionCall& call) {
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  const bool black = get_curtain_mode(*screen) == CurtainMode::Black;
+  return set_curtain(*screen, black ? CurtainMode::None : CurtainMode::Black);
 }
 
 std::filesystem::path snapshot_folder(App& app) {
@@ -139,7 +150,8 @@ std::filesystem::path choose_snapshot_file(const std::filesystem::path& folder, 
 }
 
 Result<> take_snapshot(App& app, const FunctionCall& call) {
-  const auto picture = capture_output_jpeg(*get_channel(app, app.active_channel), 3840, 2160);
+  const ChannelPtr screen = TRY(screen_of(app, call));
+  const auto picture = capture_output_jpeg(*screen, 3840, 2160);
   if (!picture) return fail("Program is not visible (covered or not shown)");
   const std::filesystem::path folder = snapshot_folder(app);
   std::error_code ignored;
@@ -162,16 +174,17 @@ void add_program_functions(App& app) {
   add_program_actions(app);
   const auto add = function_adder(app);
   add("PreviewInput", preview_input);
-  add("PreviewInputNext", [](App& app, const FunctionCall&) { return preview_neighbour(app, true); });
-  add("PreviewInputPrevious", [](App& app, const FunctionCall&) { return preview_neighbour(app, false); });
-  add("Play", [](App& app, const FunctionCall&) { return play(app, true); });
-  add("Pause", [](App& app, const FunctionCall&) { return play(app, false); });
+  add("PreviewInputNext", [](App& app, const FunctionCall& call) { return preview_neighbour(app, call, true); });
+  add("PreviewInputPrevious", [](App& app, const FunctionCall& call) { return preview_neighbour(app, call, false); });
+  add("Play", [](App& app, const FunctionCall& call) { return play(app, call, true); });
+  add("Pause", [](App& app, const FunctionCall& call) { return play(app, call, false); });
   add("SelectIndex", select_index);
   add("SetPosition", set_position);
-  add("LoopOn", [](App& app, const FunctionCall&) { return loop(app, true); });
-  add("LoopOff", [](App& app, const FunctionCall&) { return loop(app, false); });
-  add("EndProgram", [](App& app, const FunctionCall&) -> Result<> {
-    app.engine->send(request::EndProgram{app.active_channel});
+  add("LoopOn", [](App& app, const FunctionCall& call) { return loop(app, call, true); });
+  add("LoopOff", [](App& app, const FunctionCall& call) { return loop(app, call, false); });
+  add("EndProgram", [](App& app, const FunctionCall& call) -> Result<> {
+    const ChannelPtr screen = TRY(screen_of(app, call));
+    app.engine->send(request::EndProgram{screen->index});
     return {};
   });
   add("FadeToBlack", fade_to_black);

@@ -69,7 +69,7 @@ void leave_documents(const ShowFile& old) {
 }
 
 Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
-  stop_playlist(app);
+  stop_playlist();
   ShowFile old = new_empty_show();
   {
     auto show = app.shared->show.lock();
@@ -88,7 +88,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
   bool is_wanted = false;
-  stop_playlist(app);  // it would go on with the new show's entries
+  stop_playlist();  // it would go on with the new show's entries
   {
     auto show = app.shared->show.lock();
     is_wanted = number > current_show;

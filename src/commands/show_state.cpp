@@ -20,6 +20,29 @@ std::optional<ChannelSnapshot> channel_state(App& app, uint64_t ch, Freshness fr
   return latest->channels[ch];
 }
 
+std::set<Uuid> inputs_seen_by_audience(App& app) {
+  std::set<Uuid> seen;
+  const auto add = [&seen](const std::optional<BusState>& bus) {
+    if (!bus || !bus->cue) return;
+    seen.insert(bus->cue->id);
+    for (const LayerCfg& layer : bus->cue->layers.value_or(std::vector<LayerCfg>{})) seen.insert(layer.cue);
+    for (const LayerCfg& layer : bus->cue->input_layers) seen.insert(layer.cue);
+  };
+  const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
+  for (const ChannelSnapshot& screen : state->channels) {
+    add(screen.program);
+    add(screen.aux);
+  }
+  for (const ChannelPtr& channel : list_channels(app)) {
+    for (const auto& item : get_overlay_slots(*channel, false)) {
+      if (!item) continue;
+      seen.insert(item->cue_id);
+      for (const OverlayItem& layer : item->subs) seen.insert(layer.cue_id);
+    }
+  }
+  return seen;
+}
+
 }  // namespace
 
 ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshness) {
@@ -56,6 +79,7 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
 }
 
 void offer_show_state(App& app) {
+  app.seen_by_audience = [&app] { return inputs_seen_by_audience(app); };
   app.show_state = [&app](Freshness freshness) {
     return read_show_state(app, get_active_channel(app), freshness);
   };

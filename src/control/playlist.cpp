@@ -32,6 +32,7 @@ struct Runner {
   std::condition_variable turned;
   uint64_t turn = 0;
   PlaylistStatus status;
+  ChannelPtr screen;  // where it plays, or did
   size_t next = 0;    // the entry after the one on air
   bool gone = false;  // the one on air has been taken out of the list
 };
@@ -70,7 +71,7 @@ CuePtr cue_of(App& app, const PlaylistItem& item) {
 // A turn of the playlist, from one entry to the end or until the next turn begins.
 class Turn {
  public:
-  Turn(App& app, uint64_t turn) : app_(app), turn_(turn) {}
+  Turn(ChannelPtr screen, uint64_t turn) : app_(screen->app), screen_(std::move(screen)), turn_(turn) {}
 
   // `step`: where to look when an entry cannot be shown.
   void run(size_t at, int step) {
@@ -78,7 +79,7 @@ class Turn {
     for (;;) {
       const Playlist list = app_.shared->show.lock()->playlist;
       const size_t count = list.items.size();
-      if (count == 0 || misses > count) return finish();
+      if (count == 0 || misses > count || is_screen_gone()) return finish();
       if (at >= count) {
         if (!list.looped && step > 0) return finish();
         at = step > 0 ? 0 : count - 1;
@@ -119,26 +120,18 @@ class Turn {
     if (mine) log_info(target, "{}", tr("Playlist finished", "Playlist chạy xong"));
   }
 
-  // The screen on which the entry plays: its number in the list may change meanwhile.
-  uint64_t channel_number() const {
-    const auto channels = list_channels(app_);
-    const auto found = std::ranges::find(channels, window_, [](const ChannelPtr& channel) { return channel->window_number; });
-    return found == channels.end() ? 0 : static_cast<uint64_t>(found - channels.begin());
-  }
+  bool is_screen_gone() const { return screen_->index == OutputChannel::no_index; }
 
   bool put_on_air(const CuePtr& cue, const PlaylistItem& item) {
-    const auto channels = list_channels(app_);
-    if (channels.empty()) return false;
-    window_ = channels[std::min<size_t>(app_.active_channel, channels.size() - 1)]->window_number;
     const std::string name(is_blank(item.transition) ? "Fade" : trimmed(item.transition));
     taken_ = Clock::now();
     if (const auto transition = transition_named(name)) {
-      app_.engine->send(request::TakeCue{.ch = channel_number(), .cue = cue, .transition = transition, .from_start = true});
+      app_.engine->send(request::TakeCue{.ch = screen_->index, .cue = cue, .transition = transition, .from_start = true});
       return wait_until_on_air(cue);
     }
-    app_.engine->send(request::LoadPreview{cue, {}, channel_number()});
+    app_.engine->send(request::LoadPreview{cue, {}, screen_->index});
     if (!wait_for(cue, &ChannelSnapshot::preview)) return false;
-    if (auto done = app_.functions.run(name, "", ""); !done) log_warn(target, "Playlist: {}", done.error().full());
+    if (auto done = app_.functions.run(name, "", "", screen_->window_number); !done) log_warn(target, "Playlist: {}", done.error().full());
     return true;
   }
 
@@ -151,8 +144,8 @@ class Turn {
   }
 
   bool wait_for(const CuePtr& cue, std::optional<BusState> ChannelSnapshot::* bus) {
-    for (const auto end = taken_ + longest_load; Clock::now() < end;) {
-      const auto state = app_.engine->query(channel_number());
+    for (const auto end = taken_ + longest_load; Clock::now() < end && !is_screen_gone();) {
+      const auto state = app_.engine->query(screen_->index);
       const auto is_there = [&](const std::optional<BusState>& shown, SessionState as) {
         return shown && shown->cue->id == cue->id && shown->info.state == as;
       };
@@ -172,7 +165,8 @@ class Turn {
                                       std::chrono::duration<double>(duration > 0 ? std::min<double>(duration, 1e6) : picture_time));
     EntryEnd end(cue, taken_);
     Clock::time_point told;
-    for (auto now = arrived; now - arrived < time && !(until_end && is_over(end, now)); now = Clock::now()) {
+    for (auto now = arrived; now - arrived < time && !is_screen_gone() && !(until_end && is_over(end, now));
+         now = Clock::now()) {
       if (now - told > 500ms) {
         told = now;
         const float left = until_end ? -1.0f : std::chrono::duration<float>(time - (now - arrived)).count();
@@ -185,28 +179,29 @@ class Turn {
 
   bool is_over(EntryEnd& end, Clock::time_point now) const {
     const auto state = app_.engine->latest();
-    const auto channel = std::ranges::find(state->channels, window_, &ChannelSnapshot::window);
+    const auto channel = std::ranges::find(state->channels, screen_->window_number, &ChannelSnapshot::window);
     return end.is_over(channel == state->channels.end() ? std::nullopt : channel->program,
-                       find_video_report(fmt::format("program-{}", window_)), now);
+                       find_video_report(window_label("program", *screen_)), now);
   }
 
   App& app_;
+  const ChannelPtr screen_;
   const uint64_t turn_;
-  uint64_t window_ = 0;
   Clock::time_point taken_;
 };
 
-void begin_turn(App& app, size_t index, int step) {
+void begin_turn(const ChannelPtr& screen, size_t index, int step) {
   uint64_t turn = 0;
-  change_status(std::nullopt, [&turn, index](Runner& all) {
+  change_status(std::nullopt, [&](Runner& all) {
     turn = ++all.turn;
+    all.screen = screen;
     all.status.running = true;
     all.status.index = index;
     all.next = index + 1;
     all.gone = false;
   });
   runner().turned.notify_all();
-  start_detached("zuno-playlist", [&app, turn, index, step] { Turn(app, turn).run(index, step); });
+  start_detached("zuno-playlist", [screen, turn, index, step] { Turn(screen, turn).run(index, step); });
 }
 
 Result<CommandAnswer> playlist_set(App& app, const CommandArgs& args) {
@@ -216,10 +211,11 @@ Result<CommandAnswer> playlist_set(App& app, const CommandArgs& args) {
 Result<CommandAnswer> playlist_cmd(App& app, const CommandArgs& args) {
   const auto word = TRY(args.get<std::string>("cmd"));
   const auto index = TRY(args.get<std::optional<uint64_t>>("index"));
-  if (word == "start") start_playlist(app, index.value_or(0));
-  else if (word == "stop") stop_playlist(app);
-  else if (word == "next") jump_playlist(app, 1);
-  else if (word == "prev") jump_playlist(app, -1);
+  const ChannelPtr screen = TRY(screen_of(app, FunctionCall()));  // the one that the console works on
+  if (word == "start") start_playlist(screen, index.value_or(0));
+  else if (word == "stop") stop_playlist();
+  else if (word == "next") jump_playlist(screen, 1);
+  else if (word == "prev") jump_playlist(screen, -1);
   else return fail("unknown playlist command");
   return JsonText{record_to_text(playlist_status())};
 }
@@ -236,9 +232,9 @@ const JsonShape& json_shape(const PlaylistStatus*) {
   return table;
 }
 
-void start_playlist(App& app, uint64_t index) { begin_turn(app, index, 1); }
+void start_playlist(const ChannelPtr& screen, uint64_t index) { begin_turn(screen, index, 1); }
 
-void stop_playlist(App&) {
+void stop_playlist() {
   change_status(std::nullopt, [](Runner& all) {
     ++all.turn;
     all.status.running = false;
@@ -247,17 +243,21 @@ void stop_playlist(App&) {
   runner().turned.notify_all();
 }
 
-void jump_playlist(App& app, int offset) {
-  const size_t count = app.shared->show.lock()->playlist.items.size();
+void jump_playlist(const ChannelPtr& screen, int offset) {
+  const size_t count = screen->app.shared->show.lock()->playlist.items.size();
   if (count == 0) return;
   size_t index = offset > 0 ? 0 : count - 1;
+  ChannelPtr where = screen;
   {
     std::lock_guard held(runner().lock);
     const Runner& all = runner();
     const size_t before = std::min(all.next, count) + 2 * count - (all.gone ? 1 : 2);
-    if (all.status.running) index = (offset > 0 ? all.next : before) % count;
+    if (all.status.running) {
+      index = (offset > 0 ? all.next : before) % count;
+      where = all.screen;
+    }
   }
-  begin_turn(app, index, offset > 0 ? 1 : -1);
+  begin_turn(where, index, offset > 0 ? 1 : -1);
 }
 
 PlaylistStatus playlist_status() {
@@ -310,15 +310,18 @@ void add_playlist_commands(App& app) {
   add("playlist_set", playlist_set);
   add("playlist_cmd", playlist_cmd);
   const auto function = [&app](std::string_view name, auto act) {
-    app.functions.add(name, [&app, act](const FunctionCall&) -> Result<> {
-      act(app);
+    app.functions.add(name, [&app, act](const FunctionCall& call) -> Result<> {
+      act(TRY(screen_of(app, call)));
       return {};
     });
   };
-  function("StartPlayList", [](App& show) { start_playlist(show, 0); });
-  function("StopPlayList", stop_playlist);
-  function("NextPlayListEntry", [](App& show) { jump_playlist(show, 1); });
-  function("PreviousPlayListEntry", [](App& show) { jump_playlist(show, -1); });
+  function("StartPlayList", [](const ChannelPtr& screen) { start_playlist(screen, 0); });
+  function("NextPlayListEntry", [](const ChannelPtr& screen) { jump_playlist(screen, 1); });
+  function("PreviousPlayListEntry", [](const ChannelPtr& screen) { jump_playlist(screen, -1); });
+  app.functions.add("StopPlayList", [](const FunctionCall&) -> Result<> {
+    stop_playlist();
+    return {};
+  });
   app.playlist_runs = [] { return playlist_status().running; };
 }
 

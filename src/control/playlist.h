@@ -7,18 +7,17 @@
 
 #include "base/record.h"
 #include "model/show.h"
+#include "output/channels.h"
 
 namespace zuno {
 
-struct App;
-
 // The show's playlist plays by itself, like an operator who sits beside ours: each entry goes into Preview and from
-// there to Program, with its own transition, on the screen that was selected when its turn came. What our operator
-// selects meanwhile never goes on air in its place. Any thread may call these.
-void start_playlist(App& app, uint64_t index);
-void stop_playlist(App& app);  // what is on air stays there
-// The next entry (1) or the one before (-1), round the list; while stopped, the first or the last one.
-void jump_playlist(App& app, int offset);
+// there to Program, with its own transition. It stays on the screen where it began, whatever our operator works on, and
+// ends when that is removed. Any thread may call these.
+void start_playlist(const ChannelPtr& screen, uint64_t index);
+void stop_playlist();  // what is on air stays there
+// The next entry (1) or the one before (-1), round the list; while stopped, the first or the last one, on this screen.
+void jump_playlist(const ChannelPtr& screen, int offset);
 
 // What the event `playlist` tells the console after every change. `remaining`: seconds of the present entry, below 0
 // until its end.

@@ -39,6 +39,7 @@ class Run {
 struct Job {
   std::string cue_name;
   Trigger trigger;
+  std::optional<uint64_t> window;
   bool swapped = false;
   std::shared_ptr<Run> run = {};
 };
@@ -50,7 +51,7 @@ std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueE
     if (cue == cues.end()) continue;
     for (const Trigger& trigger : (*cue)->triggers) {
       if (trigger.event != event.event || is_blank(trigger.function)) continue;
-      jobs.push_back({(*cue)->display_name, trigger, event.swapped});
+      jobs.push_back({(*cue)->display_name, trigger, event.window, event.swapped});
       jobs.back().trigger.delay_ms = std::min(trigger.delay_ms, longest_delay_ms);
     }
   }
@@ -82,7 +83,7 @@ void run_job(App& app, const Job& job) {
   const Trigger& trigger = job.trigger;
   const std::string_view camera = trimmed(trigger.input);
   if (job.swapped && recalls(trigger, camera) && is_camera_on_air(app, camera)) return;
-  if (auto done = app.functions.run(trimmed(trigger.function), trigger.input, trigger.value); !done) {
+  if (auto done = app.functions.run(trimmed(trigger.function), trigger.input, trigger.value, job.window); !done) {
     log_warn(target, "{}",
              trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue_name, trigger.function,
                  done.error().full()));
@@ -141,8 +142,8 @@ void dispatch(App& app, Clock::time_point began, const std::vector<CueEvent>& ev
 
 void add_program_events(const EngineSnapshot& before, const EngineSnapshot& now, std::vector<CueEvent>& events) {
   for (const ProgramChange& change : program_changes(before, now)) {
-    if (change.before) events.push_back({change.before->id, "out"});
-    if (change.now) events.push_back({change.now->id, "in"});
+    if (change.before) events.push_back({change.before->id, "out", change.window});
+    if (change.now) events.push_back({change.now->id, "in", change.window});
   }
 }
 
@@ -159,7 +160,7 @@ void add_preview_event(const EngineSnapshot& before, const EngineSnapshot& now, 
   if (same == before.channels.end()) return;
   const Uuid cue = channel->preview->cue->id;
   if (same->preview && same->preview->cue->id == cue) return;
-  events.push_back({cue, "pvw", same->program && same->program->cue->id == cue});
+  events.push_back({cue, "pvw", channel->window, same->program && same->program->cue->id == cue});
 }
 
 }  // namespace
@@ -178,12 +179,13 @@ void start_triggers(App& app, EngineServices& services) {
     add_preview_event(*before, *now, app.active_channel, events);
     run_triggers(app, std::move(events));
   });
-  services.video_ended.push_back([&app](const CuePtr& cue) { run_triggers(app, {{cue->id, "end"}}); });
+  services.video_ended.push_back(
+      [&app](const CuePtr& cue, uint64_t window) { run_triggers(app, {{cue->id, "end", window}}); });
   on_overlay_change([&app](const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came) {
     if (channel.index != app.active_channel) return;
     std::vector<CueEvent> events;
-    if (left) events.push_back({*left, "ovlOut"});
-    if (came) events.push_back({*came, "ovlIn"});
+    if (left) events.push_back({*left, "ovlOut", channel.window_number});
+    if (came) events.push_back({*came, "ovlIn", channel.window_number});
     run_triggers(app, std::move(events));
   });
 }

@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <optional>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 
 namespace zuno {
@@ -19,12 +19,8 @@ constexpr CellFormat hours_minutes{.hours = true, .minutes = true};
 constexpr CellFormat whole_time{.hours = true, .minutes = true, .seconds = true};
 
 std::optional<double> number_in(std::string_view text) {
-  text = trimmed(text);
-  if (text.starts_with('+')) text.remove_prefix(1);
-  double value = 0;
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(value)) return std::nullopt;
-  return value;
+  const auto value = read_decimal(text);
+  return value && std::isfinite(*value) ? value : std::nullopt;
 }
 
 // What of a format code says how numbers look: without texts, colours and fillers. Brackets that let a unit count on

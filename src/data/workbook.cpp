@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/xml.h"
@@ -42,19 +43,9 @@ const std::string* attribute(const XmlReader& xml, std::string_view name) {
 }
 
 template <class Number>
-std::optional<Number> whole_number(std::string_view text) {
-  text = trimmed(text);
-  if (text.starts_with('+')) text.remove_prefix(1);
-  Number value{};
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return value;
-}
-
-template <class Number>
 Number number_attribute(const XmlReader& xml, std::string_view name, Number missing) {
   const std::string* text = attribute(xml, name);
-  return text ? whole_number<Number>(*text).value_or(missing) : missing;
+  return text ? static_cast<Number>(read_unsigned(*text, std::numeric_limits<Number>::max()).value_or(missing)) : missing;
 }
 
 // Calls `start` at every tag that opens; what follows a broken place is not read.
@@ -271,7 +262,7 @@ class SheetReader {
 
   std::string shown(std::string_view kind, const std::string& value, size_t style) const {
     if (kind == "s") {
-      const auto index = whole_number<size_t>(value);
+      const auto index = read_unsigned(value, SIZE_MAX);
       return index ? strings_.at(*index) : "";
     }
     if (kind == "b") return trimmed(value) == "1" ? "TRUE" : "FALSE";

@@ -1,7 +1,8 @@
 #include "engine/recovery.h"
 
-#include <charconv>
 #include <utility>
+
+#include "base/numbers.h"
 
 namespace zuno {
 
@@ -20,12 +21,7 @@ RecoveryBudget::Answer RecoveryBudget::ask(Clock::time_point now) {
 
 unsigned parse_recover_budget(const char* text) {
   constexpr unsigned usual = 3;
-  if (!text) return usual;
-  std::string_view digits = text;
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  unsigned limit = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), limit);
-  return error == std::errc() && end == digits.data() + digits.size() ? limit : usual;
+  return text ? static_cast<unsigned>(read_unsigned(text).value_or(usual)) : usual;
 }
 
 }  // namespace zuno

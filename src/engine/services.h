@@ -169,8 +169,9 @@ struct EngineServices {
   // The page that shows a guest call; none when the source is no call.
   std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
 
-  // Who wants to know that the video of a cue has played to its end on Program. Called on a worker thread.
-  std::vector<std::function<void(const CuePtr& cue)>> video_ended;
+  // Who wants to know that the video of a cue has played to its end on Program of the screen with this window number.
+  // Called on a worker thread.
+  std::vector<std::function<void(const CuePtr& cue, uint64_t window)>> video_ended;
   // Who follows what is on the channels. Called on the engine thread for every state that it publishes, in their order,
   // with the one before: hand on what takes time. See program_changes (engine/requests.h).
   std::vector<std::function<void(const EngineSnapshotPtr& before, const EngineSnapshotPtr& now)>> published;

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 #include <map>
 #include <vector>
 
 #include "base/guarded.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/percent.h"
 #include "base/record_table.h"
 #include "base/strings.h"
@@ -170,11 +170,7 @@ CuePtr ended_cue(EngineHandle& engine, uint64_t window, const VideoReport& repor
 std::optional<uint64_t> program_window(std::string_view label) {
   constexpr std::string_view kind = "program-";
   if (!label.starts_with(kind)) return {};
-  uint64_t window = 0;
-  std::string_view digits = label.substr(kind.size());
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), window);
-  if (error != std::errc() || end != digits.data() + digits.size()) return {};
-  return window;
+  return read_unsigned(label.substr(kind.size()), UINT64_MAX);
 }
 
 }  // namespace
@@ -195,7 +191,7 @@ void take_video_stats(EngineHandle& engine, const EngineServices& services, cons
   if (!ended || !window) return;
   CuePtr cue = ended_cue(engine, *window, report);
   if (!cue) return;
-  for (const auto& tell : services.video_ended) guarded("end of a video", [&] { tell(cue); });
+  for (const auto& tell : services.video_ended) guarded("end of a video", [&] { tell(cue, *window); });
 }
 
 std::optional<VideoStatsEntry> get_video_stats(const std::string& label) {

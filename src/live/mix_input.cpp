@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "cast/capture_sources.h"
@@ -28,11 +28,7 @@ CastEngine& mix_engine(App& app) {
 }
 
 uint64_t screen_of(std::string_view source) {
-  std::string_view digits = trimmed(source.substr(4));
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  uint64_t number = 0;
-  const auto [end, problem] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  return problem == std::errc() && end == digits.data() + digits.size() ? number : 0;
+  return read_unsigned(source.substr(4), UINT64_MAX).value_or(0);
 }
 
 }  // namespace

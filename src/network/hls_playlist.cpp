@@ -3,24 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "base/text.h"
 
 namespace zuno {
 
 namespace {
-
-template <class Number>
-std::optional<Number> number_in(std::string_view text) {
-  text = trimmed(text);
-  if (text.starts_with('+')) text.remove_prefix(1);
-  Number number{};
-  const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) return {};
-  return number;
-}
 
 // NAME=value,NAME="a, b": names in any case.
 std::optional<std::string_view> find_attribute(std::string_view list, std::string_view name) {
@@ -62,7 +52,7 @@ uint64_t bandwidth_of(std::string_view attributes) {
     const size_t comma = std::min(attributes.find(','), attributes.size());
     const std::string_view piece = trimmed(attributes.substr(0, comma));
     if (piece.starts_with("BANDWIDTH=")) {
-      if (const auto value = number_in<uint64_t>(piece.substr(10))) return *value;
+      if (const auto value = read_unsigned(piece.substr(10), UINT64_MAX)) return *value;
     }
     attributes.remove_prefix(std::min(comma + 1, attributes.size()));
   }
@@ -87,9 +77,9 @@ class Reader {
     if (const auto rest = after("#EXT-X-STREAM-INF:")) {
       bandwidth_ = bandwidth_of(*rest);
     } else if (const auto rest = after("#EXT-X-TARGETDURATION:")) {
-      list.target_duration = number_in<double>(*rest).value_or(6);
+      list.target_duration = read_decimal(*rest).value_or(6);
     } else if (const auto rest = after("#EXT-X-MEDIA-SEQUENCE:")) {
-      list.media_sequence = number_in<uint64_t>(*rest).value_or(0);
+      list.media_sequence = read_unsigned(*rest, UINT64_MAX).value_or(0);
     } else if (after("#EXT-X-ENDLIST")) {
       list.ended = true;
     } else if (const auto rest = after("#EXT-X-MAP:")) {
@@ -109,10 +99,10 @@ class Reader {
   // "length@start"; without a start it follows what was asked for last.
   std::string range_of(std::string_view text, const std::string& uri) {
     const size_t at = text.find('@');
-    const auto length = number_in<uint64_t>(text.substr(0, at));
+    const auto length = read_unsigned(text.substr(0, at), UINT64_MAX);
     if (!length || *length == 0) return {};
     uint64_t start = uri == ranged_uri_ ? range_end_ : 0;
-    if (at != std::string_view::npos) start = number_in<uint64_t>(text.substr(at + 1)).value_or(0);
+    if (at != std::string_view::npos) start = read_unsigned(text.substr(at + 1), UINT64_MAX).value_or(0);
     ranged_uri_ = uri;
     range_end_ = start + *length;
     return fmt::format("{}-{}", start, range_end_ - 1);

@@ -1,9 +1,9 @@
 #include "network/input_address.h"
 
 #include <algorithm>
-#include <charconv>
 #include <vector>
 
+#include "base/numbers.h"
 #include "base/percent.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -29,21 +29,11 @@ Halves split_last(std::string_view text, char mark) {
   return {text.substr(0, at), text.substr(at + 1), true};
 }
 
-// Decimal, perhaps with a "+".
-template <class Number>
-std::optional<Number> decimal(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  Number number = 0;
-  const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (text.empty() || problem != std::errc() || end != text.data() + text.size()) return {};
-  return number;
-}
-
 Result<> set_srt_option(SrtInputAddress& address, std::string_view name, const std::string& value) {
   if (name == "mode") {
     address.listener = value == "server" || value == "listener";
   } else if (name == "latency") {
-    address.latency = decimal<uint16_t>(value).value_or(200);
+    address.latency = read_unsigned(value, UINT16_MAX).value_or(200);
   } else if (name == "streamid") {
     address.stream_id = value;
   } else if (name == "pbkeylen") {
@@ -61,7 +51,7 @@ Result<> set_srt_option(SrtInputAddress& address, std::string_view name, const s
 bool is_group(std::string_view host) {
   std::vector<uint8_t> numbers;
   for (Halves halves = split_first(host, '.');; halves = split_first(halves.second, '.')) {
-    const auto number = halves.first.starts_with('+') ? std::nullopt : decimal<uint8_t>(halves.first);
+    const auto number = halves.first.starts_with('+') ? std::nullopt : read_unsigned(halves.first, UINT8_MAX);
     if (!number) return false;
     numbers.push_back(*number);
     if (!halves.found) break;
@@ -70,7 +60,7 @@ bool is_group(std::string_view host) {
 }
 
 Result<uint64_t> number_of(std::string_view text, std::string_view what) {
-  const auto number = decimal<uint64_t>(trimmed(text));
+  const auto number = read_unsigned(text, UINT64_MAX);
   if (!number) return fail("bad " + std::string(what) + " number");
   if (*number == 0) return fail(std::string(what) + " numbers start at 1");
   return *number;
@@ -138,7 +128,7 @@ Result<RtspInputAddress> parse_rtsp_address(std::string_view text) {
   const auto [host, port, has_port] = split_last(place.first, ':');
   if (has_port && std::ranges::all_of(port, [](char digit) { return digit >= '0' && digit <= '9'; })) {
     address.host = host;
-    address.port = decimal<uint16_t>(port).value_or(554);
+    address.port = read_unsigned(port, UINT16_MAX).value_or(554);
   }
   if (address.host.empty()) return fail(tr("missing host", "thiếu tên máy chủ"));
   address.url = "rtsp://" + std::string(place.first) + "/" + std::string(place.second);

@@ -36,6 +36,7 @@ ChannelPtr OutputChannels::take_out(uint64_t index) {
   auto place = channels_.begin() + static_cast<std::ptrdiff_t>(index);
   ChannelPtr channel = std::move(*place);
   channels_.erase(place);
+  channel->index = OutputChannel::no_index;  // who still holds it reaches none of the others
   for (size_t i = 0; i < channels_.size(); ++i) channels_[i]->index = i;
   return channel;
 }
@@ -65,10 +66,21 @@ ChannelPtr get_channel(App& app, uint64_t ch) {
   return channels[ch < channels.size() ? ch : 0];
 }
 
+ChannelPtr find_channel(App& app, uint64_t window_number) {
+  const std::vector<ChannelPtr> channels = list_channels(app);
+  const auto found = std::ranges::find(channels, window_number, [](const ChannelPtr& each) { return each->window_number; });
+  return found == channels.end() ? nullptr : *found;
+}
+
 ChannelPtr get_active_channel(App& app) {
   const std::vector<ChannelPtr> channels = list_channels(app);
   if (channels.empty()) return nullptr;
   return channels[std::min<size_t>(app.active_channel, channels.size() - 1)];
+}
+
+Result<ChannelPtr> screen_of(App& app, const FunctionCall& call) {
+  if (ChannelPtr channel = call.window ? find_channel(app, *call.window) : get_active_channel(app)) return channel;
+  return fail(tr("its screen has been removed", "màn chiếu của nó đã bị bỏ"));
 }
 
 ChannelPtr find_channel_by_web_label(App& app, std::string_view label) {

@@ -14,6 +14,7 @@
 
 #include "base/geometry.h"
 #include "base/guarded.h"
+#include "base/result.h"
 #include "model/render.h"
 #include "model/show.h"
 #include "output/overlay_item.h"
@@ -24,6 +25,7 @@
 namespace zuno {
 
 struct App;
+struct FunctionCall;
 struct WindowOrder;  // window_order.h
 
 std::string_view curtain_mode_name(CurtainMode mode);
@@ -86,7 +88,7 @@ struct ChannelState {
 // handle; any thread may use it, and it lives as long as the last handle.
 class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
  public:
-  static constexpr uint64_t no_index = UINT64_MAX;  // the index of a virtual channel
+  static constexpr uint64_t no_index = UINT64_MAX;  // of a virtual channel, and of one that has been removed
 
   OutputChannel(App& app, uint64_t window_number, uint64_t index, bool is_virtual)
       : app(app), window_number(window_number), is_virtual(is_virtual), index(index) {}
@@ -130,8 +132,12 @@ std::vector<ChannelPtr> list_virtual_channels(App& app);
 void register_virtual_channel(const ChannelPtr& channel);
 // The channel with that number, channel 0 past the end, null only before the first one exists.
 ChannelPtr get_channel(App& app, uint64_t ch);
+// Null when there is none with this window number (any more).
+ChannelPtr find_channel(App& app, uint64_t window_number);
 // The channel that the console works on; null only before the first one exists.
 ChannelPtr get_active_channel(App& app);
+// The screen on which a function acts: the one that its call comes from, else the one that the console works on.
+Result<ChannelPtr> screen_of(App& app, const FunctionCall& call);
 // The channel one of whose two web windows has this label; virtual ones are searched last.
 ChannelPtr find_channel_by_web_label(App& app, std::string_view label);
 

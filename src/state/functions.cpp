@@ -3,9 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
-#include <limits>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "base/uuid.h"
 #include "state/app.h"
@@ -25,8 +24,9 @@ Result<> FunctionTable::check() const {
   return fail(fmt::format("the function {} is entered twice", entered_twice_));
 }
 
-Result<> FunctionTable::run(std::string_view name, std::string_view input, std::string_view value) const {
-  const FunctionCall call{std::string(name), lower_ascii(name), std::string(input), std::string(value)};
+Result<> FunctionTable::run(std::string_view name, std::string_view input, std::string_view value,
+                            std::optional<uint64_t> window) const {
+  const FunctionCall call{std::string(name), lower_ascii(name), std::string(input), std::string(value), window};
   if (auto found = entries_.find(call.op); found != entries_.end()) return found->second(call);
   for (const auto& [beginning, body] : families_) {
     if (call.op.size() > beginning.size() && call.op.starts_with(beginning)) return body(call);
@@ -59,34 +59,6 @@ Result<CuePtr> require_input_cue(App& app, std::string_view input) {
 Result<CuePtr> optional_input_cue(App& app, std::string_view input) {
   if (is_blank(input)) return nullptr;
   return require_input_cue(app, input);
-}
-
-std::optional<uint64_t> read_unsigned(std::string_view text, uint64_t largest) {
-  std::string_view digits = trimmed(text);
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  uint64_t number = 0;
-  const char* end = digits.data() + digits.size();
-  auto [stop, error] = std::from_chars(digits.data(), end, number);
-  if (error != std::errc() || stop != end || number > largest) return {};
-  return number;
-}
-
-std::optional<double> read_decimal(std::string_view text) {
-  std::string_view digits = trimmed(text);
-  if (digits.starts_with('+')) {
-    digits.remove_prefix(1);
-    if (digits.starts_with('-')) return {};
-  }
-  if (digits.ends_with(')')) return {};  // "nan(...)"
-  double number = 0;
-  const char* end = digits.data() + digits.size();
-  auto [stop, error] = std::from_chars(digits.data(), end, number);
-  if (stop != end || error == std::errc::invalid_argument) return {};
-  if (error != std::errc::result_out_of_range) return number;
-  // Too small is nothing, too large is without end.
-  if (digits.find("e-") != digits.npos || digits.find("E-") != digits.npos) return 0.0;
-  constexpr double endless = std::numeric_limits<double>::infinity();
-  return digits.starts_with('-') ? -endless : endless;
 }
 
 std::optional<std::pair<std::string, std::string>> split_field_value(std::string_view text) {

@@ -24,6 +24,9 @@ struct FunctionCall {
   std::string name;  // as the caller wrote it
   std::string op;    // with small letters A to Z, by which it was found
   std::string input, value;
+  // The window number of the screen that the call comes from; without one it is meant for the screen that the operator
+  // works on. See screen_of (output/channels.h).
+  std::optional<uint64_t> window = {};
 };
 
 // The functions of all features, each entered by the feature that owns what it does, during set-up; read-only
@@ -40,7 +43,8 @@ class FunctionTable {
   // Fails when two features have entered a function of the same name.
   Result<> check() const;
   // Letter case doesn't matter, white space does: callers remove what people type. Any thread but the UI thread.
-  Result<> run(std::string_view name, std::string_view input, std::string_view value) const;
+  Result<> run(std::string_view name, std::string_view input, std::string_view value,
+               std::optional<uint64_t> window = {}) const;
 
  private:
   std::map<std::string, Body, std::less<>> entries_, families_;
@@ -52,7 +56,7 @@ std::span<const std::pair<std::string_view, Transition>> transition_functions();
 // None when the function is another one. Letter case doesn't matter.
 std::optional<Transition> transition_named(std::string_view function);
 
-// What a function makes of its input: the console works on the channel `app.active_channel`, and so do they all.
+// What a function makes of its input.
 
 // The cue that a text names: its number in the show, its id, or its name in any case of the letters A to Z. Null when
 // there is none; a number or an id never names a cue by its name.
@@ -62,12 +66,7 @@ Result<CuePtr> require_input_cue(App& app, std::string_view input);
 // The same, but null for a blank input.
 Result<CuePtr> optional_input_cue(App& app, std::string_view input);
 
-// And of its value. White space around it doesn't count, and one "+" may stand before a number.
-
-std::optional<uint64_t> read_unsigned(std::string_view text, uint64_t largest = UINT32_MAX);
-// Also "1e2", "inf" and "nan": the caller sets the limits.
-std::optional<double> read_decimal(std::string_view text);
-// "field=value", both without white space around them.
+// And of its value: "field=value", both without white space around them.
 std::optional<std::pair<std::string, std::string>> split_field_value(std::string_view text);
 
 }  // namespace zuno

@@ -64,6 +64,7 @@ void SharedState::autosave_and_emit_show() {
   });
 
   emit_state("main", "show", number, show_event(copy, show_path.copy()));
+  for (const auto& tell : on_show_changed) tell();
 }
 
 std::string show_event(const ShowFile& show, const std::optional<std::filesystem::path>& path) {

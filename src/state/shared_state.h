@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -46,6 +47,9 @@ struct SharedState {
   // After a change of the show, with no lock held: lets the pages load its files, has the autosave file written
   // and sends the event `show` to the console.
   void autosave_and_emit_show();
+  // Who else wants to know. Called there, on whichever thread made the change, so they must not wait; entered during
+  // set-up.
+  std::vector<std::function<void()>> on_show_changed;
 };
 
 // The payload of the event `show`.

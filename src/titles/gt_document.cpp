@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 #include <cstdint>
 #include <initializer_list>
@@ -11,6 +10,7 @@
 #include <tuple>
 #include <utility>
 
+#include "base/numbers.h"
 #include "base/strings.h"
 #include "base/xml.h"
 
@@ -26,12 +26,8 @@ constexpr std::array<std::string_view, 8> object_kinds = {"Rectangle", "RoundedR
 bool is_object(std::string_view name) { return std::ranges::find(object_kinds, name) != object_kinds.end(); }
 
 std::optional<double> parse_number(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  double value = 0;
-  const char* end = text.data() + text.size();
-  const auto read = std::from_chars(text.data(), end, value);
-  if (read.ec != std::errc() || read.ptr != end || !std::isfinite(value)) return {};
-  return value;
+  const auto value = read_decimal(text);
+  return value && std::isfinite(*value) ? value : std::nullopt;
 }
 
 std::vector<std::string_view> pieces(std::string_view text) {
@@ -78,7 +74,7 @@ class Attributes {
   std::optional<double> number(Names names) const {
     for (std::string_view name : names) {
       const std::string* value = find(name);
-      if (const auto read = value ? parse_number(trimmed(*value)) : std::nullopt) return read;
+      if (const auto read = value ? parse_number(*value) : std::nullopt) return read;
     }
     return {};
   }

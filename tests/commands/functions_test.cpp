@@ -131,6 +131,33 @@ TEST_F(OperatorFunctions, SwitchAsTheConsoleDoes) {
   EXPECT_TRUE(sent_.lock()->empty());
 }
 
+TEST_F(OperatorFunctions, ActOnTheScreenTheyAreCalledFrom) {
+  app_->outputs->append(std::make_shared<OutputChannel>(*app_, 7, 1, false));
+  const auto run_on = [&](std::string_view name, std::optional<uint64_t> window) {
+    const auto done = app_->functions.run(name, "2", "1", window);
+    return done ? "" : done.error().full();
+  };
+  struct Case {
+    uint64_t active;
+    std::optional<uint64_t> window;
+    uint64_t ch;
+  };
+  for (const auto& [active, window, ch] : {Case{0, {}, 0}, Case{1, {}, 1}, Case{0, 7, 1}, Case{1, 0, 0}}) {
+    app_->active_channel = active;
+    EXPECT_EQ(run_on("CutDirect", window), "");
+    EXPECT_EQ(sent<request::TakeCue>().ch, ch);
+    EXPECT_EQ(run_on("Cut", window), "");
+    EXPECT_EQ(sent<request::ProgramCommand>().ch, ch);
+    EXPECT_EQ(run_on("PreviewInputNext", window), "");
+    EXPECT_EQ(sent<request::LoadPreview>().ch, ch);
+  }
+  app_->outputs->take_out(0);
+  EXPECT_EQ(run_on("CutDirect", 7), "");
+  EXPECT_EQ(sent<request::TakeCue>().ch, 0u);
+  EXPECT_EQ(run_on("CutDirect", 0), "its screen has been removed");
+  EXPECT_EQ(run_on("SetZoom", 0), "");  // needs none
+}
+
 TEST_F(OperatorFunctions, TellTheConsoleWhatItOwns) {
   const std::string id = cues_[2]->id.text();
   struct Case {

@@ -29,6 +29,7 @@ class Triggers : public testing::Test {
     for (const char* name : {"Say", "PTZRecall"}) {
       app_->functions.add(name, [this, name = std::string(name)](const FunctionCall& call) -> Result<> {
         calls_.lock()->push_back(name + " " + call.value);
+        windows_.lock()->push_back(call.window);
         return {};
       });
     }
@@ -75,6 +76,7 @@ class Triggers : public testing::Test {
   App* app_ = nullptr;
   EngineServices services_;
   Guarded<std::vector<std::string>> calls_;
+  Guarded<std::vector<std::optional<uint64_t>>> windows_;  // where each call came from
 };
 
 TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
@@ -93,6 +95,15 @@ TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
   // A screen that shows something else than its Program, and the same cue again, are no news.
   publish({{a, nullptr}, {b, nullptr}}, ScreenSource::Preview);
   EXPECT_THAT(calls(), IsEmpty());
+}
+
+TEST_F(Triggers, ActOnTheScreenOfTheirEvent) {
+  const CuePtr film = add_cue({{"in", "Say", "", "in", 0}, {"end", "Say", "", "end", 0}, {"out", "Say", "", "out", 0}});
+  publish({{nullptr, nullptr}, {film, nullptr}});
+  for (const auto& tell : services_.video_ended) tell(film, 11);
+  publish({{nullptr, nullptr}});  // the screen is removed
+  EXPECT_THAT(calls(), ElementsAre("Say in", "Say end", "Say out"));
+  EXPECT_THAT(windows_.copy(), ElementsAre(11, 11, 11, std::nullopt));
 }
 
 TEST_F(Triggers, WaitFromTheMomentOfTheirEvent) {

@@ -188,6 +188,39 @@ test('a double take of a playing video ends on air, not beneath the picture befo
   }
 });
 
+test('what begins on a screen goes on there, whatever the operator works on meanwhile', async () => {
+  const film = path.join(files, 'short.mp4');
+  execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'color=blue:s=640x360:r=25:d=5', '-pix_fmt', 'yuv420p', film]);
+  await call('add_sources', {paths: [film]});
+  const cue = (await call('get_state')).show.show.cues.find((each) => each.displayName === 'short');
+  cues.short = cue.id;
+  const trigger = {event: 'end', function: 'CutDirect', input: 'green', value: '', delayMs: 0};
+  await call('update_cue', {cue: {...cue, triggers: [trigger]}});
+  await call('overlay_clear', {ch: 1});
+  await take(1, 'red');
+  await shows('right', 'red');
+
+  await call('set_active_channel', {ch: 0});
+  await take(0, 'short');
+  await shows('left', 'blue');
+  await call('set_active_channel', {ch: 1});
+  await shows('left', 'green');
+  assert.equal(await seen('right'), 'red');
+
+  await call('set_active_channel', {ch: 0});
+  const items = Object.entries({red: 3, page: 60, green: 60}).map(([name, duration]) => ({cue: cues[name], duration, transition: 'Cut'}));
+  await call('playlist_set', {playlist: {items, looped: false}});
+  await call('playlist_cmd', {cmd: 'start', index: 0});
+  await shows('left', 'red');
+  await call('set_active_channel', {ch: 1});
+  await shows('left', 'blue');
+  await call('playlist_cmd', {cmd: 'next', index: null});
+  await shows('left', 'green');
+  assert.equal(await seen('right'), 'red');
+  await call('playlist_cmd', {cmd: 'stop', index: null});
+  await call('set_active_channel', {ch: 0});
+});
+
 test('outputs reach their monitors also when a graphics processor draws the pages', async () => {
   const {outputs} = await call('get_state');
   await zuno.stop();

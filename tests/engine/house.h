@@ -187,7 +187,9 @@ class House : public testing::Test {
     services.small_video_copy = [](const std::string& path) { return std::optional(path + ".small"); };
     services.list_play_order = [](const Cue& cue) { return cue.list->files; };
     services.online = [&world] { return world.online.load(); };
-    services.video_ended.push_back([&world](const CuePtr& cue) { world.ended.lock()->push_back(cue->display_name); });
+    services.video_ended.push_back([&world](const CuePtr& cue, uint64_t window) {
+      world.ended.lock()->push_back(fmt::format("{} on {}", cue->display_name, window));
+    });
     services.published.push_back([&world](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
       for (const ProgramChange& change : program_changes(*before, *now)) {
         auto name = [](const CuePtr& cue) { return cue ? cue->display_name : "-"; };

@@ -77,7 +77,7 @@ TEST_F(VideoReports, say_when_the_cue_on_program_has_ended) {
   };
   EXPECT_THAT(play_to_end(address("my%20clip.mp4")), IsEmpty());  // nothing is on Program
   put_on_air(clip);
-  EXPECT_THAT(play_to_end(address("my%20clip.mp4")), ElementsAre("my clip.mp4"));
+  EXPECT_THAT(play_to_end(address("my%20clip.mp4")), ElementsAre("my clip.mp4 on 1"));
   EXPECT_THAT(play_to_end(address("my%20clip.mp4"), true), IsEmpty());
   EXPECT_THAT(play_to_end(address("tbar.mp4")), IsEmpty());  // the T-bar only shows it
 

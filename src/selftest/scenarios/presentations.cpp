@@ -3,10 +3,10 @@
 #include <signal.h>
 
 #include <algorithm>
-#include <charconv>
 #include <thread>
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "output/curtain.h"
 #include "platform/process.h"
 #include "platform/screen_capture.h"
@@ -168,11 +168,7 @@ Result<> check_escape(Step& step) {
 unsigned hang_rounds() {
   constexpr unsigned usual = 6;
   const char* text = std::getenv("ZUNO_HANG_ROUNDS");
-  std::string_view digits = text ? text : "";
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  unsigned rounds = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), rounds);
-  return error == std::errc() && end == digits.data() + digits.size() ? rounds : usual;
+  return static_cast<unsigned>(read_unsigned(text ? text : "").value_or(usual));
 }
 
 }  // namespace
