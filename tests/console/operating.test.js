@@ -50,17 +50,6 @@
       await pause(50);
       same(asked('command').map(args => args.cmd), ['NextStep', 'NextStep']);
     },
-    async 'keys do nothing while a dialog is open, except Escape three times'() {
-      openSettings();
-      press('PageDown', 'PageDown');
-      press('Escape', 'Escape');
-      press('Escape', 'Escape');
-      press('Escape', 'Escape');
-      await until('the release', () => S.outputs[0].released);
-      same(asked('command'), []);
-      $('dlgSettings').close('cancel');
-      standIn.commands.set_outputs_released({ on: false });
-    },
     async 'the T-bar springs back when nothing is ready'() {
       standIn.world.channels[0].preview = null;
       standIn.sendEngine();

@@ -1,6 +1,6 @@
-// The commands that have keys, and what their keys are called.
+// Which key does what, and what keys are called.
 
-import { addTexts } from '../../shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import { S } from './core.js';
 
 export let ENGINE_COMMANDS = [
@@ -19,6 +19,22 @@ export let ENGINE_COMMANDS = [
   'Jump',
   'Fallback',
 ];
+
+// What cannot be changed. A number is a screen's.
+export let FIXED_KEYS = { 'Ctrl+Shift+KeyF': 'fullscreen', 'Ctrl+KeyS': 'save' };
+for (let n = 1; n <= 9; n++) FIXED_KEYS['Ctrl+Digit' + n] = FIXED_KEYS['Ctrl+Numpad' + n] = n;
+
+export function commandOfKey(combination, hotkeys = S.settings.hotkeys) {
+  return ENGINE_COMMANDS.find(name => hotkeys?.[name]?.includes(combination));
+}
+
+// What a key that is taken does, in the operator's words. The console's own keys come before those of a show.
+export function useOfKey(combination, { hotkeys = {}, shortcuts = [] }) {
+  const fixed = FIXED_KEYS[combination], command = commandOfKey(combination, hotkeys);
+  if (fixed) return fixed > 0 ? t('screen.n', { n: fixed }) : t('key.fixed.' + fixed);
+  if (command) return t('cmd.' + command).replace(/ \(.*/, '');
+  return shortcuts.find(({ key }) => key === combination)?.function ?? '';
+}
 
 export function keyText(combination) {
   const names = {
@@ -46,6 +62,9 @@ export function keyHint(command) {
 }
 
 addTexts({
+  'key.taken': ['{key} belongs to {use}', '{key} thuộc về {use}'],
+  'key.fixed.fullscreen': ['FULLSCREEN', 'FULLSCREEN'],
+  'key.fixed.save': ['Save the show', 'Lưu chương trình'],
   'cmd.Take': [
     'Preview → Program (default transition: CUT or FADE)',
     'Preview → Program (hiệu ứng mặc định: CUT hoặc FADE)',

@@ -2,11 +2,11 @@
 // the tabulator keep their keys. Other parts of the program send key presses to the document itself, so the
 // target need not be an element.
 
-import { t } from '../../shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import { $, S, setTitle, showActions, when } from '../common/core.js';
 import { openDialogs, setTabbed, tabbed, takesText, toast } from '../common/dialogs.js';
 import { call, cmd } from '../common/commands.js';
-import { ENGINE_COMMANDS, keyHint } from '../common/key-names.js';
+import { commandOfKey, FIXED_KEYS, keyHint, keyText } from '../common/key-names.js';
 import { menuKey } from '../common/menus.js';
 import { selectChannel } from '../common/state.js';
 import { toggleFullscreen, toggleFullscreenMenu } from './screens.js';
@@ -16,12 +16,65 @@ export function learnKey(use) { keyCapture = use; }
 
 let MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta', 'AltGraph'];
 let CONTROL_KEYS = ['Enter', ' ', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End', 'Delete', 'F2'];
+// The speaker's clicker sends these, whatever the operator has open.
+let CLICKER_KEYS = ['PageDown', 'PageUp'];
+let STEPS = ['NextStep', 'PrevStep', 'NextItem', 'PrevItem'];
 
 function combinationOf(event) {
   return (event.ctrlKey ? 'Ctrl+' : '') + (event.altKey ? 'Alt+' : '') + (event.shiftKey ? 'Shift+' : '') + event.code;
 }
 
+// --- Whose a key press is ---
+
+// A key that closes a dialog or a menu stays theirs while it is held, and for half a second more: whoever saves a name
+// with Enter and presses it again does not mean the show.
+let closing = { code: '', at: 0 };
+let AFTERWARDS = 500;
+function keepKey(event) { closing = { code: event.code, at: performance.now() }; }
+function stillKept(event) {
+  if (event.code !== closing.code) return false;
+  const kept = event.repeat || event.timeStamp - closing.at < AFTERWARDS;
+  if (!kept) closing.code = '';
+  return kept;
+}
+
+function ownerOf(event) {
+  const focus = document.activeElement;
+  if (openDialogs().length) return 'dialog';
+  if (document.querySelector('.ctxmenu') || (event.key === 'Escape' && !$('fsMenu').hidden)) return 'menu';
+  if (stillKept(event)) return 'closed';
+  if (takesText(focus)) return 'field';
+  const reached = tabbed && focus && focus !== document.body && event.isTrusted;
+  return reached && CONTROL_KEYS.includes(event.key) && !event.ctrlKey ? 'control' : 'show';
+}
+
+// Whether Page Down moves something there.
+function scrolls(node) {
+  return node.scrollHeight > node.clientHeight + 1 && ['auto', 'scroll'].includes(getComputedStyle(node).overflowY);
+}
+function usesPages(owner) {
+  const focus = document.activeElement;
+  if (owner === 'field') return scrolls(focus);
+  if (owner !== 'dialog') return false;
+  const dialog = openDialogs().pop(), around = [...dialog.querySelectorAll('.body')];
+  for (let node = focus; dialog.contains(node); node = node.parentElement) around.push(node);
+  return around.some(scrolls);
+}
+
+// --- What it does ---
+
 let escapes = [];
+
+// Three in a row free screens that a picture of the show covers, the console's as well.
+function countEscape() {
+  const now = performance.now();
+  escapes = [...escapes.filter(at => now - at <= 1500), now];
+  if (escapes.length < 3) return false;
+  escapes = [];
+  if (S.outputs.every(output => output.released)) return false;
+  call('set_outputs_released', { on: true }).then(() => toast(t('release.hiddenToast'), true));
+  return true;
+}
 
 function onKey(event) {
   if (MODIFIERS.includes(event.key)) return;
@@ -37,52 +90,42 @@ function onKey(event) {
     keyCapture = null;
     return learn(combination);
   }
-  if (combination === 'Ctrl+Shift+KeyF') {
+  const fixed = FIXED_KEYS[combination];
+  if (fixed === 'fullscreen') {
     used();
     return toggleFullscreen();
   }
-  if (event.key === 'Escape' && !event.repeat) {
-    const now = performance.now();
-    escapes = [...escapes.filter(at => now - at <= 1500), now];
-    if (escapes.length >= 3) {
-      escapes = [];
-      if (S.outputs.some(output => !output.released)) {
-        used();
-        return call('set_outputs_released', { on: true }).then(() => toast(t('release.hiddenToast'), true));
-      }
-    }
-  }
-  if (openDialogs().length) return;
-  if (menuKey(event)) return used();
-  if (event.key === 'Escape' && !$('fsMenu').hidden) {
-    used();
-    return toggleFullscreenMenu(false);
-  }
-  if (combination === 'Ctrl+KeyS') {
-    used();
-    return showActions.save();
-  }
-  const digit = /^Ctrl\+(?:Digit|Numpad)([1-9])$/.exec(combination);
-  if (digit) {
-    used();
-    return selectChannel(Number(digit[1]) - 1);
-  }
-  const focus = document.activeElement;
-  if (takesText(focus)) {
-    if (event.key === 'Escape') focus.blur();
-    return;
-  }
-  if (
-    tabbed &&
-    focus &&
-    focus !== document.body &&
-    event.isTrusted &&
-    CONTROL_KEYS.includes(event.key) &&
-    !event.ctrlKey
-  )
-    return;
 
-  const command = ENGINE_COMMANDS.find(name => S.settings.hotkeys?.[name]?.includes(combination));
+  const owner = ownerOf(event), closes = ['dialog', 'menu', 'closed'].includes(owner);
+  // Whoever only leaves dialogs keeps the projector. Behind a picture nobody sees that a dialog is open.
+  if (event.key === 'Escape' && !event.repeat && (!closes || S.outputs.some(output => output.sameScreen))) {
+    if (countEscape()) return used();
+  }
+  const command = commandOfKey(combination);
+  if (CLICKER_KEYS.includes(combination) && STEPS.includes(command) && owner !== 'show') {
+    if (!usesPages(owner)) {
+      used();
+      return cmd('command', { cmd: command });
+    }
+    if (owner === 'dialog' && S.engine?.program) toast(t('key.held', { key: keyText(combination) }));
+    return;
+  }
+
+  if (closes) keepKey(event);
+  if (owner === 'dialog') return;
+  if (owner === 'closed') return used();
+  if (owner === 'menu') {
+    used();
+    if (!menuKey(event)) toggleFullscreenMenu(false);
+    return;
+  }
+  if (fixed) {
+    used();
+    return fixed === 'save' ? showActions.save() : selectChannel(Number(fixed) - 1);
+  }
+  if (owner === 'field' && event.key === 'Escape') document.activeElement.blur();
+  if (owner !== 'show') return;
+
   if (!command) {
     if (event.repeat || !S.show.shortcuts?.some(shortcut => shortcut.key === combination)) return;
     used();
@@ -107,7 +150,14 @@ when('language', drawKeyHints);
 
 when('start', () => {
   document.addEventListener('keydown', onKey, true);
-  document.addEventListener('pointerdown', () => setTabbed(false), true);
+  // A button closes its dialog when the space bar comes up, and a busy page closes one late.
+  const later = () => { if (closing.code) closing.at = performance.now(); };
+  document.addEventListener('keyup', event => { if (event.code === closing.code) later(); }, true);
+  document.addEventListener('close', later, true);
+  document.addEventListener('pointerdown', () => {
+    setTabbed(false);
+    closing.code = '';  // what the mouse closes, no key has closed
+  }, true);
   // Pressed while another of the operator's windows has the keyboard.
   listen('key', press => document.dispatchEvent(new KeyboardEvent('keydown', press)));
   // A button or slider that was used with the mouse gives the keyboard back to the show.
@@ -118,4 +168,11 @@ when('start', () => {
   document.addEventListener('change', event => {
     if (event.target.closest?.('.page select, .page input[type=range]')) event.target.blur();
   });
+});
+
+addTexts({
+  'key.held': [
+    '{key} scrolls this dialog: the speaker\'s clicker does nothing until it is closed.',
+    '{key} đang cuộn hộp thoại này: bút trình chiếu không có tác dụng cho đến khi đóng lại.',
+  ],
 });

@@ -4,32 +4,36 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
 import { $, el, redraw, S, when } from '../common/core.js';
 import { call } from '../common/commands.js';
-import { ENGINE_COMMANDS, keyText } from '../common/key-names.js';
+import { ENGINE_COMMANDS, keyText, useOfKey } from '../common/key-names.js';
 import { drawKeyHints, learnKey } from '../program/keys.js';
 import { drawTransitions } from '../program/transitions.js';
 import { addSettingsTab } from './settings.js';
 
-let keyDraft = {};
+// Those of the show are beside them: neither may take a key from the other without a word.
+export let drafts = { hotkeys: {}, shortcuts: [] };
+
+function learnFor(command, said = t('key.press')) {
+  renderKeyRows();
+  const button = $('keyRows').querySelector(`[data-learn=${command}]`);
+  button.textContent = said;
+  button.classList.add('learning');
+  learnKey(combination => {
+    const { hotkeys, shortcuts } = drafts, use = useOfKey(combination, { shortcuts });
+    if (use) return learnFor(command, t('key.taken', { key: keyText(combination), use }));
+    // One key does one thing.
+    for (const other of Object.keys(hotkeys)) hotkeys[other] = hotkeys[other].filter(key => key !== combination);
+    (hotkeys[command] ??= []).push(combination);
+    renderKeyRows();
+    $('keyRows').querySelector(`[data-learn=${command}]`).focus();
+  });
+}
 
 function renderKeyRows() {
   redraw($('keyRows'), ENGINE_COMMANDS.map(command => {
-    const keys = keyDraft[command] ?? [];
+    const keys = drafts.hotkeys[command] ?? [];
     const learn = el('button', {
       class: 'mini', title: t('key.add'),
-      onclick: () => {
-        renderKeyRows();
-        const button = $('keyRows').querySelector(`[data-learn=${command}]`);
-        button.textContent = t('key.press');
-        button.classList.add('learning');
-        learnKey(combination => {
-          // One key does one thing.
-          for (const other of Object.keys(keyDraft))
-            keyDraft[other] = keyDraft[other].filter(key => key !== combination);
-          (keyDraft[command] ??= []).push(combination);
-          renderKeyRows();
-          $('keyRows').querySelector(`[data-learn=${command}]`).focus();
-        });
-      },
+      onclick: () => learnFor(command),
       'data-learn': command,
     }, icon('plus'));
     return el(
@@ -52,7 +56,7 @@ function renderKeyRows() {
                 {
                   title: t('key.remove.title'),
                   onclick: () => {
-                    keyDraft[command] = keys.filter(other => other !== key);
+                    drafts.hotkeys[command] = keys.filter(other => other !== key);
                     renderKeyRows();
                   },
                 },
@@ -68,15 +72,15 @@ function renderKeyRows() {
 }
 
 async function applyKeys() {
-  await call('set_hotkeys', { hotkeys: keyDraft });
-  S.settings.hotkeys = keyDraft;
+  await call('set_hotkeys', { hotkeys: drafts.hotkeys });
+  S.settings.hotkeys = drafts.hotkeys;
   drawKeyHints();
   drawTransitions();
 }
 
 addSettingsTab('keys', 'settings.hotkeys', {
   open() {
-    keyDraft = structuredClone(S.settings.hotkeys ?? {});
+    drafts.hotkeys = structuredClone(S.settings.hotkeys ?? {});
     renderKeyRows();
   },
   apply: applyKeys,
@@ -89,7 +93,7 @@ addSettingsTab('keys', 'settings.hotkeys', {
 when('start', () => {
   $('keysReset').onclick = async () => {
     const settings = await call('reset_hotkeys');
-    keyDraft = structuredClone(settings.hotkeys);
+    drafts.hotkeys = structuredClone(settings.hotkeys);
     S.settings.hotkeys = settings.hotkeys;
     renderKeyRows();
   };

@@ -4,14 +4,15 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
 import { $, el, redraw, S, setHidden, when } from '../common/core.js';
 import { call } from '../common/commands.js';
-import { keyText } from '../common/key-names.js';
+import { keyText, useOfKey } from '../common/key-names.js';
 import { functionCells } from '../program/functions.js';
 import { learnKey } from '../program/keys.js';
 import { openScripts } from '../program/scripts.js';
+import { drafts } from './settings-keys.js';
 import { addToSettingsTab } from './settings.js';
 
-let draft = [];
 let learning = null;  // the shortcut whose key is being learned
+let taken = '';       // what the key that was pressed for it does already
 
 function shortcutKeyText(key) {
   const [kind, ...rest] = key.split(':');
@@ -21,27 +22,30 @@ function shortcutKeyText(key) {
 }
 
 // The next key of the keyboard, a panel, a MIDI device or a gamepad.
-function learn(shortcut) {
+function learn(shortcut, said = '') {
   learning = shortcut;
+  taken = said;
   learnKey(shortcut && learned);
   drawShortcuts();
 }
 function learned(key) {
   if (!learning) return;
+  const use = useOfKey(key, { hotkeys: drafts.hotkeys });
+  if (use) return learn(learning, t('key.taken', { key: keyText(key), use }));
   learning.key = key;
   learn(null);
 }
 
 function drawShortcuts() {
-  setHidden($('shortNone'), draft.length > 0);
-  redraw($('shortRows'), draft.map(shortcut => {
+  setHidden($('shortNone'), drafts.shortcuts.length > 0);
+  redraw($('shortRows'), drafts.shortcuts.map(shortcut => {
     const set = shortcut.key ? shortcutKeyText(shortcut.key) : t('short.set');
-    const text = learning === shortcut ? t('short.press') : set;
+    const text = learning === shortcut ? taken || t('short.press') : set;
     const key = el('button', { class: learning === shortcut && 'learning', onclick: () => learn(shortcut) }, text);
     const remove = el('button', {
       class: 'square', title: t('short.remove'),
       onclick: () => {
-        draft.splice(draft.indexOf(shortcut), 1);
+        drafts.shortcuts.splice(drafts.shortcuts.indexOf(shortcut), 1);
         drawShortcuts();
       },
     }, icon('close'));
@@ -51,7 +55,7 @@ function drawShortcuts() {
 }
 
 async function applyShortcuts() {
-  const shortcuts = draft.filter(shortcut => shortcut.key);
+  const shortcuts = drafts.shortcuts.filter(shortcut => shortcut.key);
   if (JSON.stringify(shortcuts) === JSON.stringify(S.show.shortcuts ?? [])) return;
   await call('shortcuts_set', { shortcuts });
   S.show.shortcuts = shortcuts;
@@ -59,7 +63,7 @@ async function applyShortcuts() {
 
 addToSettingsTab('keys', {
   open() {
-    draft = structuredClone(S.show.shortcuts ?? []);
+    drafts.shortcuts = structuredClone(S.show.shortcuts ?? []);
     learning = null;
     drawShortcuts();
   },
@@ -74,7 +78,7 @@ addToSettingsTab('keys', {
 
 when('start', () => {
   $('btnAddShortcut').onclick = () => {
-    draft.push({ key: '', function: 'Cut', input: '', value: '' });
+    drafts.shortcuts.push({ key: '', function: 'Cut', input: '', value: '' });
     drawShortcuts();
     $('btnAddShortcut').scrollIntoView({ block: 'nearest' });
   };

@@ -1,0 +1,98 @@
+// Whose a key press is: an open dialog's, a field's or the show's.
+(async () => {
+  const { pause, until, same } = standIn;
+  const [output] = standIn.world.outputs;
+  const press = (code, more = {}) =>
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: code, code, bubbles: true, cancelable: true, ...more }));
+  const commands = () => standIn.calls.filter(([name]) => name === 'command').map(([, args]) => args.cmd);
+  const released = async () => {
+    await pause(50);
+    return S.outputs[0].released;
+  };
+  const leaveDialogs = () => {
+    for (const code of ['Escape', 'Escape', 'Escape']) {
+      press(code);
+      openDialogs().pop()?.close('cancel');  // as the browser does it
+    }
+  };
+  const tests = {
+    async 'the key that closed a dialog does nothing in the show, until it rests'() {
+      openSettings();
+      press('Enter');
+      $('dlgSettings').close('cancel');
+      for (let times = 0; times < 4; times++) {
+        await pause(200);
+        press('Enter');
+      }
+      press('KeyB');
+      same(commands(), ['Black']);
+      await pause(700);
+      press('Enter', { repeat: true });
+      same(commands(), ['Black'], 'held since then');
+      await pause(700);
+      press('Enter');
+      same(commands(), ['Black', 'Take']);
+    },
+    async 'a dialog closed with the mouse keeps no key'() {
+      openSettings();
+      press('Enter');
+      document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+      $('dlgSettings').close('cancel');
+      press('Enter');
+      same(commands(), ['Take']);
+    },
+    async 'Escapes that leave dialogs and menus release no screen, unless its picture covers the console'() {
+      openSettings();
+      openCueMenu(S.show.cues[0], 0, 10, 10);
+      leaveDialogs();
+      same([await released(), commands()], [false, []]);
+
+      output.sameScreen = true;
+      standIn.sendOutputs();
+      openSettings();
+      leaveDialogs();
+      same(await released(), true);
+      output.sameScreen = false;
+      standIn.commands.set_outputs_released({ on: false });
+    },
+    async 'the speaker steps Program behind a dialog, unless that scrolls'() {
+      S.engine.program ??= {};
+      const asked = removeCue(S.show.cues[0]);
+      await until('the question', () => $('dlgConfirm').open);
+      for (const code of ['PageDown', 'ArrowRight', 'KeyB', 'PageUp']) press(code);
+      same(commands(), ['NextStep', 'PrevStep']);
+      $('confirmText').textContent = 'long\n'.repeat(200);
+      press('PageDown');
+      same(commands().length, 2);
+      same($('toast').textContent.includes('Page Down'), true, 'the notice');
+      $('dlgConfirm').close('cancel');
+      await asked;
+    },
+    async 'a key that has a use is not given away'() {
+      openSettings();
+      setTab('keys');
+      $('btnAddShortcut').click();
+      const key = () => $('shortRows').querySelector('button');
+      key().click();
+      for (const [code, more, use] of [
+        ['KeyB', {}, 'BLACK'], ['KeyS', { ctrlKey: true }, 'Save the show'], ['Digit1', { ctrlKey: true }, 'Screen 1'],
+        ['KeyF', { ctrlKey: true, shiftKey: true }, 'FULLSCREEN'],
+      ]) {
+        press(code, more);
+        same([key().textContent.endsWith('belongs to ' + use), key().className], [true, 'learning'], key().textContent);
+      }
+      press('KeyQ');
+      same([key().textContent, key().className], ['Q', '']);
+
+      const learn = $('keyRows').querySelector('[data-learn=Hold]');
+      learn.click();
+      press('KeyQ');
+      press('KeyX');
+      $('dlgSettings').close('ok');
+      await until('the keys', () => standIn.calls.some(([name]) => name === 'set_hotkeys'));
+      same(S.settings.hotkeys.Hold, ['KeyH', 'KeyX']);
+    },
+  };
+
+  await standIn.run(tests);
+})();
