@@ -3,6 +3,7 @@
 #include "base/strings.h"
 #include "data/data_source.h"
 #include "data/social_commands.h"
+#include "data/title_rows.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -44,6 +45,7 @@ void add_data_commands(App& app) {
   const auto add = command_adder(app);
   add("data_read", data_read, Route::Blocking);
   add("data_sources_set", data_sources_set);
+  add_row_functions(app);
   add_social_commands(app);
 }
 

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
-#include <chrono>
 #include <cstdlib>
-#include <thread>
 
 #include "base/strings.h"
 #include "base/text.h"
@@ -13,14 +11,12 @@
 #include "data/chat_readers.h"
 #include "platform/secrets.h"
 #include "state/app.h"
+#include "titles/title_change.h"
 #include "titles/title_save.h"
 
 namespace zuno {
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-using namespace std::chrono_literals;
 
 // A test has servers of its own: ZUNO_YOUTUBE_API as "http://127.0.0.1:8080", ZUNO_TWITCH_CHAT as "127.0.0.1:6667".
 ChatServers chat_servers() {
@@ -91,33 +87,17 @@ CuePtr comment_title(App& app) {
   return nullptr;
 }
 
-// The title keeps its look and place; only the words are new. `page` is made from it by the console.
-Result<Uuid> save_comment(App& app, const ChatMessage& comment, std::string page) {
-  TitleDraft draft{.id = {}, .name = "Social", .title = {}, .page = std::move(page), .live = {}};
-  draft.title = Json::Object{{"template", "lower3"}, {"social", true}, {"bg", "transparent"}};
-  if (const CuePtr cue = comment_title(app)) {
-    draft.id = cue->id;
-    draft.name = cue->display_name;
-    draft.title = *cue->title;
-  }
-  draft.title["title"] = comment.author;
-  draft.title["subtitle"] = comment.text;
-  return save_title(app, std::move(draft));
-}
-
-// For those who have no page: the console makes it, and saves it.
-Result<Uuid> have_comment_saved(App& app, const ChatMessage& comment) {
+// The title keeps its look and place; only the words are new. `page` is made from it by the console; without one it is
+// drawn here.
+Result<Uuid> save_comment(App& app, const ChatMessage& comment, const std::optional<std::string>& page) {
   const CuePtr cue = comment_title(app);
-  if (!cue) return fail("title html");
-  const std::string id = cue->id.text();
-  TRY(app.functions.run("SetText", id, "title=" + comment.author));
-  TRY(app.functions.run("SetText", id, "subtitle=" + comment.text));
-  for (const auto end = Clock::now() + 5s; Clock::now() < end; std::this_thread::sleep_for(20ms)) {
-    const CuePtr now = app.shared->find_cue(cue->id);
-    if (!now || !now->title) break;
-    if ((*now->title)["title"] == Json(comment.author) && (*now->title)["subtitle"] == Json(comment.text)) return cue->id;
-  }
-  return fail(trf("\"{}\" did not take the comment", "\"{}\" không nhận bình luận", cue->display_name));
+  Json title = cue ? *cue->title : Json(Json::Object{{"template", "lower3"}, {"social", true}, {"bg", "transparent"}});
+  title["title"] = comment.author;
+  title["subtitle"] = comment.text;
+  const std::optional<Uuid> id = cue ? std::optional(cue->id) : std::nullopt;
+  const std::string name = cue ? cue->display_name : "Social";
+  if (!page) return save_edited_title(app, id, name, title, std::vector<std::string>{"title", "subtitle"});
+  return save_title(app, id, {.title = std::move(title), .name = name, .page = *page, .live = {}});
 }
 
 Result<CommandAnswer> social_show(App& app, const CommandArgs& args) {
@@ -132,11 +112,11 @@ Result<CommandAnswer> social_show(App& app, const CommandArgs& args) {
                 const auto comment = find_chat_message(*id);
                 if (!comment) return fail(tr("This comment is no longer in the list", "Bình luận này không còn trong danh sách"));
                 // Saved first: the overlay comes on with the new words, not with those of the last comment.
-                const Uuid title = TRY(page ? save_comment(app, *comment, *page) : have_comment_saved(app, *comment));
+                const Uuid title = TRY(save_comment(app, *comment, page));
                 TRY(app.functions.run(fmt::format("OverlayInput{}In", slot), title.text(), ""));
                 return Json();
               },
-              std::string(page ? title_queue : "")};  // the console's own saving stands in that queue
+              std::string(title_queue)};
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include "shell/dispatch.h"
 
+#include "base/json.h"
+#include "state/ask_console.h"
+
 namespace zuno {
 
 namespace {
@@ -14,6 +17,11 @@ void answer(const PageReply& reply, Result<CommandAnswer> result) {
 }  // namespace
 
 void dispatch_command(const App& app, PageCall page) {
+  if (page.command == console_answer_command) {
+    const std::string* text = std::get_if<std::string>(&page.payload);
+    if (auto given = parse_json(text ? *text : "")) take_console_answer(*given);
+    return page.reply.json("null");
+  }
   CommandCall call{.sender = std::move(page.window), .command = std::move(page.command), .headers = std::move(page.headers)};
   if (Bytes* bytes = std::get_if<Bytes>(&page.payload)) {
     call.payload = std::move(*bytes);

@@ -16,6 +16,7 @@
 #include "control/triggers.h"
 #include "data/data_commands.h"
 #include "data/social_commands.h"
+#include "data/title_rows.h"
 #include "engine/start.h"
 #include "live/live_inputs.h"
 #include "media/input_check.h"
@@ -50,6 +51,7 @@
 #include "state/events.h"
 #include "state/input_check.h"
 #include "titles/ink.h"
+#include "titles/title_change.h"
 #include "titles/title_commands.h"
 
 namespace zuno {
@@ -102,6 +104,8 @@ void start_threads(App& app) {
   start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
   start_detached("zuno-osc", [&app] { run_osc_server(app); });
   start_detached("zuno-tally-tsl", [&app] { run_tsl_tally(app); });
+  start_drawing_titles(app);
+  start_reading_tables(app);
   start_social_readers(app);
   start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });
 }

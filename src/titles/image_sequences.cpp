@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <map>
 
 #include "base/strings.h"
 #include "base/text.h"
@@ -33,19 +34,21 @@ Result<Uuid> save_sequence(App& app, const SequenceDraft& draft) {
   folder_name = folder_name.substr(folder_name.rfind('/') + 1);
   std::string name(trimmed(draft.name));
   if (name.empty()) name = folder_name.empty() ? "Image sequence" : folder_name;
-  return save_title(app, {.id = draft.id,
-                          .name = std::move(name),
-                          .title = Json(Json::Object{{"template", "sequence"},
-                                                     {"folder", sequence.folder},
-                                                     {"fps", sequence.fps},
-                                                     {"loop", sequence.loop},
-                                                     {"frames", images.size()}}),
-                          .page = sequence_page(sequence, images),
-                          .live = {}});
+  return save_title(app, draft.id,
+                    {.title = Json(Json::Object{{"template", "sequence"},
+                                                {"folder", sequence.folder},
+                                                {"fps", sequence.fps},
+                                                {"loop", sequence.loop},
+                                                {"frames", images.size()}}),
+                     .name = std::move(name),
+                     .page = sequence_page(sequence, images),
+                     .live = {}});
 }
 
 Result<> write_sequence_pages(App& app) {
-  std::vector<TitlePage> pages;
+  // The folders are read before: a network drive that hangs must not hold up the changes of titles.
+  std::vector<CuePtr> sequences;
+  std::map<std::string, std::string> pages;
   for (const CuePtr& cue : app.shared->cues()) {
     if (cue->page_version || !cue->title || (*cue->title)["template"] != Json("sequence")) continue;
     const Json& title = *cue->title;
@@ -54,10 +57,14 @@ Result<> write_sequence_pages(App& app) {
                                  .fps = std::isfinite(fps) ? std::clamp(fps, 1.0, 120.0) : 30,
                                  .loop = title["loop"].bool_or(true)};
     const std::vector<std::string> images = list_sequence_images(sequence.folder);
-    if (images.empty()) remove_title_page(cue->id);
-    else pages.push_back({cue->id, sequence_page(sequence, images)});
+    if (images.empty()) {
+      remove_title_page(cue->id);
+      continue;
+    }
+    sequences.push_back(cue);
+    pages.emplace(cue->id.text(), sequence_page(sequence, images));
   }
-  return write_title_pages(app, std::move(pages));
+  return write_title_pages(app, sequences, [&](const Cue& cue) { return pages[cue.id.text()]; });
 }
 
 }  // namespace zuno

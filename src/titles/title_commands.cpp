@@ -7,33 +7,23 @@
 #include "titles/gt_import.h"
 #include "titles/image_sequences.h"
 #include "titles/ink.h"
+#include "titles/title_change.h"
+#include "titles/title_functions.h"
 #include "titles/title_save.h"
 
 namespace zuno {
 
 namespace {
 
+// Without `html` the title is drawn here. With `changed`, the keys that were edited, only these are taken from `cfg`.
 Result<CommandAnswer> title_save(App& app, const CommandArgs& args) {
-  auto draft = std::make_shared<TitleDraft>();
-  draft->id = TRY(args.get<std::optional<Uuid>>("id"));
-  draft->name = TRY(args.get<std::string>("name"));
-  draft->title = args.raw("cfg");
-  draft->page = TRY(args.get<std::string>("html"));
-  draft->live = args.raw("live");
-  draft->only_known = TRY(args.get<std::optional<bool>>("onlyKnown")).value_or(false);
-  return Rest{[&app, draft]() -> Result<CommandAnswer> { return Json(TRY(save_title(app, std::move(*draft))).text()); },
-              std::string(title_queue)};
-}
-
-// `pages`: a list of {id, html}.
-Result<CommandAnswer> title_pages(App& app, const CommandArgs& args) {
-  auto pages = std::make_shared<std::vector<TitlePage>>();
-  if (const Json::Array* list = args.raw("pages").as_array()) {
-    for (const Json& each : *list) pages->push_back({TRY(parse_uuid(each["id"].text_or(""))), each["html"].text_or("")});
-  }
-  return Rest{[&app, pages]() -> Result<CommandAnswer> {
-                TRY(write_title_pages(app, std::move(*pages)));
-                return Json();
+  const auto id = TRY(args.get<std::optional<Uuid>>("id"));
+  const auto changed = TRY(args.get<std::optional<std::vector<std::string>>>("changed"));
+  const auto page = TRY(args.get<std::optional<std::string>>("html"));
+  const auto name = TRY(args.get<std::optional<std::string>>("name")).value_or("");
+  return Rest{[&app, id, changed, page, name, title = args.raw("cfg"), live = args.raw("live")]() -> Result<CommandAnswer> {
+                if (!page) return Json(TRY(save_edited_title(app, id, trimmed(name), title, changed)).text());
+                return Json(TRY(save_title(app, id, {.title = title, .name = name, .page = *page, .live = live})).text());
               },
               std::string(title_queue)};
 }
@@ -46,15 +36,6 @@ Result<CommandAnswer> sequence_save(App& app, const CommandArgs& args) {
   draft->loop = TRY(args.get<bool>("looped"));
   draft->name = TRY(args.get<std::string>("name"));
   return Rest{[&app, draft]() -> Result<CommandAnswer> { return Json(TRY(save_sequence(app, *draft)).text()); },
-              std::string(title_queue)};
-}
-
-// Their pages are made here, from what the show says of them.
-Result<CommandAnswer> sequence_pages(App& app, const CommandArgs&) {
-  return Rest{[&app]() -> Result<CommandAnswer> {
-                TRY(write_sequence_pages(app));
-                return Json();
-              },
               std::string(title_queue)};
 }
 
@@ -84,23 +65,17 @@ Result<CommandAnswer> title_import_gt(App&, const CommandArgs& args) {
   return std::move(*title);
 }
 
-Result<> title_begin_animation(App& app, const FunctionCall& call) {
-  return begin_title_animation(app, *TRY(require_input_cue(app, call.input)), call.value);
-}
-
 }  // namespace
 
 void add_title_commands(App& app) {
   const auto add = command_adder(app);
   add("title_save", title_save);
-  add("title_pages", title_pages);
   add("sequence_save", sequence_save);
-  add("sequence_pages", sequence_pages);
   add("sequence_count", sequence_count, Route::Blocking);
   add("title_image", title_image, Route::Blocking);
   add("title_picture", title_picture_of, Route::Blocking);
   add("title_import_gt", title_import_gt, Route::Blocking);
-  function_adder(app)("TitleBeginAnimation", title_begin_animation);
+  add_title_functions(app);
   add_ink_commands(app);
 }
 

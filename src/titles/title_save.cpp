@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <mutex>
 #include <set>
 #include <system_error>
 
@@ -84,16 +85,16 @@ Cue new_title_cue(const Uuid& id) {
   return cue;
 }
 
-}  // namespace
+// Whoever changes a title holds this from reading it to showing it: of two changes at once, none is lost.
+std::mutex& one_at_a_time() {
+  static auto& lock = *new std::mutex;
+  return lock;
+}
 
-Result<Uuid> save_title(App& app, TitleDraft draft) {
-  const Uuid id = draft.id ? *draft.id : TRY(new_uuid());
-  if (const CuePtr known = app.shared->find_cue(id); known && !known->title) {
-    return fail(trf("\"{}\" is not a title", "\"{}\" không phải title", known->display_name));
-  }
+Result<> store(App& app, const Uuid& id, DrawnTitle title, bool only_known) {
   const fs::path path = TRY(page_file(id));
-  TRY(replace_page(path, with_title_pictures(std::move(draft.page))));
-  take_out_title_pictures(draft.title);
+  TRY(replace_page(path, with_title_pictures(std::move(title.page))));
+  take_out_title_pictures(title.title);
 
   CuePtr saved;
   bool is_new = false;
@@ -101,13 +102,13 @@ Result<Uuid> save_title(App& app, TitleDraft draft) {
     auto show = app.shared->show.lock();
     const auto found = std::ranges::find(show->cues, id, &Cue::id);
     is_new = found == show->cues.end();
-    if (is_new && draft.only_known) return id;
+    if (is_new && only_known) return {};
     auto cue = std::make_shared<Cue>(is_new ? new_title_cue(id) : **found);
     cue->source = path.native();
-    const std::string_view name = trimmed(draft.name);
+    const std::string_view name = trimmed(title.name);
     cue->display_name = name.empty() ? "Title" : name;
-    cue->title = std::move(draft.title);
-    if (draft.live.is_null() || cue->page_version == 0) cue->page_version = next_state_number();
+    cue->title = std::move(title.title);
+    if (title.live.is_null() || cue->page_version == 0) cue->page_version = next_state_number();
     saved = std::move(cue);
     is_new ? show->cues.push_back(saved) : void(*found = saved);
   }
@@ -117,33 +118,53 @@ Result<Uuid> save_title(App& app, TitleDraft draft) {
   if (is_new) {
     log_info("zuno::titles", "{}", trf("Added title \"{}\"", "Đã thêm title \"{}\"", saved->display_name));
     spawn_input_check(app, {saved});
-    return id;
+    return {};
   }
   app.engine->send(request::CueUpdated{saved});
-  draft.live.as_object() ? send_to_shown_title(app, *saved, draft.live) : show_new_page(app, saved);
+  title.live.as_object() ? send_to_shown_title(app, *saved, title.live) : show_new_page(app, saved);
+  return {};
+}
+
+}  // namespace
+
+Result<Uuid> save_title(App& app, std::optional<Uuid> known, DrawnTitle title) {
+  const Uuid id = known ? *known : TRY(new_uuid());
+  const std::lock_guard held(one_at_a_time());
+  if (const CuePtr cue = app.shared->find_cue(id); cue && !cue->title) {
+    return fail(trf("\"{}\" is not a title", "\"{}\" không phải title", cue->display_name));
+  }
+  TRY(store(app, id, std::move(title), false));
   return id;
 }
 
-Result<> write_title_pages(App& app, std::vector<TitlePage> pages) {
+Result<> edit_title(App& app, const Uuid& id, const TitleEdit& edit) {
+  const std::lock_guard held(one_at_a_time());
+  const CuePtr newest = app.shared->find_cue(id);
+  if (!newest || !newest->title) return {};
+  DrawnTitle title = TRY(edit(*newest));
+  return title.title.is_null() ? Result<>() : store(app, id, std::move(title), true);
+}
+
+Result<> write_title_pages(App& app, const std::vector<CuePtr>& titles, const TitlePageMaker& make_page) {
   Result<> done;
   std::vector<CuePtr> written;
-  for (TitlePage& each : pages) {
-    const CuePtr known = app.shared->find_cue(each.id);
-    if (!known || !known->title) continue;  // the show has changed meanwhile
-    const auto path = page_file(each.id);
-    const auto replaced =
-        path ? replace_page(*path, with_title_pictures(std::move(each.page))) : std::unexpected(path.error());
-    if (!replaced) {
-      done = replaced;
-      continue;
-    }
+  const auto write_page = [&](const Uuid& id) -> Result<> {
+    const std::lock_guard held(one_at_a_time());
+    const CuePtr newest = app.shared->find_cue(id);
+    if (!newest || !newest->title || newest->page_version) return {};  // the show has changed meanwhile
+    const fs::path path = TRY(page_file(id));
+    TRY(replace_page(path, with_title_pictures(TRY(make_page(*newest)))));
     auto show = app.shared->show.lock();
-    const auto found = std::ranges::find(show->cues, each.id, &Cue::id);
-    if (found == show->cues.end()) continue;
+    const auto found = std::ranges::find(show->cues, id, &Cue::id);
+    if (found == show->cues.end()) return {};
     auto cue = std::make_shared<Cue>(**found);
-    cue->source = path->native();
+    cue->source = path.native();
     cue->page_version = next_state_number();
     written.push_back(*found = std::move(cue));
+    return {};
+  };
+  for (const CuePtr& each : titles) {
+    if (const auto page = write_page(each->id); !page) done = page;
   }
   if (written.empty()) return done;
   app.shared->autosave_and_emit_show();

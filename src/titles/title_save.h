@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -9,33 +10,26 @@
 #include "base/json.h"
 #include "base/uuid.h"
 #include "state/app.h"
+#include "titles/title_script.h"
 
 namespace zuno {
 
-// Pages are written one after the other: an older one never replaces a newer one. Commands that save titles do it in
-// this queue.
+// Commands that save titles do it in this queue: one that was sent later never lands before.
 inline constexpr std::string_view title_queue = "titles";
 
-// A title as the console designed it: its configuration, and the page made from it.
-struct TitleDraft {
-  std::optional<Uuid> id;  // none: a new title
-  std::string name;
-  Json title;
-  std::string page;
-  Json live;  // the new texts and clock when nothing else has changed, so that shown pages change in place; else null
-  bool only_known = false;  // a title that has left the show meanwhile doesn't come back
-};
-// Writes the page, puts the title into the show and brings up to date whatever shows it. When the page cannot be
-// written, nothing has changed. Any thread; saves of one title one after the other.
-Result<Uuid> save_title(App& app, TitleDraft draft);
+// Writes the page, puts the title into the show (a new one without an id that is there) and brings up to date whatever
+// shows it. When the page cannot be written, nothing has changed. Any thread; titles are saved one after the other.
+Result<Uuid> save_title(App& app, std::optional<Uuid> id, DrawnTitle title);
 
-// Writes the pages of titles that are in the show already, which has just been opened: they are files of this machine.
-// What is on air stays as it is.
-struct TitlePage {
-  Uuid id;
-  std::string page;
-};
-Result<> write_title_pages(App& app, std::vector<TitlePage> pages);
+// The same for a title of the show: `edit` draws it anew from its newest state, and nobody else changes any title
+// meanwhile. Without a title in its answer all stays as it is. One that has left the show doesn't come back.
+using TitleEdit = std::function<Result<DrawnTitle>(const Cue& newest)>;
+Result<> edit_title(App& app, const Uuid& id, const TitleEdit& edit);
+
+// Writes the pages of titles that have none yet, as the show has just been opened: they are files of this machine. What
+// is on air stays as it is.
+using TitlePageMaker = std::function<Result<std::string>(const Cue& title)>;
+Result<> write_title_pages(App& app, const std::vector<CuePtr>& titles, const TitlePageMaker& make_page);
 // What has no page can't be taken.
 void remove_title_page(const Uuid& id);
 

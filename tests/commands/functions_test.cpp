@@ -10,6 +10,7 @@
 #include "engine/requests.h"
 #include "model/settings_file.h"
 #include "output/channels.h"
+#include "state/ask_console.h"
 #include "state/events.h"
 #include "state/save_queue.h"
 #include "temporary_folder.h"
@@ -36,8 +37,15 @@ class OperatorFunctions : public testing::Test {
     app_->cast = std::make_shared<CastEngine>();
     app_->audio = std::make_shared<AudioMixer>(app_->shared);
     engine_ = std::thread([this] { answer_queries(); });
+    // The console answers what it is asked.
     set_event_sink([this](std::string, std::string event, std::string json) {
-      events_.lock()->push_back(event + " " + json);
+      Json payload = *parse_json(json);
+      if (Json::Object* asked = payload.as_object(); asked && asked->contains("ask")) {
+        take_console_answer(Json::Object{{"ask", (*asked)["ask"]}, {"error", refusal_.copy()}});
+        asked->erase("ask");
+        asked->erase("until");
+      }
+      events_.lock()->push_back(event + " " + payload.dump());
     });
     add_operator_functions(*app_);
     offer_show_state(*app_);
@@ -103,6 +111,7 @@ class OperatorFunctions : public testing::Test {
   std::vector<CuePtr> cues_;
   Guarded<std::vector<EngineRequest>> sent_;
   Guarded<std::vector<std::string>> events_;
+  Guarded<Json> refusal_;
 };
 
 TEST_F(OperatorFunctions, SwitchAsTheConsoleDoes) {
@@ -158,33 +167,29 @@ TEST_F(OperatorFunctions, ActOnTheScreenTheyAreCalledFrom) {
   EXPECT_EQ(run_on("SetZoom", 0), "");  // needs none
 }
 
-TEST_F(OperatorFunctions, TellTheConsoleWhatItOwns) {
-  const std::string id = cues_[2]->id.text();
+TEST_F(OperatorFunctions, AskTheConsoleForWhatItDoesItself) {
   struct Case {
-    const char *name, *input, *value;
-    std::string event;
+    const char *name, *input, *value, *event;
   };
-  const std::string long_name = "ĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐạoĐ";  // 37 characters, 74 bytes
-  const std::string long_value = long_name + "=x";
-  for (const Case& each :
-       std::vector<Case>{{"SetText", "3", "Headline=Hello = world",
-                          R"(title-text {"field":"Headline","id":")" + id + R"(","value":"Hello = world"})"},
-                         {"SetText", "3", "a b=c", R"(title-text {"field":"","id":")" + id + R"(","value":"a b=c"})"},
-                         {"SetText", "3", long_value.c_str(),
-                          R"(title-text {"field":")" + long_name + R"(","id":")" + id + R"(","value":"x"})"},
-                         {"SetColor", "3", " Box = #ff0000 ",
-                          R"(title-color {"field":"Box","id":")" + id + R"(","value":"#ff0000"})"},
-                         {"StartCountdown", "", "", R"(title-cmd {"id":null,"op":"startcountdown","value":""})"},
-                         {"DataSourceSelectRow", "", "0", R"(title-row {"delta":0,"id":null,"row":1})"},
-                         {"DataSourcePreviousRow", "", "", R"(title-row {"delta":-1,"id":null,"row":null})"},
-                         {"ScriptStart", " Intro ", " ", R"(script {"name":"Intro","op":"scriptstart"})"},
-                         {"ScriptStopAll", "", "", R"(script {"name":"","op":"scriptstopall"})"},
-                         {"SetFader", "", "127.5", R"(tbar-set {"pos":50.0})"},
-                         {"SetFader", "", "inf", R"(tbar-set {"pos":100.0})"},
-                         {"SetFader", "", "nan", R"(tbar-set {"pos":null})"}}) {
+  for (const Case& each : {Case{"ScriptStart", " Intro ", " ", R"(script {"name":"Intro","op":"scriptstart"})"},
+                           {"ScriptStopAll", "", "", R"(script {"name":"","op":"scriptstopall"})"},
+                           {"SetFader", "", "127.5", R"(tbar-set {"pos":50.0})"},
+                           {"SetFader", "", "inf", R"(tbar-set {"pos":100.0})"},
+                           {"SetFader", "", "nan", R"(tbar-set {"pos":null})"}}) {
     EXPECT_EQ(run(each.name, each.input, each.value), "") << each.name;
     EXPECT_EQ(event(), each.event);
   }
+  *refusal_.lock() = "Nothing ready in Preview";
+  EXPECT_EQ(run("SetFader", "", "127"), "Nothing ready in Preview");
+  event();
+
+  // A page that is silent is waited for once.
+  set_event_sink([](std::string, std::string, std::string) {});
+  EXPECT_EQ(run("SetFader", "", "1"), "The console does not answer");
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_EQ(run("SetFader", "", "2"), "The console does not answer");
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 500ms);
+  take_console_answer(Json::Object{{"ask", 0}});
 }
 
 TEST_F(OperatorFunctions, SayWhatIsWrongAndChangeNothing) {
@@ -199,9 +204,6 @@ TEST_F(OperatorFunctions, SayWhatIsWrongAndChangeNothing) {
                            {"SetZoom", "99", "nan", "Value must be a number"},
                            {"SetVolume", "nobody", "loud", "Value must be 0-100"},
                            {"SetVolume", " nobody ", "5", "audio input not found: nobody"},
-                           {"SetColor", "99", "x", "input not found: 99"},
-                           {"SetColor", "1", "x", "Value: item=value (or use SelectedName)"},
-                           {"DataSourceSelectRow", "99", "x", "input not found: 99"},
                            {"ScriptStop", "", "", "Value must be a script name"},
                            {"SoloOn", "", "", "audio input not found: "},
                            {"OverlayInput0", "", "", "overlay 0 out of range"},

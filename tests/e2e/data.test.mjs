@@ -77,18 +77,12 @@ test('a title takes its texts from a file, and follows it on air', async () => {
   // Steps go round; a file without that row, as while it is being written, changes nothing.
   await console_("invoke('function_run', {function: 'DataSourcePreviousRow', input: '', value: ''})");
   await reached(titleText('Bình, Trần'));
-  fs.writeFileSync(file, 'Name,Role\nÁnh,Host\n');
-  await console_(`{
-    const call = invoke;
-    window.readings = 0;
-    window.invoke = async (name, args) => {
-      const answer = await call(name, args);
-      if (name === 'data_read') setTimeout(() => readings++);
-      return answer;
-    };
-  }`);
-  await reached('readings >= 2');
+  await console_("invoke('title_save', {id: null, name: 'First', cfg: {...S.show.cues[0].title, title: '', data: {...S.show.cues[0].title.data, row: 1}}})");
+  await reached("S.show.cues[1]?.title.title === 'Ánh'");
+  fs.writeFileSync(file, 'Name,Role\nAn,Host\n');
+  await reached("S.show.cues[1].title.title === 'An'");  // both follow from one reading, this one last
   assert.ok(await console_(titleText('Bình, Trần')));
+  await console_("invoke('remove_cue', {id: S.show.cues[1].id})");
 });
 
 test('a server that fails costs one notice, and its last texts stay', async () => {

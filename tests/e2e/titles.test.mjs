@@ -5,12 +5,12 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, folder;
 before(async () => {
   desktop = await startDesktop();
-  zuno = await startZuno(desktop);
+  zuno = await startZuno(desktop, {env: {ZUNO_REMOTE_BIND: '127.0.0.1'}});
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-titles-'));
 });
 after(async () => {
@@ -72,6 +72,32 @@ test('a title that left Program comes back with what was corrected meanwhile', a
   await take(id);
   await zuno.waitFor('main', `S.engine.program?.cue.id === '${id}'`);
   await until(async () => (await pageText(id))?.includes('Right name'), 'the corrected title on Program');
+});
+
+test('a text comes on air while the console is busy and while it loads; the caller is told the truth', async () => {
+  const id = await add('Alone', {title: 'A'});
+  await take(id);
+  await until(async () => (await pageText(id))?.includes('A'), 'the title on Program');
+  const page = await zuno.page('file://' + await main(`(({source, pageVersion}) => source + '?v=' + pageVersion)(findCue('${id}'))`));
+  const seen = (text) => until(() => page.evaluate(`document.body.innerText.includes('${text}')`), text, 30000);
+  const {config} = await main("invoke('remote_get')"), [httpPort, tcpPort] = [await freePort(), await freePort()];
+  await main(`invoke('remote_set', {config: ${JSON.stringify({...config, password: null, enabled: true, httpPort, tcpPort, oscPort: 0})}})`);
+  const phone = async (name, value) => (await fetch(`http://127.0.0.1:${httpPort}/api/?` +
+    new URLSearchParams({Function: name, Input: 'Alone', Value: value}))).ok;
+  await until(() => phone('SetText', 'B').catch(() => false), 'the remote control');
+
+  await main('setTimeout(() => { for (;;); }); 0');
+  assert.ok(await phone('SetText', 'While busy'));
+  await seen('While busy');
+  assert.ok(!await phone('SetText', 'Nobody=x'));
+  assert.ok(!await phone('SetFader', '100'), 'nobody answered');
+  await (await zuno.page('main')).send('Runtime.terminateExecution');
+  await zuno.waitFor('main', `findCue('${id}').title.title === 'While busy'`);
+
+  await main('setTimeout(() => location.reload()); 0');
+  assert.ok(await phone('SetText', 'While loading'));
+  await seen('While loading');
+  await zuno.waitFor('main', `S.ready && findCue('${id}').title.title === 'While loading'`);
 });
 
 test('ten scores within a moment are ten points', async () => {

@@ -51,7 +51,7 @@ const ZunoTitle = (() => {
   // --- values that come from outside
 
   const isObject = (value) => value !== null && typeof value === 'object' && !Array.isArray(value);
-  const merged = (title) => ({ ...DEFAULTS, ...title });
+  const merged = (title) => Object.assign({}, DEFAULTS, title);
   const text = (value) => String(value ?? '');
   const escape = (value) =>
     text(value).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
@@ -119,7 +119,7 @@ const ZunoTitle = (() => {
     const rest = merged(title), { template } = rest;
     for (const key of Object.keys(values(title))) delete rest[key];
     delete rest.timer;
-    if (isObject(rest.data)) rest.data = { ...rest.data, row: undefined };
+    if (isObject(rest.data)) rest.data = Object.assign({}, rest.data, { row: undefined });
     const sorted = (key, value) => {
       if (value === undefined) return null;
       return isObject(value) ? Object.fromEntries(Object.keys(value).sort().map((name) => [name, value[name]])) : value;
@@ -301,7 +301,7 @@ roll();addEventListener('resize',roll);`,
   function keyframesOf(item) {
     if (!Array.isArray(item.kf)) return [];
     const frames = item.kf.filter((frame) => isObject(frame) && Number.isFinite(number(frame.t, 0, 600, NaN)));
-    return frames.map((frame) => ({ ...frame, t: number(frame.t, 0, 600, 0) })).sort((a, b) => a.t - b.t);
+    return frames.map((frame) => Object.assign({}, frame, { t: number(frame.t, 0, 600, 0) })).sort((a, b) => a.t - b.t);
   }
 
   function keyframesStyle(name, frames, length) {
@@ -386,7 +386,7 @@ roll();addEventListener('resize',roll);`,
   }
 
   function drawDesign(title) {
-    const items = itemsOf(title).map((item) => ({ ...ITEM0, ...item })), frames = items.map(keyframesOf);
+    const items = itemsOf(title).map((item) => Object.assign({}, ITEM0, item)), frames = items.map(keyframesOf);
     const length = Math.max(0.1, ...frames.flat().map((frame) => frame.t));
     const outs = new Set();
     let style = `.i{position:absolute;overflow:hidden}

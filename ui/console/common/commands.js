@@ -1,6 +1,6 @@
 // Commands to the program.
 
-import { S } from './core.js';
+import { S, when } from './core.js';
 import { toast } from './dialogs.js';
 
 export function errorText(error) { return typeof error === 'string' ? error : error?.message ?? String(error); }
@@ -22,6 +22,18 @@ export async function call(name, args = {}) {
     throw Object.assign(new Error(text), { shown: true });
   }
 }
+
+// Does what the program asks this page for, and answers it: {ask, until} stand in the event. Once it waits no longer it
+// has said that nothing happened, so nothing does.
+export function answering(event, work) {
+  listen(event, payload => {
+    let error = null;
+    if (payload.until < Date.now()) error = 'too late';
+    else try { work(payload); } catch (problem) { error = errorText(problem); }
+    if (payload.ask) invoke('console_answer', { ask: payload.ask, error }).catch(() => {});
+  });
+}
+when('ready', () => invoke('console_answer', { ask: 0, error: null }).catch(() => {}));
 
 // A command for the selected channel.
 export async function cmd(name, args = {}) {

@@ -36,15 +36,6 @@ async function openSequenceDialog(cue = null) {
   });
 }
 
-// Their pages are files of this machine: a show that was opened has none here yet. One whose pictures were missing gets
-// its page once they are found.
-let lastMissing = '';
-when('show', () => {
-  const missing = S.show.cues.filter(cue => isSequence(cue) && !cue.pageVersion).map(cue => cue.id + cue.health).join();
-  if (missing && missing !== lastMissing) call('sequence_pages').catch(() => {});
-  lastMissing = missing;
-});
-
 when('start', () => {
   $('seqFolder').oninput = debounce(300, countPictures);
   $('seqFps').oninput = drawInfo;

@@ -7,7 +7,7 @@
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, el, redraw, S, setDisabled, setText, when } from '../common/core.js';
 import { addDialog, openDialog, toast } from '../common/dialogs.js';
-import { call, errorText } from '../common/commands.js';
+import { answering, call, errorText } from '../common/commands.js';
 import { recordings, streams } from '../cast/recording.js';
 
 let runs = new Map();  // name -> {frame}
@@ -36,7 +36,7 @@ function stateForScripts() {
 
 export function startScript(name) {
   const script = find(name);
-  if (!script) return toast(t('scr2.missing', { name }));
+  if (!script) throw new Error(t('scr2.missing', { name }));
   stopScript(name);
   const frame = el('iframe', { sandbox: 'allow-scripts', hidden: true });
   frame.src = 'zuno://script/';
@@ -218,7 +218,7 @@ when('start', () => {
     }
   });
   setInterval(endDeadOnes, 1000);
-  listen('script', ({ op, name }) => {
+  answering('script', ({ op, name }) => {
     if (op === 'scriptstart') startScript(name);
     else if (op === 'scriptstop') stopScript(name);
     else stopAllScripts();

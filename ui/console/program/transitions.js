@@ -3,7 +3,7 @@
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, clamp, el, LS, S, setClass, setDisabled, setText, setTitle, when } from '../common/core.js';
 import { toast } from '../common/dialogs.js';
-import { cmd } from '../common/commands.js';
+import { answering, cmd } from '../common/commands.js';
 import { keyHint } from '../common/key-names.js';
 import { openMenu } from '../common/menus.js';
 
@@ -205,10 +205,11 @@ async function finishTbar() {
 }
 
 export function onTbarSet({ pos }) {
-  if (tbar.drag) return;
+  if (tbar.drag) throw new Error(t('tbar.held'));
   const value = clamp(Number(pos) || 0, 0, 100);
   if (value === 0 || tbar.value === 0) tbar.done = false;
   moveTbar(value);
+  if (value > 0 && !tbar.active && !tbar.done) throw new Error(t('tbar.noPreview'));
 }
 
 function startTbar() {
@@ -262,7 +263,7 @@ when('start', () => {
   $('btnFade').onclick = () => take('Fade');
   buildEffects();
   startTbar();
-  listen('tbar-set', onTbarSet);
+  answering('tbar-set', onTbarSet);
 });
 
 // A mix that was half way when the console's page ended would stay on air with no bar to move it.
@@ -280,6 +281,7 @@ addTexts({
     'Hãy chọn video trước: Cài đặt, Màn hình, nút bên cạnh màn',
   ],
   'tbar.title': ['T-bar: mix Preview into Program by hand', 'T-bar: trộn Preview vào Program bằng tay'],
+  'tbar.held': ['The operator is moving the T-bar', 'Người điều khiển đang kéo T-bar'],
   'tbar.noPreview': ['Nothing ready in Preview', 'Preview chưa có gì sẵn sàng'],
   'curtain.black.title': ['Black on the screen; Program keeps running', 'Màn đen; Program vẫn chạy'],
   'curtain.hold.title': ['Freeze the picture the audience sees', 'Giữ nguyên hình khán giả đang thấy'],

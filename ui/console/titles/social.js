@@ -4,7 +4,6 @@
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, el, fillSelect, S, setClass, setHidden, setText, when } from '../common/core.js';
 import { call } from '../common/commands.js';
-import { newestTitle } from './titles.js';
 
 let KEPT = 300, SHOWN = 150;
 let comments = [];  // oldest first
@@ -40,16 +39,13 @@ function markOnAir(id) {
   for (const item of $('soList').querySelectorAll('.so-item')) setClass(item, 'on', Number(item.dataset.comment) === id);
 }
 
-// The show has one title for comments. It keeps the look and the place that the operator gave it.
-async function showComment({ id, author, text }) {
-  const cue = S.show.cues.find(({ title }) => title?.social === true);
-  const look = cue ? newestTitle(cue.id) : { template: 'lower3', social: true, bg: 'transparent' };
-  await call('social_show', { id, slot: Number($('soSlot').value), html: ZunoTitle.html({ ...look, title: author, subtitle: text }) });
+async function showComment({ id }) {
+  await call('social_show', { id, slot: Number($('soSlot').value) });
   markOnAir(id);
 }
 
 async function hideComment() {
-  await call('social_show', { id: null, slot: Number($('soSlot').value), html: null });
+  await call('social_show', { id: null, slot: Number($('soSlot').value) });
   markOnAir(null);
 }
 

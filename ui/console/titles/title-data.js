@@ -1,73 +1,24 @@
 // Titles that are filled from tables: which column goes into which text, and the row that is shown.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { el, fillSelect, findCue, menuEntries, S, when } from '../common/core.js';
+import { el, fillSelect, menuEntries, S } from '../common/core.js';
 import { openDialogs, toast } from '../common/dialogs.js';
-import { errorText } from '../common/commands.js';
+import { call, errorText } from '../common/commands.js';
 import { openDataSources } from './data-sources.js';
 import { editing } from './title-editing.js';
-import { bindTitle, dataTable, isReading } from './title-tables.js';
-import { followsText, isTitle, newestTitle, saveTitle, usualName } from './titles.js';
+import { bindTitle, dataTable } from './title-tables.js';
+import { isTitle } from './titles.js';
 
-// --- Rows ---
-
-let TICK_MS = 1000;
-
-let boundTitles = () => S.show.cues.filter(cue => isTitle(cue) && cue.title.data?.source);
-
-// Steps go round at the ends. Without a step the same row is read again; when the table no longer has it, the title
-// keeps its texts: the file may just be being written.
-function showRow(id, table, { delta = 0, row = null }) {
-  const title = newestTitle(id);
-  if (!title?.data) return;
-  const current = title.data.row ?? 1, wanted = row ?? current + delta;
-  if (row === null && !delta && current > table.rows.length) return;
-  const bound = bindTitle(title, table, wanted);
-  if (JSON.stringify(bound) !== JSON.stringify(title))
-    saveTitle(id, bound, followsText(findCue(id)) ? usualName(bound) : undefined);
+function step(name, cue) {
+  call('function_run', { function: name, input: cue.id, value: '' }).catch(() => {});
 }
-
-async function changeRow({ id, delta, row }) {
-  const titles = boundTitles().filter(cue => !id || cue.id === id);
-  for (const source of new Set(titles.map(cue => cue.title.data.source))) {
-    try {
-      const table = await dataTable(source, true);
-      for (const cue of titles) if (cue.title.data.source === source) showRow(cue.id, table, { delta, row });
-    } catch (error) { toast(errorText(error)); }
-  }
-}
-
-let due = new Map();  // source -> when to read it again
-let failing = new Set();
-async function rereadSource({ id, refreshS }) {
-  due.set(id, performance.now() + refreshS * 1000 - TICK_MS / 2);  // a tick that comes a little early counts
-  try {
-    const table = await dataTable(id, true);
-    failing.delete(id);
-    for (const cue of boundTitles()) if (cue.title.data.source === id && cue.id !== editing?.id) showRow(cue.id, table, {});
-  } catch (error) {
-    if (!failing.has(id)) toast(errorText(error));
-    failing.add(id);
-  }
-}
-
-function rereadTables() {
-  const used = new Set(boundTitles().map(cue => cue.title.data.source));
-  for (const source of S.show.dataSources ?? []) {
-    if (!(source.refreshS > 0) || !used.has(source.id) || isReading(source.id)) continue;
-    if (performance.now() >= (due.get(source.id) ?? 0)) rereadSource(source);
-  }
-}
-
-when('start', () => listen('title-row', changeRow));
-when('ready', () => setInterval(rereadTables, TICK_MS));
 
 menuEntries.push(
   cue => isTitle(cue) && cue.title.data?.source && {
-    text: t('ds.next') + ` (${t('ds.row')} ${(cue.title.data.row ?? 1) + 1})`, action: () => changeRow({ id: cue.id, delta: 1 }),
+    text: t('ds.next') + ` (${t('ds.row')} ${(cue.title.data.row ?? 1) + 1})`, action: () => step('DataSourceNextRow', cue),
   },
   cue => isTitle(cue) && cue.title.data?.source && {
-    text: t('ds.prev'), action: () => changeRow({ id: cue.id, delta: -1 }),
+    text: t('ds.prev'), action: () => step('DataSourcePreviousRow', cue),
   },
 );
 

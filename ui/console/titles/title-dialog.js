@@ -13,9 +13,7 @@ import { drawDesigner, itemContent, stageContent, starterDesign } from './title-
 import {
   beginEditing, changeTitle, colourValue, control, editing, endEditing, fieldRow, playTitle, undoTitle,
 } from './title-editing.js';
-import {
-  commandedTitle, DIALOG_WIDTH, followsText, isTitle, newestTitle, newTitleFrame, saveTitle, showPage, usualName,
-} from './titles.js';
+import { DIALOG_WIDTH, followsText, isTitle, newTitleFrame, showPage } from './titles.js';
 
 // --- Fields ---
 
@@ -83,8 +81,7 @@ function drawGround({ bg }) {
 // --- Scores and clocks, which act on the title in the show at once ---
 
 function commandShown(op, value = '') {
-  const changed = editing.id && commandedTitle(newestTitle(editing.id), op, value);
-  if (changed) saveTitle(editing.id, changed);
+  call('function_run', { function: op, input: editing.id, value }).catch(() => {});
 }
 
 function drawLiveButtons(title) {
@@ -132,9 +129,9 @@ function newTitle() {
 
 // Without a cue a new title, with the design given or an empty one.
 export async function openTitleDialog(cue, design = null) {
-  const id = cue?.id ?? null, opened = cue ? newestTitle(id) : design ?? newTitle();
+  const id = cue?.id ?? null, opened = cue ? cue.title : design ?? newTitle();
   const session = beginEditing(id, opened, drawTitle);
-  fillSelect($('ttTemplate'), ZunoTitle.TEMPLATES.map(name => [name, t('tt.t.' + name)]), opened.template);
+  fillSelect($('ttTemplate'), ZunoTitle.TEMPLATES.map(name => [name, ZunoTitleChanges.templateName(name)]), opened.template);
   fillSelect($('ttGround'), [['none', t('tt.bg.none')], ['black', t('tt.bg.black')], ['custom', t('tt.bg.custom')]]);
   $('ttName').value = cue ? (followsText(cue) ? '' : cue.displayName) : design ? design.title || 'GT Title' : '';
   $('ttName').placeholder = t('tt.name.usual');
@@ -148,29 +145,21 @@ export async function openTitleDialog(cue, design = null) {
   endEditing();
   $('ttPrev').srcdoc = '';
   if (answer !== 'ok') return;
-  const title = id ? withChanges(newestTitle(id) ?? session.title, session) : session.title;
-  const name = $('ttName').value.trim() || usualName(title);
-  if (!id) {
-    return call('title_save', { id: null, name, cfg: title, html: ZunoTitle.html(title), live: null });
-  }
-  await saveTitle(id, title, name);
+  await call('title_save', { id, name: $('ttName').value.trim(), ...changesOf(session) });
 }
 
-function withChanges(newest, { title, changed }) {
-  const saved = { ...newest };
-  for (const key of changed) {
-    if (title[key] === undefined) delete saved[key];
-    else saved[key] = title[key];
-  }
+// The program takes over the keys that were changed here; without `changed` it takes the whole title.
+function changesOf({ id, title, changed }) {
+  if (!id) return { cfg: title };
   // A new starting time counts, the running clock goes on otherwise.
-  if (['minutes', 'seconds', 'clockDir', 'mode', 'template'].some(key => changed.has(key))) delete saved.timer;
-  return saved;
+  const restarts = ['minutes', 'seconds', 'clockDir', 'mode', 'template'].some(key => changed.has(key));
+  return restarts ? { cfg: { ...title, timer: undefined }, changed: [...changed, 'timer'] } : { cfg: title, changed: [...changed] };
 }
 
 // What changes on air meanwhile is seen here too, unless it was changed here.
 function followShow() {
   if (!editing?.id || !isTitle(findCue(editing.id))) return;
-  const newest = newestTitle(editing.id), title = { ...editing.title };
+  const newest = findCue(editing.id).title, title = { ...editing.title };
   let differs = false;
   for (const key of new Set([...Object.keys(newest), ...Object.keys(title)])) {
     if (editing.changed.has(key) || title[key] === newest[key]) continue;
@@ -274,16 +263,6 @@ addTexts({
   'tt.name': ['Name in the show', 'Tên trong chương trình'],
   'tt.play': ['Play the entrance', 'Chạy hiệu ứng vào'],
   'tt.note': ['The audience sees changes after Save', 'Khán giả thấy thay đổi sau khi Lưu'],
-  'tt.t.lower3': ['Lower third', 'Chân màn hình'],
-  'tt.t.lower3c': ['Lower third, centred', 'Chân màn hình, giữa'],
-  'tt.t.name': ['Name strap', 'Bảng tên'],
-  'tt.t.text': ['Big text', 'Chữ lớn'],
-  'tt.t.countdown': ['Countdown', 'Đếm ngược'],
-  'tt.t.scoreboard': ['Scoreboard', 'Bảng tỉ số'],
-  'tt.t.videotime': ['Time left of the video', 'Thời gian còn lại của video'],
-  'tt.t.clock': ['Clock', 'Đồng hồ'],
-  'tt.t.ticker': ['Ticker (scrolling text)', 'Chữ chạy'],
-  'tt.t.custom': ['Free design', 'Tự thiết kế'],
   'tt.f.title': ['Title', 'Tiêu đề'],
   'tt.f.subtitle': ['Second line', 'Dòng thứ hai'],
   'tt.f.label': ['Label', 'Nhãn'],

@@ -1,27 +1,11 @@
-// The tables that fill titles. A table is read by the command `data_read`; all titles of one source change from the
-// same reading.
+// The tables that fill titles, as the title's dialog needs them. Titles on air follow theirs without the console.
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { S } from '../common/core.js';
 
-let JOINED = '   •   ';
 let FRESH_MS = 3000;
 
-// The title with the texts of that row, counted from 1; before the first comes the last. A column with an asterisk
-// before its name gives the texts of all rows.
-export function bindTitle(title, { columns, rows }, row) {
-  if (!rows.length) return title;
-  const at = ((Math.round(row) - 1) % rows.length + rows.length) % rows.length;
-  const bound = { ...title, data: { ...title.data, row: at + 1 } };
-  for (const [field, name] of Object.entries(title.data?.map ?? {})) {
-    const whole = name.startsWith('*'), column = columns.indexOf(whole ? name.slice(1) : name);
-    if (column < 0) continue;
-    bound[field] = whole
-      ? rows.map(cells => String(cells[column] ?? '').trim()).filter(Boolean).join(JOINED)
-      : String(rows[at][column] ?? '');
-  }
-  return bound;
-}
+export let bindTitle = ZunoTitleChanges.bind;
 
 // --- Tables: each source is read once at a time ---
 
@@ -45,8 +29,6 @@ export async function dataTable(id, fresh = false) {
     known.reading = null;
   }
 }
-
-export function isReading(id) { return Boolean(tables.get(id)?.reading); }
 
 addTexts({
   'ds.missing': ['The data source of this title no longer exists', 'Nguồn dữ liệu của title này không còn'],
