@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 #include "base/strings.h"
 #include "model/title_field.h"
@@ -15,6 +17,7 @@ namespace zuno {
 namespace {
 
 constexpr size_t longest_picture = 6'291'456;  // of its text, for an object that is a picture
+constexpr size_t longest_title = 64 << 20;     // of all pictures' texts as the title's page holds them, one for each object
 
 // A text that bears one of these names would replace a part of the design.
 constexpr std::string_view reserved_keys[] = {"template", "bg",    "outAnim", "gt",     "gtSb", "items", "gtWarnings",
@@ -73,7 +76,12 @@ std::string darker(const std::string& hex) {
 
 class GtConversion {
  public:
-  GtConversion(const GtDocument& document, const GtPictures& pictures) : document_(document), pictures_(pictures) {}
+  GtConversion(const GtDocument& document, const GtPictures& pictures) : document_(document) {
+    for (const auto& picture : pictures) pictures_.try_emplace(file_name_of(picture.first), Picture{&picture, {}, 0});
+    for (const GtAnimation& each : document.animations) {
+      if (each.storyboard.empty()) ways_.try_emplace({each.object, each.out}, &each);
+    }
+  }
 
   Result<Json> convert(std::string_view title_name) {
     title_ = {{"template", "custom"}, {"title", title_name}, {"bg", "transparent"}, {"outAnim", "none"}, {"gt", true}};
@@ -102,9 +110,9 @@ class GtConversion {
       return item;
     }
     if (object.kind == "Image") return picture(std::move(item), object);
-    if (const std::string source = object.image.empty() ? "" : picture_of(object); !source.empty()) {
+    if (std::string source = object.image.empty() ? "" : picture_of(object, longest_title); !source.empty()) {
       item["type"] = "image";
-      item["src"] = source;
+      item["src"] = std::move(source);
       return item;
     }
     return box(std::move(item), object);
@@ -146,14 +154,11 @@ class GtConversion {
 
   void add_ways(Item& item, const GtObject& object) const {
     const auto way = [&](bool out) -> const GtAnimation* {
-      const auto found = std::ranges::find_if(document_.animations, [&](const GtAnimation& each) {
-        return each.storyboard.empty() && each.out == out && each.object == object.name;
-      });
-      return found == document_.animations.end() ? nullptr : &*found;
+      const auto found = ways_.find({object.name, out});
+      return found == ways_.end() ? nullptr : found->second;
     };
-    const bool designed = std::ranges::any_of(document_.animations, &std::string::empty, &GtAnimation::storyboard);
     const GtAnimation *in = way(false), *out = way(true);
-    item["anim"] = in ? entrance_of(*in) : designed ? "none" : "fade";
+    item["anim"] = in ? entrance_of(*in) : ways_.empty() ? "fade" : "none";
     item["out"] = out ? exit_of(*out) : "auto";
     if (in && in->delay > 0) item["delay"] = in->delay;
     if (in && in->duration > 0) item["dur"] = in->duration;
@@ -189,16 +194,26 @@ class GtConversion {
     title_[key] = object.text;
   }
 
-  std::string picture_of(const GtObject& object) const {
-    const std::string wanted = file_name_of(object.image);
-    const auto found = std::ranges::find_if(pictures_, [&](const auto& each) { return file_name_of(each.first) == wanted; });
-    return found == pictures_.end() ? "" : gt_picture(found->first, found->second);
+  // Empty when there is none, or too much of it. Any number of objects may show the same.
+  std::string picture_of(const GtObject& object, size_t longest) {
+    const auto found = pictures_.find(file_name_of(object.image));
+    if (found == pictures_.end()) return "";
+    Picture& picture = found->second;
+    if (const auto* file = std::exchange(picture.file, nullptr)) {
+      std::string text = gt_picture(file->first, file->second);
+      picture.size = text.size();
+      picture.address = keep_title_picture(std::move(text));
+    }
+    if (picture.size >= longest || shown_ + picture.size > longest_title) return "";
+    shown_ += picture.size;
+    return picture.address;
   }
 
   std::optional<Item> picture(Item item, const GtObject& object) {
-    std::string source = picture_of(object);
-    if (source.empty() || source.size() >= longest_picture) {
-      warnings_.emplace_back(fmt::format("image {} not found in the package", object.name));
+    std::string source = picture_of(object, longest_picture);
+    if (source.empty()) {
+      const bool there = pictures_.contains(file_name_of(object.image));
+      warnings_.emplace_back(fmt::format("image {} {}", object.name, there ? "is too large" : "not found in the package"));
       return {};
     }
     item["type"] = "image";
@@ -242,8 +257,16 @@ class GtConversion {
     return boards;
   }
 
+  struct Picture {
+    const GtPictures::value_type* file;  // until it has been made
+    std::string address;
+    size_t size;
+  };
+
   const GtDocument& document_;
-  const GtPictures& pictures_;
+  std::map<std::string, Picture> pictures_;  // by their files' names
+  std::map<std::pair<std::string_view, bool>, const GtAnimation*> ways_;  // by object; true: out
+  size_t shown_ = 0;
   std::map<std::string, const GtObject*, std::less<>> by_name_;
   Json::Object title_;
   Json::Array warnings_;

@@ -72,6 +72,18 @@ TEST(GtImport, TakesOverAPackageWithItsPicturesAndStoryboards) {
   EXPECT_DOUBLE_EQ(news["speed"].number_or(0), 10.416666666666668);
 }
 
+// A file of some kilobytes: one picture of zeros, and many objects that show it.
+TEST(GtImport, ManyObjectsShareAPicture) {
+  std::string objects;
+  for (int i = 0; i < 300; ++i) objects += fmt::format("<Image Name='Image{}' Source='a.png'/>", i);
+  const auto title = convert_gt_document("<Composition>" + objects + "</Composition>", {{"a.png", std::string(3 << 20, '\0')}}, "T");
+  ASSERT_TRUE(title) << title.error().full();
+  EXPECT_LT(title->dump().size(), 100'000u);
+  EXPECT_EQ(item(*title, 0)["src"], item(*title, 1)["src"]);
+  EXPECT_EQ((*title)["items"].as_array()->size(), 15u);  // the title's page holds it for each
+  EXPECT_EQ((*title)["gtWarnings"].as_array()->front(), Json("image Image15 is too large"));
+}
+
 TEST(GtImport, SaysWhatIsWrong) {
   TemporaryFolder folder;
   struct Case {
