@@ -41,6 +41,7 @@ constexpr const char* xml_filter = "Impress MS PowerPoint 2007 XML";
 constexpr auto longest_transition = 5s;
 constexpr auto first_picture = 10s;
 constexpr auto plain_picture = 1200ms;  // after that, a slide that may be all black or white has nothing on it
+constexpr auto longest_replay = 2s;
 constexpr auto step_limit = 1000ms;  // a step that has had no effect by then has none
 
 OUString text(const std::string& utf8) {
@@ -431,9 +432,11 @@ void Deck::next() {
   show->gotoNextEffect();
   // While the slide's last effect runs, this only finishes it.
   events_->wait(step_limit, [&](const auto& state) { return has_moved(state) || (!before.still && state.still); });
-  if (has_moved(events_->state())) return;
-  show->gotoNextEffect();
-  events_->wait(step_limit, has_moved);
+  // A busy office also loses steps right after a slide has come.
+  for (int tries = 0; tries < 4 && !has_moved(events_->state()); ++tries) {
+    show->gotoNextEffect();
+    events_->wait(step_limit, has_moved);
+  }
 }
 
 void Deck::previous() {
@@ -446,10 +449,14 @@ void Deck::previous() {
   const int click = from.click > 0 ? from.click - 1 : clicks_of(slide);
   if (from.click == 0 && is_hidden(from.slide)) return go_to(slide, click);
   const int before = events_->state().slides;
+  const auto has_moved = [&](const auto& state) { return state.slides != before; };
   show->gotoPreviousEffect();
-  // The steps up to there are played anew.
-  events_->wait(step_limit, [&](const auto& state) { return state.slides != before; });
-  events_->wait(300ms, [&](const auto& state) { return !state.moving && state.clicks >= click; });
+  // The steps up to there are played anew, by a busy office after a while.
+  if (!events_->wait(longest_transition, has_moved)) {
+    show->gotoPreviousEffect();
+    if (!events_->wait(step_limit, has_moved)) return;
+  }
+  events_->wait(longest_replay, [&](const auto& state) { return !state.moving && state.clicks >= click; });
   events_->set_clicks(click);
 }
 

@@ -53,6 +53,17 @@ void write_profile(const std::string& profile) {
   out << "</oor:items>\n";
 }
 
+// Has the headings of PowerPoint's own design shown in letters as wide as theirs: left to itself, the office takes a font
+// with much wider ones.
+std::string write_font_rules(const std::string& profile) {
+  const std::string file = profile + "/fonts.conf";
+  std::ofstream(file) << R"(<?xml version="1.0"?>
+<fontconfig><include>/etc/fonts/fonts.conf</include>
+<alias binding="same"><family>Calibri Light</family><accept><family>Carlito</family></accept></alias></fontconfig>
+)";
+  return file;
+}
+
 std::string profile_argument(const std::string& profile) {
   return "-env:UserInstallation=file://" + percent_encoded(profile);
 }
@@ -83,7 +94,9 @@ bool Office::start() {
   // Where X has no video overlay, a film would try the bare screen next, for ten seconds in which the office answers
   // nothing.
   std::string no_bare_screen = "GST_PLUGIN_FEATURE_RANK=kmssink:NONE,fbdevsink:NONE";
+  std::string font_rules = "FONTCONFIG_FILE=" + write_font_rules(options_.profile);
   std::vector<char*> environment{without_gl.data(), no_bare_screen.data()};
+  if (!std::getenv("FONTCONFIG_FILE")) environment.push_back(font_rules.data());
   if (!options_.hidden) environment.push_back(draws.data());
   for (char** entry = environ; *entry; ++entry) environment.push_back(*entry);
   environment.push_back(nullptr);

@@ -240,7 +240,7 @@ void Stage::sized(Size size) {
 // The last picture lies over the slide while the office draws it anew.
 void Stage::cover(Size size) {
   if (!cover_) {
-    covered_picture_ = look_now() == Look::Picture;
+    covered_look_ = look_now();
     cover_ = make(outer_, {0, 0, size.w, size.h});
   }
   copy_to_background(cover_, outer_, size);
@@ -323,7 +323,8 @@ std::optional<Stage::Clock::time_point> Stage::tend() {
   }
   if (cover_ && now >= covered_until_) {
     // A busy office needs longer than usual.
-    if (covered_picture_ && now < covered_at_most_ && look_now() != Look::Picture) {
+    const Look look = look_now();
+    if (look != covered_look_ && look != Look::Picture && now < covered_at_most_) {
       covered_until_ = now + 20ms;
     } else {
       xcb_destroy_window(connection_, std::exchange(cover_, 0));

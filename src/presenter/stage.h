@@ -76,7 +76,7 @@ class Stage {
   bool on_output_ = false, resized_ = false;
   std::optional<Size> wanted_;
   Clock::time_point wanted_since_, covered_until_, covered_at_most_;
-  bool covered_picture_ = false;  // what lies under the cover has to become one
+  Look covered_look_ = Look::Picture;  // what lies under the cover has to look like this again, or show a picture
 };
 
 }  // namespace zuno

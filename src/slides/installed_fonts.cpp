@@ -26,6 +26,7 @@ bool can_show_font(const std::string& name, const std::set<std::string>& install
                                                                  {"times new roman", "liberation serif"},
                                                                  {"courier new", "liberation mono"},
                                                                  {"calibri", "carlito"},
+                                                                 {"calibri light", "carlito"},
                                                                  {"cambria", "caladea"}};
   const std::string wanted = lower_case(trimmed(name));
   const auto stand_in = stand_ins.find(wanted);

@@ -104,7 +104,9 @@ Result<PreparedDeckPtr> Preparation::open(const std::string& path, uint32_t slid
 
 void Preparation::queue(const std::string& path) {
   const auto deck = find(path);
-  if (deck) enqueue(*deck, false);
+  if (!deck) return;
+  (*deck)->reported = false;  // another cue may show it, too
+  enqueue(*deck, false);
 }
 
 void Preparation::enqueue(const PreparedDeckPtr& deck, bool front) {
@@ -151,8 +153,8 @@ void Preparation::run() {
 
 // One slide, or the conversion: whoever needs another deck at once does not wait for all of this one.
 void Preparation::work_on(const PreparedDeckPtr& deck) {
-  if (reported_ != deck && analyse(*deck)) {
-    reported_ = deck;
+  if (!deck->reported && analyse(*deck)) {
+    deck->reported = true;
     std::unique_lock held(deck->lock);
     const PptMeta meta = *deck->meta;
     held.unlock();
@@ -259,8 +261,10 @@ void Preparation::finish(const PreparedDeckPtr& deck, const std::optional<Error>
     *deck->contents.lock() = std::make_shared<const DeckContents>(std::move(contents));
   }
   deck->known.notify_all();
-  if (error) finished_(deck->source, std::unexpected(*error));
-  reported_.reset();
+  if (error) {
+    deck->reported = false;
+    finished_(deck->source, std::unexpected(*error));
+  }
   changed_();
 }
 

@@ -28,6 +28,7 @@ struct PreparedDeck {
   std::string shown;              // the file that the office opens: the source, or its copy in the newer format
   std::atomic<uint32_t> wanted{0};  // the slide whose picture is needed first
   std::atomic<bool> outdated{false};
+  std::atomic<bool> reported{false};  // its analysis has been handed on
   Guarded<DeckContentsPtr> contents{std::make_shared<const DeckContents>()};
 
   std::mutex lock;  // guards what follows
@@ -82,7 +83,6 @@ class Preparation {
   std::unique_ptr<PresenterLink> link_;
   std::string opened_;  // the file that the office holds open
   Dispatch presentation_;
-  PreparedDeckPtr reported_;  // its analysis has been handed on
   int restarts_ = 0;
 };
 

@@ -178,6 +178,15 @@ test('the film that a web page followed starts at its beginning', async () => {
   assert.ok(await output.program("document.querySelector('video').currentTime < 3"));
 });
 
+test('a slide show is left by a cut: the page beneath it is black', async () => {
+  await output.show(image('red'));
+  await output.send({type: 'native', hwnd: 1});
+  await output.waitFor("current.key === 'black'", 5000);
+  const settings = {transition: 'Fade', fadeMs: 60000};
+  await output.show(image('blue'), {settings});
+  assert.equal(await output.program("stage.querySelectorAll('.layer').length"), 1);
+});
+
 test('released outputs are silent and get their own muting back', async () => {
   await output.show({type: 'multi', items: [{render: video('yellow', {muted: false}), layout: {}}, {render: video('cyan'), layout: {}}]});
   const muted = "[...document.querySelectorAll('video')].map((video) => video.muted).join()";

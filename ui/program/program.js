@@ -8,7 +8,7 @@ let settings = { aspect: 'R16x9', fit: 'Fit', transition: 'Cut', fadeMs: 300 };
 let curLayout = null;
 let curCue = null; // whose picture the newest description is
 let current = null; // {key, layer, spec, cue}: what is on air
-let coming = null; // {key, layer, spec, effect, ms}: new content that is not ready yet
+let coming = null; // {key, layer, spec, effect, ms, beneath}: new content that is not ready yet
 let tbar = null; // {key, layer, spec, pos, ready, before}: Preview's content while the operator fades by hand
 let covered = false; // a web page or a slide show lies over this page
 let blackTimer = 0;
@@ -80,6 +80,7 @@ function apply(spec, id) {
   } else if (coming) {
     coming.spec = spec;
     coming.id = id;
+    coming.beneath = false;
     ZunoKey.apply(coming.layer, curLayout);
     return;
   } else if (isTurned(spec)) {
@@ -97,7 +98,7 @@ function cover(spec) {
   covered = true;
   if (current) videoOf(current.layer)?.pause();
   if (spec.type === 'native' && current && current.key !== 'black') {
-    blackTimer = setTimeout(() => prepare('black', { type: 'none' }), 1000);
+    blackTimer = setTimeout(() => prepare('black', { type: 'none' }, null, true), 1000);
   }
 }
 
@@ -156,10 +157,14 @@ async function turnPart(old, i) {
   }, ms && ms + 60);
 }
 
-async function prepare(key, spec, id) {
+// `beneath`: the window that lies over this page stays there.
+async function prepare(key, spec, id, beneath = false) {
   const layer = build(spec);
   // The transition belongs to this change: a description that follows while the content loads brings another one.
-  const next = { key, layer, spec, id, cue: curCue, effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0) };
+  const next = {
+    key, layer, spec, id, beneath, cue: curCue,
+    effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0),
+  };
   const waiting = paused(spec);
   coming = next;
   putBeneath(layer);
@@ -188,7 +193,7 @@ function show(next, prepared) {
   if (old) retireFromReports(old.layer);
   if (spec.type === 'video') delete videoOf(layer).dataset.quiet;
   current = { key, layer, spec, cue };
-  covered = false;
+  covered = next.beneath;
   if (stinger < 0) putOnTop(layer);
   sync(layer, spec, prepared);
 
