@@ -13,7 +13,7 @@ export CCACHE_SLOPPINESS := pch_defines,time_macros
 build:
 	@mkdir -p build
 	@tools/install-packages
-	@cmake -G Ninja -S . -B build/release -DCMAKE_BUILD_TYPE=Release $(CMAKE_FLAGS) >build/cmake.log 2>&1 || { cat build/cmake.log; exit 1; }
+	@cmake -G Ninja -S . -B build/release -DCMAKE_BUILD_TYPE=Release -DZUNO_SOURCE_LINES=ON $(CMAKE_FLAGS) >build/cmake.log 2>&1 || { cat build/cmake.log; exit 1; }
 	@cmake --build build/release -j $(JOBS) --target $(TARGETS)
 
 run: build

@@ -1,7 +1,12 @@
 #include "commands/show_state.h"
 
+#include <algorithm>
+
+#include "base/strings.h"
+#include "base/text.h"
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
+#include "state/running.h"
 
 namespace zuno {
 namespace {
@@ -43,6 +48,47 @@ std::set<Uuid> inputs_seen_by_audience(App& app) {
   return seen;
 }
 
+// A microphone that the hall hears.
+bool plays_on_bus(const AppSettings& settings, const AudioInputCfg& input) {
+  const auto plays = [](const std::string& device) { return !is_blank(device); };
+  if (input.muted) return false;
+  if ((input.bus_a && plays(settings.audio_bus_a)) || (input.bus_b && plays(settings.audio_bus_b))) return true;
+  for (size_t i = 0; i < settings.audio_bus_more.size(); ++i) {
+    if (plays(settings.audio_bus_more[i]) && input.buses_more.find(char('C' + i)) != std::string::npos) return true;
+  }
+  return false;
+}
+
+std::vector<std::string> list_what_runs(App& app) {
+  std::vector<std::string> running;
+  for (const ChannelPtr& channel : list_channels(app)) {
+    const std::string screen = get_output_settings(*channel).name;
+    const CurtainMode curtain = get_curtain_mode(*channel);
+    const bool on_program = !std::holds_alternative<RenderNone>(channel->state.lock()->program_render);
+    if (on_program) running.push_back(trf("Program on {}", "Program trên {}", screen));
+    if (std::ranges::any_of(get_overlay_slots(*channel, false), [](const auto& slot) { return slot.has_value(); })) {
+      running.push_back(trf("an overlay on {}", "lớp phủ trên {}", screen));
+    }
+    if (curtain == CurtainMode::Still) running.push_back(trf("STILL on {}", "STILL trên {}", screen));
+    if (curtain == CurtainMode::Hold) running.push_back(trf("HOLD on {}", "HOLD trên {}", screen));
+  }
+  bool records = false, streams = false;
+  for (const NamedStatus& pipeline : app.cast->status().outputs) {
+    if (pipeline.status.ended()) continue;
+    records |= pipeline.status.kind == PipelineKind::Recording;
+    streams |= pipeline.status.kind == PipelineKind::Stream;
+  }
+  if (records) running.emplace_back(tr("a recording", "đang ghi hình"));
+  if (streams) running.emplace_back(tr("a stream", "đang phát trực tiếp"));
+  if (app.iso_recording_runs && app.iso_recording_runs()) running.emplace_back(tr("the recording of single inputs", "đang ghi từng đầu vào"));
+  if (app.playlist_runs && app.playlist_runs()) running.emplace_back(tr("the playlist", "danh sách phát"));
+  const AppSettings settings = app.shared->settings.copy();
+  for (const AudioInputCfg& input : settings.audio_inputs) {
+    if (plays_on_bus(settings, input)) running.push_back(trf("the microphone {}", "micrô {}", input.name));
+  }
+  return running;
+}
+
 }  // namespace
 
 ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshness) {
@@ -79,6 +125,7 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
 }
 
 void offer_show_state(App& app) {
+  add_running([&app] { return list_what_runs(app); });
   app.seen_by_audience = [&app] { return inputs_seen_by_audience(app); };
   app.show_state = [&app](Freshness freshness) {
     return read_show_state(app, get_active_channel(app), freshness);

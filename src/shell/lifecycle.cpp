@@ -1,5 +1,6 @@
 #include "shell/lifecycle.h"
 
+#include <fmt/ranges.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -10,12 +11,12 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "output/channels.h"
 #include "platform/desktop.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
 #include "state/data_dir.h"
 #include "state/exit_steps.h"
+#include "state/running.h"
 #include "state/save_queue.h"
 
 namespace zuno {
@@ -67,10 +68,8 @@ void exit_app(App& app, int code) {
 Result<> quit_app(App& app) { return exit_on_thread(app, "zuno-quit"); }
 
 Result<> restart_app(App& app) {
-  for (const ChannelPtr& channel : list_channels(app)) {
-    if (!std::holds_alternative<RenderNone>(channel->state.lock()->program_render)) {
-      return fail(tr("Clear every Program before restarting", "Hãy tắt mọi Program trước khi khởi động lại"));
-    }
+  if (const std::vector<std::string> running = what_runs(); !running.empty()) {
+    return fail(trf("End this before restarting: {}", "Hãy kết thúc trước khi khởi động lại: {}", fmt::join(running, ", ")));
   }
   TRY(start_program(program_path(), {"--wait-pid", std::to_string(getpid())}));
   log_info("zuno", "{}", tr("Restarting Zuno", "Khởi động lại Zuno"));

@@ -14,7 +14,7 @@ void remove_running_flag();
 // exit has begun already and `code` is 0. Never on the UI thread.
 void exit_app(App& app, int code);
 
-// The operator's two ways out; both return at once. A restart is refused while anything is on Program.
+// The operator's two ways out; both return at once. A restart is refused while anything is on air or runs.
 Result<> quit_app(App& app);
 Result<> restart_app(App& app);
 

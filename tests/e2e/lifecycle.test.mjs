@@ -87,9 +87,18 @@ test('a second program in the same data directory says so and ends; the first go
   assert.ok(flag());
   assert.equal(await first.evaluate('main', "invoke('get_language')"), 'en');
 
-  // A restart takes over from the running program instead.
+  // A restart is refused while something is on air or runs, and says what.
+  const restart = () => first.evaluate('main', "invoke('restart_app').catch((text) => text)").catch(() => {});
+  await first.evaluate('main', "invoke('add_generated', {kind: 'bars', color: '', color2: '', name: 'Bars'})");
+  const overlay = () => first.evaluate('main', `invoke('get_state').then((state) =>
+    invoke('overlay_toggle', {ch: 0, slot: 0, preview: false, cueId: state.show.show.cues[0].id}))`);
+  await overlay();
+  assert.equal(await restart(), 'End this before restarting: an overlay on Screen 1');
+  await overlay();
+
+  // Else it takes over from the running program.
   const lines = first.log().length;
-  await first.evaluate('main', "invoke('restart_app')").catch(() => {});
+  await restart();
   assert.equal(await first.exitCode(), 0);
   await until(() => first.log().slice(lines).some((line) => line.includes('starting =====')), 'the new program starts');
   assert.ok(!first.log().slice(lines).some((line) => line.includes('ended abnormally')));

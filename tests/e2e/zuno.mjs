@@ -206,7 +206,7 @@ export class Zuno {
     const logs = path.join(this.data, 'logs');
     if (!fs.existsSync(logs)) return [];
     const lines = (name) => fs.readFileSync(path.join(logs, name), 'utf8').split('\n');
-    return fs.readdirSync(logs).sort().flatMap(lines).filter(Boolean);
+    return fs.readdirSync(logs).filter((name) => name.endsWith('.log')).sort().flatMap(lines).filter(Boolean);
   }
   waitForLog(text, milliseconds = 30000) {
     return until(() => this.log().find((line) => line.includes(text)), `"${text}" in the log`, milliseconds);
