@@ -27,8 +27,8 @@ function makeMachine() {
     if (status !== 0) throw new Error(`${program}: ${error?.message ?? stderr.trim().split('\n').slice(-8).join('\n')}`);
   };
   run('unshare', '--mount', '--pid', '--fork', 'true');
-  // What a bare Debian has, and the user's right to use sudo.
-  run('mmdebstrap', '--variant=important', '--include=sudo,ca-certificates', '--aptopt=Acquire::Retries "5"',
+  // What a bare Debian has, and the user's right to use sudo. Its mounts are its own: they must be gone when the folder goes.
+  run('unshare', '--mount', 'mmdebstrap', '--variant=important', '--include=sudo,ca-certificates', '--aptopt=Acquire::Retries "5"',
       '--dpkgopt=force-unsafe-io', 'bookworm', machine);
   for (const name of ['resolv.conf', 'hosts']) fs.copyFileSync(`/etc/${name}`, `${machine}/etc/${name}`);
   // How this machine reaches its mirrors.
@@ -63,7 +63,7 @@ async function typeLines(desktop) {
   let ended = null, built = null;
   typed.on('exit', (code, signal) => { ended = code ?? signal; });
   const zuno = new Zuno(port);
-  const ready = "document.readyState === 'complete' && invoke('get_language').then(() => true)";
+  const ready = "document.readyState === 'complete' && S.ready";
   try {
     while (!await zuno.evaluate('main', ready).catch(() => false)) {
       const text = fs.readFileSync(output, 'utf8'), end = text.split('\n').slice(-60).join('\n');
@@ -97,5 +97,5 @@ try {
   process.exitCode = unknown ? 0 : 1;
 } finally {
   await desktop?.stop();
-  fs.rmSync(machine, {recursive: true, force: true, maxRetries: 5});
+  spawnSync('rm', ['-rf', '--one-file-system', machine]);
 }
