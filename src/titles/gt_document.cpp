@@ -25,7 +25,9 @@ constexpr std::array<std::string_view, 8> object_kinds = {"Rectangle", "RoundedR
                                                           "TextBlock", "Text3D",           "Ticker",  "Image"};
 bool is_object(std::string_view name) { return std::ranges::find(object_kinds, name) != object_kinds.end(); }
 
+// The designer writes no blanks around its numbers: what has some is none.
 std::optional<double> parse_number(std::string_view text) {
+  if (text != trimmed(text)) return {};
   const auto value = read_decimal(text);
   return value && std::isfinite(*value) ? value : std::nullopt;
 }
