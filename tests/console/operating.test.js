@@ -210,6 +210,29 @@
       show.cues = before;
       standIn.sendShow();
     },
+    async 'whole rows of inputs are seen while Program keeps its size, and how many follow'() {
+      const { show } = standIn.world, before = show.cues, list = $('cueList');
+      const whole = () => {
+        const { top, bottom } = list.getBoundingClientRect();
+        const boxes = [...tiles.values()].map(one => one.getBoundingClientRect());
+        const seen = boxes.filter(box => box.bottom > top + 1 && box.top < bottom - 1);
+        return [seen.length, seen.filter(box => box.top < top - 1 || box.bottom > bottom + 1).length];
+      };
+      const follow = () => Number($('moreInputs').hidden ? 0 : $('moreInputs').textContent.split(' ')[0]);
+      for (const count of [3, 12, 20, 60]) {
+        show.cues = Array.from({ length: count }, (_, i) => ({ ...before[0], id: crypto.randomUUID(), displayName: 'Input ' + i }));
+        standIn.sendShow();
+        await until('the tiles', () => tiles.size === count);
+        list.scrollTop = 0;
+        await until(count + ' inputs in whole rows', () => whole()[1] === 0 && whole()[0] + follow() === count);
+        same($('pgmScreen').offsetHeight >= 180, true, 'height of Program');
+      }
+      $('moreInputs').click();
+      await until('the next rows', () => list.scrollTop > 0 && whole()[1] === 0);
+      show.cues = before;
+      standIn.sendShow();
+      await until('the show', () => tiles.size === before.length);
+    },
     async 'the language changes every text at once'() {
       $('selLang').value = 'vi';
       $('selLang').onchange({ target: $('selLang') });

@@ -75,6 +75,7 @@ import './inputs/input-look.js';
 import './inputs/input-marks.js';
 import './inputs/input-menu.js';
 import './inputs/input-pictures.js';
+import './inputs/input-rows.js';
 import './inputs/input-tiles.js';
 import './inputs/layers.js';
 import './inputs/layout-editor.js';

@@ -10,6 +10,7 @@ import { TRANSITIONS } from '../program/transitions.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-commands.js';
 import { editCue } from './input-editor.js';
 import { openCueMenu } from './input-menu.js';
+import { fitRows } from './input-rows.js';
 import { automaticSize } from './input-tiles.js';
 import { renderCues } from './inputs.js';
 import { applyView } from './slides.js';
@@ -146,12 +147,14 @@ when('start', () => {
     };
   }
   let drawnSize = automaticSize();
-  new ResizeObserver(debounce(200, () => {
+  const around = new ResizeObserver(debounce(200, () => {
+    fitRows();
     if (LS.get('tileSize', 'auto') !== 'auto' || drawnSize === automaticSize(true)) return;
     drawnSize = automaticSize();
     renderCues();
     applyView();
-  })).observe(document.querySelector('.bottom'));
+  }));
+  for (const part of ['.page', '.bottom', '#multiview', '#cueList']) around.observe(document.querySelector(part));
 });
 
 addTexts({

@@ -5,28 +5,39 @@ import { $, LS, S } from '../common/core.js';
 export let tiles = new Map();  // cue id -> its element, which keeps the key it was drawn for
 export function setTiles(next) { tiles = next; }
 
+export function rootSize() { return parseFloat(getComputedStyle(document.documentElement).fontSize); }
+
+export function listRoom() { return $('inputsPanel').clientHeight - $('inputsPanel').querySelector('header').offsetHeight; }
+
+// What the inputs can have when the pictures of Preview and Program keep a height of 180 pixels. Room for one banner
+// is kept, or CUT would move under the mouse when it comes.
+export function mostRoom() {
+  if (LS.get('split.bottom')) return listRoom();
+  const height = selector => document.querySelector(selector).offsetHeight;
+  const least = 180 + 6.2 * rootSize();  // with the two lines that a low stage has around a picture
+  const gap = parseFloat(getComputedStyle($('banners')).marginTop), banners = height('#banners');
+  return listRoom() + height('.stage') + (banners && banners + gap) - (3.2 * rootSize() + gap) - least;
+}
+
 // Found anew when the tiles or their room change: many ask while the tiles are drawn, and each would lay out the page.
 let automatic = '';
 export function automaticSize(anew = false) {
-  if (anew || !automatic) {
-    const small = innerHeight < 900 || innerWidth < 1500 || (!fits(TILE_SIZES.m) && fits(TILE_SIZES.s));
-    automatic = small ? 's' : 'm';
-  }
+  if (anew || !automatic) automatic = innerHeight < 900 || innerWidth < 1500 || !fitMedium() ? 's' : 'm';
   return automatic;
 }
 
-// As in inputs.css, in rem: the least width of a tile, the height of a row of its buttons, and the gap between tiles.
-let TILE_SIZES = { s: [14.8, 1.8, 0.6], m: [20, 2, 0.8] };
-
-// Whether all tiles can be seen without scrolling.
-function fits([least, button, gap]) {
-  const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
-  const list = $('cueList').hidden ? $('thumbGrid') : $('cueList');
-  const width = list.clientWidth / rem - 2 * gap, height = list.clientHeight / rem - 2 * gap;
+// Whether all tiles can be seen at medium size, and the lower area keeps its share of the window: smaller tiles come
+// before a smaller Program. As in inputs.css, in rem.
+function fitMedium() {
+  const chosen = LS.get('split.bottom') || LS.get('expanded') === '1';  // how high the area is
+  const room = chosen ? listRoom() : innerHeight * 0.34 - 4.4 * rootSize();
+  const least = 20, button = 2, gap = 0.8, list = $('cueList').hidden ? $('thumbGrid') : $('cueList');
+  const width = list.clientWidth / rootSize() - 2 * gap, height = room / rootSize() - 2 * gap;
   const columns = Math.max(1, Math.floor((width + gap) / (least + gap)));
   const tile = ((width + gap) / columns - gap - 0.4) * 9 / 16 + 2 * button + 2.6;
-  return Math.ceil((S.show.cues.length + 1) / columns) * (tile + gap) - gap <= height;
+  return Math.ceil(S.show.cues.length / columns) * (tile + gap) - gap <= height;
 }
+
 export function tileSize() {
   const wanted = LS.get('tileSize', 'auto');
   return wanted === 'auto' ? automaticSize() : wanted;

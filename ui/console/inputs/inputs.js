@@ -8,6 +8,7 @@ import { isTitle } from '../titles/titles.js';
 import { CATEGORY_COLOURS, kindTag } from './input-look.js';
 import { markCues } from './input-marks.js';
 import { fillPicture } from './input-pictures.js';
+import { fitRows } from './input-rows.js';
 import { automaticSize, setTiles, tiles, tileSize } from './input-tiles.js';
 
 let tileForms = {};
@@ -141,6 +142,7 @@ function renewAroundPicture(tile, next) {
   return tile;
 }
 
+let rowsFor = '';
 export function renderCues() {
   automaticSize(true);
   const root = $('cueList'), size = tileSize(), list = size === 'list', cues = S.show.cues;
@@ -202,6 +204,10 @@ export function renderCues() {
     if (first) first.tabIndex = 0;
   }
   if (focused) tiles.get(focused)?.focus({ preventScroll: true });
+  // Laying out the page costs: the size of the list and of the window are watched where they change.
+  const shown = [size, order.filter(tile => !tile.hidden).length].join();
+  if (shown !== rowsFor) fitRows();
+  rowsFor = shown;
   // The operator sees what was just added: of many the first, and as many more as there is room for.
   if (added.length) for (const cue of [added.at(-1), added[0]]) tiles.get(cue.id).scrollIntoView({ block: 'nearest' });
   drawSizes(size);
@@ -316,6 +322,7 @@ addTexts({
   'in.size.title': ['Size of the tiles', 'Cỡ ô'],
   'in.auto.title': ['Choose the size by the window', 'Tự chọn cỡ theo cửa sổ'],
   'in.list.title': ['List', 'Danh sách'],
+  'in.expand': ['More room', 'Rộng hơn'],
   'in.expand.title': ['More room for the inputs', 'Mở rộng vùng input'],
   'in.cut.title': ['Straight to Program with a cut', 'Cắt thẳng lên Program'],
   'in.empty.add': ['Add inputs, or drop files anywhere in this window', 'Thêm input, hoặc thả tệp vào cửa sổ này'],
