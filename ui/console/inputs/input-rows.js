@@ -33,8 +33,8 @@ export function fitRows() {
   document.querySelector('.page').style.setProperty('--rows', (wanted ? Math.ceil(around + wanted) : 0) + 'px');
 
   const all = heightOf(needed) <= listRoom();
-  rows.shown = all ? needed : fitting(listRoom() - line);
-  list.style.maxHeight = all || byHand ? '' : Math.ceil(heightOf(rows.shown)) + 'px';
+  rows.shown = fitting(listRoom() - (all ? 0 : line));
+  list.style.maxHeight = byHand ? '' : Math.ceil(heightOf(rows.shown)) + 'px';
   setHidden($('moreInputs'), all);
   countMore();
 }
