@@ -6,6 +6,8 @@ import { $, chName, clamp, el, findCue, LS, S, setClass, setText, setTitle, when
 import { call } from '../common/commands.js';
 import { holdable, showSlider } from '../common/sliders.js';
 import { reportTiles } from '../common/tile-places.js';
+import { updateCue } from '../inputs/input-commands.js';
+import { isAudioFile } from '../inputs/input-look.js';
 import { openAudioInput, openDuck, openMasterFx } from './mixer-dialogs.js';
 import { mixer, mixState, readMixer } from './mixer-state.js';
 
@@ -78,6 +80,24 @@ function webStrip(channel, several) {
   };
 }
 
+// Music that plays under the pictures.
+function musicStrips() {
+  const playing = S.outputs.flatMap(({ overlays }) => overlays).map(item => item && findCue(item.cueId));
+  return [...new Set(playing)].filter(cue => cue && isAudioFile(cue)).map(cue => ({
+    id: 'music:' + cue.id,
+    name: cue.displayName,
+    vol: cue.volume ?? 100,
+    mute: cue.muted,
+    peak: mixState.appPeak,
+    pause: 150,
+    set: volume => {
+      cue.volume = volume;
+      return call('input_volume', { id: cue.id, volume });
+    },
+    toggle: muted => updateCue(cue.id, { muted }),
+  }));
+}
+
 function inputStrip(input) {
   const change = values => mixer('audio_input_set', { id: input.id, ...values });
   const routes = {
@@ -130,6 +150,7 @@ function strips() {
   return [
     ...onAir.filter(({ program }) => ['Video', 'Stream'].includes(program.cue.kind) && program.info.video)
       .map(channel => videoStrip(channel, several)),
+    ...musicStrips(),
     slidesStrip(),
     ...onAir.filter(({ program }) => program.cue.kind === 'Canva' && !(findCue(program.cue.id) ?? program.cue).title)
       .map(channel => webStrip(channel, several)),  // titles are silent
@@ -239,21 +260,25 @@ function drawLoudness(box) {
   setTitle(box, t('lufs.tip', values));
 }
 
-// A strip that stays is left where it is, or a take would end the drag of its fader.
+// A strip that stays is left where it is, or a take would end the drag of its fader. All stand against the Master: a new
+// one comes at the left and moves none, also where they need scrolling.
 function arrangeStrips(all) {
   const looks = `${t('mix.title')}\n${usedBuses()}`;
   const keyed = all.map(strip => {
     const key = `${strip.id}\n${strip.name}\n${looks}`;
     return [key, drawn.get(key) ?? buildStrip(strip)];
   });
-  const rows = new Map(keyed);
+  const rows = new Map(keyed), box = $('mixStrips');
+  if ([...rows.keys()].join('\n') === [...drawn.keys()].join('\n')) return keyed.map(([, row]) => row);
+  const fromRight = box.scrollWidth - box.scrollLeft;
   for (const [key, row] of drawn) if (!rows.has(key)) row.node.remove();
   drawn = rows;
-  let next = $('mixStrips').firstChild;
+  let next = box.firstChild;
   for (const { node } of rows.values()) {
     if (node === next) next = next.nextSibling;
-    else $('mixStrips').insertBefore(node, next);
+    else box.insertBefore(node, next);
   }
+  box.scrollLeft = box.scrollWidth - fromRight;
   return keyed.map(([, row]) => row);
 }
 
