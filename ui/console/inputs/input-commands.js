@@ -5,6 +5,7 @@ import { findCue, onProgramAnywhere, S } from '../common/core.js';
 import { confirmBox, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { isAtEnd, previewPlayer } from '../program/preview-player.js';
+import { isTitle } from '../titles/titles.js';
 
 export function selectPreview(id) { return call('select_preview', { ch: S.active, id, index: null }); }
 
@@ -24,7 +25,14 @@ export function quickCut(id, transition) {
 
 export async function removeCue(cue) {
   if (onProgramAnywhere(cue.id)) return toast(t('cue.liveNoRemove'));
-  if (await confirmBox(t('ctx.remove'), t('ctx.removeConfirm', { name: cue.displayName }), t('ctx.remove'))) {
+  // Cameras, pages and what is put together of other inputs have nothing that could be deleted.
+  const file = ['Image', 'Video', 'Pdf', 'PowerPoint'].includes(cue.kind) && !cue.layers && !cue.title;
+  const isOver = S.outputs.some(({ overlays }) => overlays.some(item => item?.cueId === cue.id));
+  const text = [
+    t('ctx.removeConfirm', { name: cue.displayName }),
+    isTitle(cue) && t('ctx.removeTitle'), file && t('ctx.removeFile'), isOver && t('ctx.removeOver'),
+  ];
+  if (await confirmBox(t('ctx.remove'), text.filter(Boolean).join(' '), t('ctx.remove'))) {
     await call('remove_cue', { id: cue.id });
   }
 }
@@ -40,8 +48,11 @@ export function updateCue(id, fields) {
 
 addTexts({
   'cue.liveNoRemove': ['Cue is on Program — cannot remove', 'Cue đang trên Program — không thể xóa'],
-  'ctx.removeConfirm': [
-    'Remove "{name}" from the show? The file itself is not deleted.',
-    'Xóa "{name}" khỏi chương trình? Tệp gốc không bị xóa.',
+  'ctx.removeConfirm': ['Remove "{name}" from the show?', 'Xóa "{name}" khỏi chương trình?'],
+  'ctx.removeFile': ['The file itself is not deleted.', 'Tệp gốc không bị xóa.'],
+  'ctx.removeTitle': ['A title has no file: it is gone for good.', 'Tiêu đề không có tệp riêng: sẽ mất hẳn.'],
+  'ctx.removeOver': [
+    'It lies over Program and stays on air until OFF takes it away.',
+    'Nó đang phủ lên Program và vẫn lên hình cho đến khi bạn nhấn TẮT.',
   ],
 });

@@ -1,7 +1,7 @@
 // The two monitor walls: the MULTIVIEW button switches the first one, its dialog sets both.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { $, chName, choose, clampInt, fillSelect, LS, S, setClass, setHidden, when } from '../common/core.js';
+import { $, chName, choose, clampInt, fillSelect, LS, S, setClass, setHidden, setText, when } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { monitorLabel } from './screens.js';
@@ -15,9 +15,29 @@ let NUMBERS = { mvX: 'rx', mvY: 'ry', mvW: 'rw', mvH: 'rh' };
 
 let wall = null;  // what the dialog shows: {idx, config, monitors}
 
-async function drawButton() {
-  const wall = await invoke('multiview_get', { idx: 0 }).catch(() => null);
-  if (wall) setClass($('btnMv'), 'on', wall.config.mode !== 'off');
+let first = null;  // how the first wall is set
+
+async function readFirst() {
+  first = (await invoke('multiview_get', { idx: 0 }).catch(() => null))?.config ?? first;
+  drawButton();
+}
+
+// A wall whose monitor was unplugged is nowhere to be seen.
+function drawButton() {
+  if (!first || !S.output) return;
+  const { mode, monitor } = first;
+  const gone = mode === 'fullscreen' && monitor && !S.output.monitors.some(({ device }) => device === monitor);
+  setClass($('btnMv'), 'on', mode !== 'off' && !gone);
+  setClass($('btnMv'), 'warn', gone);
+  setText($('btnMv'), 'MULTIVIEW' + (gone ? ' · ' + t('mvw.gone') : ''));
+}
+when('outputs', drawButton);
+
+// As the program chooses one by itself: none that the audience sees, the console's when there is no other.
+function freeMonitor(monitors) {
+  const taken = S.outputs.filter(({ mode }) => mode !== 'window').map(({ device }) => device);
+  return monitors.find(({ primary, device }) => !primary && !taken.includes(device)) ??
+    monitors.find(({ primary }) => primary) ?? monitors[0];
 }
 
 async function toggleWall() {
@@ -31,8 +51,7 @@ async function showWall(idx) {
   const { config, monitors } = wall;
   for (const tab of $('mvTabs').children) setClass(tab, 'on', Number(tab.dataset.idx) === idx);
   choose($('mvMode'), config.mode);
-  const other = monitors.find(monitor => !monitor.primary) ?? monitors[0];
-  fillSelect($('mvMonitor'), monitors.map(monitor => [monitor.device, monitorLabel(monitor)]), config.monitor || other?.device);
+  fillSelect($('mvMonitor'), monitors.map(monitor => [monitor.device, monitorLabel(monitor)]), config.monitor || freeMonitor(monitors)?.device);
   fillSelect($('mvLayout'), LAYOUTS.map(name => [name, t('mvw.l.' + name)]), config.layout);
   fillSelect($('mvChannel'), S.outputs.map((_, ch) => [ch, chName(ch)]), config.channel);
   choose($('mvFit'), config.fit);
@@ -119,12 +138,13 @@ when('start', () => {
       await showWall(Number(tab.dataset.idx));
     };
   }
-  listen('multiview', drawButton);
+  listen('multiview', readFirst);
 });
-when('ready', drawButton);
+when('ready', readFirst);
 
 addTexts({
   'mvw.btn.title': ['Show or hide the monitor wall', 'Hiện hoặc ẩn tường giám sát'],
+  'mvw.gone': ['its monitor is missing', 'thiếu màn hình'],
   'mvw.cfg': ['Multiview', 'Multiview'],
   'mvw.mode': ['Show', 'Hiển thị'],
   'mvw.mode.off': ['Off', 'Tắt'],

@@ -2,16 +2,17 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
-import { $, clampInt, debounce, el, findCue, redraw, S, setClass, setText, when } from '../common/core.js';
+import { $, clampInt, debounce, el, findCue, redraw, S, setClass, setText, setTitle, when } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { isAudioFile } from '../inputs/input-look.js';
 import { isTitle } from '../titles/titles.js';
+import { endOf, videoPosition } from './video-times.js';
 
 let TRANSITIONS = ['Cut', 'Fade', 'Wipe', 'WipeDown', 'Slide', 'SlideUp', 'Zoom', 'Fly', 'CrossZoom', 'Cube', 'Merge',
   'Stinger1', 'Stinger2'];
 let playlist = { items: [], looped: false };  // the copy that the dialog edits
-let status = { running: false, index: 0, count: 0, remaining: 0 };
+S.playlist = { running: false, index: 0, count: 0, remaining: 0 };  // scripts are told, too
 
 // Their answers may be older than an event that has come meanwhile; each change is told by one.
 const save = () => call('playlist_set', { playlist });
@@ -23,11 +24,33 @@ async function start(index) {
   await run('start', index);
 }
 
+// While something else than its entry is on air, the playlist is easily forgotten: the button says when it takes over.
+let coming = null;  // index of the entry that is being loaded
+let filmEnd = 0;    // when the entry's film is over that was on air last, 0 when nobody knows
+
+function drawButton() {
+  const { running, index, count, remaining } = S.playlist, cue = findCue(S.show.playlist?.items[index]?.cue);
+  const channel = running && cue && S.chans.find(({ program }) => program?.cue.id === cue.id);
+  if (channel) {
+    coming = null;
+    const film = !cue.list && videoPosition(S.outputs[channel.ch]?.label);
+    filmEnd = film ? performance.now() + (endOf(cue, film.d) - film.t) / (cue.speed || 1) * 1000 : 0;
+  }
+  const away = running && cue && !channel && coming !== index;
+  const left = remaining >= 0 ? remaining : (filmEnd - performance.now()) / 1000;
+  const place = running ? ` ${index + 1}/${count}` : '', rest = away && left > 0 ? ` · ${Math.ceil(left)} s` : '';
+  setText($('btnPlaylist'), 'PLAYLIST' + place + rest);
+  setClass($('btnPlaylist'), 'on', running && !away);
+  setClass($('btnPlaylist'), 'warn', away);
+  setTitle($('btnPlaylist'), t(away ? 'pl.btn.away' : 'pl.btn.title'));
+}
+when('engine', drawButton);
+
 function takeStatus(news) {
-  status = news;
-  const { running, index, count, remaining } = status;
-  setText($('btnPlaylist'), running ? `PLAYLIST ${index + 1}/${count}` : 'PLAYLIST');
-  setClass($('btnPlaylist'), 'on', running);
+  if (news.running && (!S.playlist.running || news.index !== S.playlist.index)) coming = news.index;
+  S.playlist = news;
+  const { running, index, count, remaining } = news;
+  drawButton();
   const rest = remaining < 0 ? t('pl.untilEnd') : t('pl.seconds', { n: Math.ceil(remaining) });
   setText($('plStatus'), running ? t('pl.playing', { i: index + 1, n: count, rest }) : t('pl.stopped'));
   [...$('plItems').children].forEach((row, i) => setClass(row, 'on', running && i === index));
@@ -86,7 +109,7 @@ function drawItems(moved = 0) {
     return row;
   }), moved);
   if (!items.length) $('plItems').append(el('li', { class: 'empty' }, t('pl.empty')));
-  takeStatus(status);
+  takeStatus(S.playlist);
 }
 
 export function openPlaylist() {
@@ -129,10 +152,15 @@ when('start', () => {
   $('plStart').onclick = () => start(0);
   for (const [id, cmd] of [['plPrev', 'prev'], ['plStop', 'stop'], ['plNext', 'next']]) $(id).onclick = () => run(cmd);
   listen('playlist', takeStatus);
+  setInterval(drawButton, 500);  // the time runs on between two reports
 });
 
 addTexts({
   'pl.btn.title': ['Inputs that go on air by themselves', 'Các input tự lên hình lần lượt'],
+  'pl.btn.away': [
+    'Something else is on air. The playlist goes on after this time; StopPlayList, which can have a key, ends it.',
+    'Đang phát nội dung khác. Danh sách phát sẽ tiếp tục sau thời gian này; StopPlayList (có thể gán phím) sẽ dừng nó.',
+  ],
   'pl.title': ['Playlist', 'Danh sách phát'],
   'pl.add': ['Input', 'Input'],
   'pl.add.title': ['Add the input that stands in Preview', 'Thêm input đang ở Preview'],

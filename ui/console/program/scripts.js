@@ -29,7 +29,7 @@ function stateForScripts() {
     preview: describe(S.engine?.preview),
     recording: works(recordings()),
     streaming: works(streams()),
-    playlist: S.playlist ?? null,
+    playlist: S.playlist,
     replay: S.replay ?? null,
   };
 }

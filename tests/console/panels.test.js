@@ -1,0 +1,87 @@
+// What the panels beside the stage say about things that go on by themselves.
+(async () => {
+  const { pause, until, same } = standIn;
+  const { world, commands } = standIn;
+  const [channel] = world.channels, [output] = world.outputs;
+  const onAir = i => {
+    channel.program = standIn.busOf(S.show.cues[i]);
+    standIn.sendEngine();
+  };
+  const overlay = (cue, slot = 0) => {
+    output.overlays[slot] = cue && { cueId: cue.id, name: cue.displayName, kind: 'image', src: '', layout: null, volume: 100 };
+    standIn.sendOutputs();
+  };
+  const tests = {
+    async 'the playlist says when it takes over from what the operator has put on air'() {
+      const button = () => [$('btnPlaylist').textContent, $('btnPlaylist').classList.contains('warn')];
+      world.show.playlist = { items: [0, 2].map(i => ({ cue: world.show.cues[i].id, duration: 60 })), looped: true };
+      standIn.sendShow();
+      standIn.emit('playlist', { running: true, index: 1, count: 2, remaining: 60 });
+      await pause(50);
+      same(button(), ['PLAYLIST 2/2', false], 'while the entry loads');
+      onAir(2);
+      await pause(50);
+      onAir(3);
+      standIn.emit('playlist', { running: true, index: 1, count: 2, remaining: 33.4 });
+      await until('the warning', () => button()[1]);
+      same(button(), ['PLAYLIST 2/2 · 34 s', true]);
+      standIn.emit('playlist', { running: false, index: 1, count: 2, remaining: 0 });
+      same(button(), ['PLAYLIST', false]);
+    },
+    async 'a wall is offered the monitor that the audience does not see, and says when its own is gone'() {
+      const monitors = ['eDP-1', 'HDMI-1', 'DP-3'].map((device, i) => ({ device, w: 1920, h: 1080, primary: i === 0 }));
+      const config = { mode: 'fullscreen', monitor: '', layout: 'pp8', fit: 'fit', channel: 0, firstInput: 0, boxes: [] };
+      commands.multiview_get = () => ({ config, monitors });
+      Object.assign(output, { mode: 'monitor', device: 'HDMI-1' });
+      standIn.sendOutputs();
+      const closed = openMultiview();
+      await until('the dialog', () => $('dlgMultiview').open);
+      same($('mvMonitor').value, 'DP-3');
+      $('dlgMultiview').close('cancel');
+      await closed;
+
+      const button = () => [$('btnMv').classList.contains('on'), $('btnMv').classList.contains('warn')];
+      config.monitor = 'HDMI-1';
+      standIn.emit('multiview', null);
+      await until('the wall', () => button()[0]);
+      output.monitors = monitors.slice(0, 1);
+      standIn.sendOutputs();
+      await until('the wall is gone', () => button().join() === 'false,true');
+    },
+    async 'music under the pictures has a strip, which moves no other'() {
+      const music = standIn.makeCue('Video', 'Walk-in', '/show/walk-in.mp3'), { cues } = world.show;
+      world.show.cues = [...cues, music];
+      standIn.sendShow();
+      commands.mixer_get = () => ({
+        master: 100, ppt: 100, appPeak: 0, appPresent: true, inputs: [], busMore: [], duck: {}, lufs: { m: null, s: null, i: null, peak: null },
+      });
+      await until('the mixer', () => $('mixStrips').children.length > 1);
+      const place = () => $('mixStrips').querySelector('[data-id=ppt]').getBoundingClientRect().left, before = place();
+      overlay(music);
+      const strip = () => $('mixStrips').querySelector(`[data-id="music:${music.id}"]`);
+      await until('the strip', strip);
+      same(place(), before);
+      strip().querySelector('.fader').value = 30;
+      strip().querySelector('.fader').dispatchEvent(new Event('input'));
+      await until('the volume', () => standIn.calls.some(([name, args]) => name === 'input_volume' && args.volume === 30));
+      overlay(null);
+      await until('no strip', () => !strip());
+    },
+    async 'the question before an input is removed says what is lost, and what stays on air'() {
+      const title = standIn.makeCue('Canva', 'Name', '', { title: { template: 'lower3', title: 'A' }, pageVersion: 1 });
+      overlay(title);
+      const question = async cue => {
+        const answer = removeCue(cue);
+        await until('the question', () => $('dlgConfirm').open);
+        const text = $('confirmText').textContent;
+        $('dlgConfirm').close('cancel');
+        await answer;
+        return ['file itself', 'no file', 'stays on air'].map(part => text.includes(part));
+      };
+      same(await question(title), [false, true, true]);
+      same(await question(S.show.cues[0]), [true, false, false]);
+    },
+  };
+
+  await standIn.run(tests);
+})();
