@@ -82,7 +82,20 @@ export async function confirmBox(title, text, okLabel = t('common.ok')) {
   return await openDialog('dlgConfirm') === 'ok';
 }
 
+// After its last control the browser would go to its own buttons, which this window has not.
+function goRound(event) {
+  const dialog = openDialogs().pop();
+  if (event.key !== 'Tab' || !dialog) return;
+  const stops = [...dialog.querySelectorAll('button, input, select, textarea, summary, [tabindex]')]
+    .filter(node => node.tabIndex >= 0 && !node.disabled && node.offsetParent);
+  if (event.shiftKey) stops.reverse();
+  if (document.activeElement !== stops.at(-1)) return;
+  event.preventDefault();
+  stops[0].focus();
+}
+
 when('start', () => {
+  document.addEventListener('keydown', goRound);
   for (const button of document.querySelectorAll('[data-close]'))
     button.onclick = () => button.closest('dialog').close('cancel');
   // A notice inside a dialog goes on when the dialog closes.

@@ -100,6 +100,8 @@ function fillGeneral(cue, layoutBox) {
   setHidden($('genFitRow'), !layoutBox);
   choose($('genFit'), edited.layout.fit);
   choose($('genClick'), edited.opts.click ?? '');
+  $('genTally').value = edited.opts.tallyAddr || '';
+  $('genHideMv').checked = Boolean(edited.opts.hideMv);
   fillSelect(
     $('genGo'),
     [
@@ -206,6 +208,7 @@ function copySettings(from) {
   if (!other) return;
   edited.layout = { ...defaultLayout(), ...other.layout };
   edited.opts = { ...other.opts, tallyAddr: edited.opts.tallyAddr, virtualOf: edited.opts.virtualOf };
+  $('genHideMv').checked = Boolean(edited.opts.hideMv);
   edited.triggers = structuredClone(other.triggers ?? []);
   showTriggers(edited.triggers);
   edited.audioFx = other.audioFx ?? null;
@@ -253,6 +256,8 @@ when('start', () => {
   $('cueVolume').oninput = () => paintRange($('cueVolume'));
   $('genCopy').onchange = event => copySettings(event.target.value);
   $('genFit').onchange = applyEditedLayout;
+  $('genTally').oninput = () => { edited.opts.tallyAddr = clampInt($('genTally').value, 0, 126, 0); };
+  $('genHideMv').onchange = () => { edited.opts.hideMv = $('genHideMv').checked; };
   $('genVirtual').onclick = async () => {
     const id = edited.id;
     $('dlgCue').close('cancel');
@@ -330,6 +335,9 @@ addDialog('dlgCue', {
           <option value="cut">CUT</option><option value="fade">FADE</option><option value="none"
               data-i18n="gen.click.none"></option></select></label>
         <label class="field"><span data-i18n="gen.go"></span><select id="genGo"></select></label>
+        <label class="field"><span data-i18n="gen.tally"></span><input id="genTally" type="number" min="0" max="126"
+            data-i18n-placeholder="gen.tally.auto" data-i18n-title="gen.tally.title"></label>
+        <div class="checks"><label><input id="genHideMv" type="checkbox"><span data-i18n="gen.hideMv"></span></label></div>
         <label class="field"><span data-i18n="gen.copy"></span><select id="genCopy"></select></label>
         <div class="field"><span data-i18n="gen.virtual.label"></span><button type="button" id="genVirtual"
             data-i18n="gen.virtual"></button></div>
@@ -394,6 +402,10 @@ addTexts({
   'gen.go.default': ["The screen's default", 'Mặc định của màn'],
   'gen.restart': ['Restart when taken', 'Phát lại từ đầu khi lên Program'],
   'gen.info': ['Source: {v}', 'Nguồn: {v}'],
+  'gen.tally': ['Tally address', 'Địa chỉ tally'],
+  'gen.tally.auto': ["The input's number", 'Theo số của input'],
+  'gen.tally.title': ['Of the lamp that shows whether this input is on air', 'Của đèn báo input này đang lên hình'],
+  'gen.hideMv': ['Not in the multiview', 'Không hiện trong multiview'],
   'gen.copy': ['Copy settings from', 'Chép cài đặt từ'],
   'gen.copied': ['Settings of "{name}" copied - Save keeps them', 'Đã chép cài đặt của "{name}" - nhấn Lưu để giữ'],
   'gen.virtual': ['Create Virtual Input', 'Tạo Virtual Input'],

@@ -8,34 +8,40 @@ import { mixState } from '../sound/mixer-state.js';
 
 let CUE = 1, AUDIO = 2, VALUE = 4, CAMERA = 8;  // what a function wants to know
 
-// In the order in which they are offered; a number says what the functions before it, up to the last number, want.
+// In the order in which they are offered, with headings; a number says what the functions before it, up to the last
+// number, want.
 let OFFERED = `
-  Cut Fade Wipe Slide Zoom WipeDown SlideUp Fly CrossZoom Cube Merge Stinger1 Stinger2 0
+  #take Cut Fade Wipe Slide Zoom WipeDown SlideUp Fly CrossZoom Cube Merge Stinger1 Stinger2 0
   CutDirect FadeDirect PreviewInput 1
-  PreviewInputNext PreviewInputPrevious NextItem PreviousItem NextStep PreviousStep PlayPause Play Pause Restart
+  #play PreviewInputNext PreviewInputPrevious NextItem PreviousItem NextStep PreviousStep PlayPause Play Pause Restart
   FadeToBlack 0 SelectIndex SetPosition 4 LoopOn LoopOff EndProgram 0
-  SetText TitleBeginAnimation 5 StartCountdown PauseCountdown StopCountdown StartStopCountdown 1
+  #titles SetText TitleBeginAnimation 5 StartCountdown PauseCountdown StopCountdown StartStopCountdown 1
   SetCountdown AdjustCountdown 5 ResetCountdown 1 ScoreUp ScoreDown SetScore 5 ScoreReset 1
-  ${[1, 2, 3, 4, 5, 6, 7, 8].map(n => `OverlayInput${n} OverlayInput${n}In 1 OverlayInput${n}Off 0`).join(' ')}
-  OverlayInputAllOff 0 AudioOn AudioOff Audio SoloOn SoloOff 2 SetVolume 6 PTZRecall 12 PTZHome 8
-  Pen PenOn PenOff Laser PenClear PenUndo 0 DataSourceNextRow DataSourcePreviousRow 1 DataSourceSelectRow 5
-  StartRecording StopRecording StartStopRecording StartStreaming StopStreaming StartStopStreaming
+  #overlays ${[1, 2, 3, 4, 5, 6, 7, 8].map(n => `OverlayInput${n} OverlayInput${n}In 1 OverlayInput${n}Off 0`).join(' ')}
+  OverlayInputAllOff 0 #sound AudioOn AudioOff Audio SoloOn SoloOff 2 SetVolume 6 #cameras PTZRecall 12 PTZHome 8
+  #pen Pen PenOn PenOff Laser PenClear PenUndo 0
+  #tables DataSourceNextRow DataSourcePreviousRow 1 DataSourceSelectRow 5
+  #cast StartRecording StopRecording StartStopRecording StartStreaming StopStreaming StartStopStreaming
   StartExternal StopExternal StartStopExternal StartMultiCorder StopMultiCorder StartStopMultiCorder 0 Snapshot 4
-  StartPlayList StopPlayList NextPlayListEntry PreviousPlayListEntry 0 ScriptStart ScriptStop 4 ScriptStopAll 0
-  ReplayStartRecording ReplayStopRecording ReplayMarkIn ReplayMarkOut 0
-  ReplayMarkLastSeconds ReplayPlayLastEvent ReplayPlayLastEventToPreview SetFader SetMasterVolume 4
-  MasterAudioOn MasterAudioOff 0 SetZoom SetPanX SetPanY 5
-  PTZMoveLeft PTZMoveRight PTZMoveUp PTZMoveDown 12 PTZMoveStop 8 PTZZoomIn PTZZoomOut 12 PTZZoomStop PTZFocusAuto 8`;
+  #lists StartPlayList StopPlayList NextPlayListEntry PreviousPlayListEntry 0 ScriptStart ScriptStop 4 ScriptStopAll 0
+  #replay ReplayStartRecording ReplayStopRecording ReplayMarkIn ReplayMarkOut 0
+  ReplayMarkLastSeconds ReplayPlayLastEvent ReplayPlayLastEventToPreview #master SetFader SetMasterVolume 4
+  MasterAudioOn MasterAudioOff 0 #picture SetZoom SetPanX SetPanY 5
+  #cameras PTZMoveLeft PTZMoveRight PTZMoveUp PTZMoveDown 12 PTZMoveStop 8 PTZZoomIn PTZZoomOut 12 PTZZoomStop PTZFocusAuto 8`;
 
 export let FUNCTIONS = new Map();
+let groups = [];  // {heading, names}
 let names = [];
 for (const word of OFFERED.trim().split(/\s+/)) {
-  if (!/^\d+$/.test(word)) {
+  if (word[0] === '#') {
+    groups.push({ heading: 'fn.' + word.slice(1), names: [] });
+  } else if (/^\d+$/.test(word)) {
+    for (const name of names) FUNCTIONS.set(name, Number(word));
+    names = [];
+  } else {
     names.push(word);
-    continue;
+    groups.at(-1).names.push(word);
   }
-  for (const name of names) FUNCTIONS.set(name, Number(word));
-  names = [];
 }
 
 function inputsFor(wants) {
@@ -62,9 +68,10 @@ export function functionCells(row, redrawRow) {
       redrawRow();
     },
   });
-  const known = [...FUNCTIONS.keys()];
-  if (row.function && !FUNCTIONS.has(row.function)) known.unshift(row.function);
-  fillSelect(choose, known.map(name => [name, name]), row.function);
+  const option = name => el('option', { value: name }, name);
+  if (row.function && !FUNCTIONS.has(row.function)) choose.append(option(row.function));
+  choose.append(...groups.map(({ heading, names }) => el('optgroup', { label: t(heading) }, names.map(option))));
+  choose.value = row.function;
 
   const details = el('div', { class: 'row' });
   if (wants & (CUE | AUDIO | CAMERA)) {
@@ -98,4 +105,16 @@ addTexts({
   'fn.value': ['Value', 'Giá trị'],
   'fn.run': ['Run now', 'Chạy ngay'],
   'fn.master': ['Master', 'Master'],
+  'fn.take': ['On air', 'Lên hình'],
+  'fn.play': ['Slides and films', 'Slide và phim'],
+  'fn.titles': ['Titles, clocks, scores', 'Tiêu đề, đồng hồ, tỉ số'],
+  'fn.overlays': ['Overlays', 'Lớp phủ'],
+  'fn.sound': ['Audio inputs', 'Nguồn âm thanh'],
+  'fn.cameras': ['Cameras', 'Camera'],
+  'fn.pen': ['Pen', 'Bút'],
+  'fn.tables': ['Tables', 'Bảng dữ liệu'],
+  'fn.cast': ['Recording and streaming', 'Ghi và phát trực tuyến'],
+  'fn.lists': ['Playlist and scripts', 'Danh sách phát và script'],
+  'fn.replay': ['Replay', 'Phát lại'],
+  'fn.picture': ['Place of the picture', 'Vị trí hình'],
 });

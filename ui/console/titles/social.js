@@ -109,6 +109,7 @@ when('start', () => {
   $('soHide').onclick = hideComment;
   $('soConnect').onclick = () => connect(false);
   $('soForget').onclick = () => connect(true);
+  $('soSources').addEventListener('keydown', event => { if (event.key === 'Enter' && event.target.matches('input')) connect(false); });
   listen('social', addComment);
   listen('social-status', drawStatus);
 });

@@ -209,7 +209,7 @@ addDialog('dlgTitle', { title: 'tt.title', size: 'wide tall', more: behaviour },
         <span id="ttClock" class="toolbar"><button type="button" data-op="startcountdown" data-i18n="sb.start"></button>
           <button type="button" data-op="pausecountdown" data-i18n="sb.pause"></button>
           <button type="button" data-op="resetcountdown" data-i18n="sb.reset"></button></span>
-      </div>
+        <span class="note" data-i18n="tt.live"></span></div>
       <div id="tdBox" class="form">${stageContent}</div>
     </div>
     <div class="form">
@@ -240,6 +240,8 @@ when('start', () => {
   $('ttGround').onchange = $('ttGroundColour').oninput = ground;
   $('dlgTitle').firstChild.noValidate = true;  // the steps of numbers are for the arrows: imported designs lie anywhere
   $('ttPlay').onclick = () => playTitle();
+  // Typing replaces the sample texts of a new title.
+  $('ttFields').addEventListener('click', ({ target }) => { if (!editing.id && target.type === 'text' && Object.values(newTitle()).includes(target.value)) target.select(); });
   $('ttBehaviour').onclick = () => editInput(findCue(editing.id));
   for (const button of $('ttLive').querySelectorAll('[data-op]'))
     button.onclick = () => commandShown(button.dataset.op, button.dataset.value);
@@ -262,7 +264,11 @@ addTexts({
   'tt.template': ['Template', 'Mẫu'],
   'tt.name': ['Name in the show', 'Tên trong chương trình'],
   'tt.play': ['Play the entrance', 'Chạy hiệu ứng vào'],
-  'tt.note': ['The audience sees changes after Save', 'Khán giả thấy thay đổi sau khi Lưu'],
+  'tt.note': ['The audience sees changed texts and looks after Save', 'Khán giả thấy chữ và kiểu mới sau khi Lưu'],
+  'tt.live': [
+    'These buttons act at once, on air too. ScoreUp, StartCountdown and the like can have keys: Settings, Hotkeys.',
+    'Các nút này có tác dụng ngay, cả khi đang lên hình. ScoreUp, StartCountdown… có thể gán phím: Cài đặt, Phím tắt.',
+  ],
   'tt.f.title': ['Title', 'Tiêu đề'],
   'tt.f.subtitle': ['Second line', 'Dòng thứ hai'],
   'tt.f.label': ['Label', 'Nhãn'],
