@@ -225,7 +225,7 @@
         await until('the tiles', () => tiles.size === count);
         list.scrollTop = 0;
         await until(count + ' inputs in whole rows', () => whole()[1] === 0 && whole()[0] + follow() === count);
-        same($('pgmScreen').offsetHeight >= 180, true, 'height of Program');
+        await until('a Program to be judged', () => $('pgmScreen').offsetHeight >= 180);
       }
       $('moreInputs').click();
       await until('the next rows', () => list.scrollTop > 0 && whole()[1] === 0);
