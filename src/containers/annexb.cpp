@@ -50,6 +50,31 @@ NalKind nal_kind(ByteSpan nal, bool hevc) {
   }
 }
 
+// The supplement of a picture: messages, each behind its type and size.
+static bool names_recovery(ByteSpan nal) {
+  for (size_t at = 1; at + 2 < nal.size();) {
+    const auto number = [&] {
+      size_t value = 0;
+      while (at < nal.size() && nal[at] == 0xff) value += nal[at++];
+      return at < nal.size() ? value + nal[at++] : value;
+    };
+    const size_t type = number(), size = number();
+    if (type == 6) return true;
+    at += size;
+  }
+  return false;
+}
+
+StartPoint find_start_point(ByteSpan stream, bool hevc) {
+  StartPoint found = StartPoint::None;
+  for (ByteSpan nal : split_annexb_nals(stream)) {
+    const int type = hevc ? nal[0] >> 1 & 63 : nal[0] & 31;
+    if (hevc ? type >= 16 && type <= 21 : type == 5) return StartPoint::Clean;
+    if (!hevc && type == 6 && names_recovery(nal)) found = StartPoint::Recovery;
+  }
+  return found;
+}
+
 ParameterSets find_parameter_sets(ByteSpan stream, bool hevc) {
   ParameterSets sets;
   sets.hevc = hevc;

@@ -14,6 +14,11 @@ std::vector<ByteSpan> split_annexb_nals(ByteSpan stream);
 enum class NalKind { Delimiter, VideoParameters, SequenceParameters, PictureParameters, Other };
 NalKind nal_kind(ByteSpan nal, bool hevc);
 
+// Whether decoders can begin at this access unit: anywhere anew, or at a point from which on the picture comes right, while
+// pictures before it may still be needed for those that are shown first (an open group). Browsers begin only at the former.
+enum class StartPoint { None, Recovery, Clean };
+StartPoint find_start_point(ByteSpan stream, bool hevc);
+
 // The parameter sets that a decoder needs before the first picture.
 struct ParameterSets {
   bool hevc = false;

@@ -1,6 +1,7 @@
 #include "containers/picture_size.h"
 
 #include <cstdint>
+#include <iterator>
 #include <vector>
 
 namespace zuno {
@@ -73,7 +74,30 @@ void skip_scaling_lists(Bits& bits, int lists) {
   }
 }
 
-std::optional<Size> avc_size(ByteSpan nal) {
+void read_usability(Bits& bits, PictureShape& shape) {
+  if (bits.read(1)) {
+    constexpr struct { uint8_t width, height; } known[] = {
+        {1, 1}, {1, 1}, {12, 11}, {10, 11}, {16, 11}, {40, 33}, {24, 11}, {20, 11}, {32, 11},
+        {80, 33}, {18, 11}, {15, 11}, {64, 33}, {160, 99}, {4, 3}, {3, 2}, {2, 1}};
+    const uint32_t kind = bits.read(8);
+    uint32_t width = kind < std::size(known) ? known[kind].width : 1, height = kind < std::size(known) ? known[kind].height : 1;
+    if (kind == 255) {
+      width = bits.read(16);
+      height = bits.read(16);
+    }
+    const bool sane = width > 0 && height > 0 && width <= 8 * height && height <= 8 * width;
+    if (sane && !bits.failed()) {
+      shape.pixel_width = width;
+      shape.pixel_height = height;
+    }
+  }
+  if (bits.read(1)) bits.skip(1);  // whether the edges are meant to be seen
+  if (!bits.read(1)) return;
+  bits.skip(4);
+  shape.names_colours = bits.read(1) && bits.read(8) != 2 && !bits.failed();
+}
+
+std::optional<PictureShape> avc_shape(ByteSpan nal) {
   Bits bits(nal.subspan(1));
   const uint32_t profile = bits.read(8);
   bits.skip(16);
@@ -107,7 +131,11 @@ std::optional<Size> avc_size(ByteSpan nal) {
   if (fields == 2) bits.skip(1);
   bits.skip(1);
   const bool halved = !separate && (chroma == 1 || chroma == 2);
-  return cropped(bits, width, rows * fields, halved ? 2 : 1, (chroma == 1 && !separate ? 2 : 1) * fields);
+  const auto size = cropped(bits, width, rows * fields, halved ? 2 : 1, (chroma == 1 && !separate ? 2 : 1) * fields);
+  if (!size) return {};
+  PictureShape shape{*size};
+  if (bits.read(1)) read_usability(bits, shape);
+  return shape;
 }
 
 std::optional<Size> hevc_size(ByteSpan nal) {
@@ -133,9 +161,16 @@ std::optional<Size> hevc_size(ByteSpan nal) {
 
 }  // namespace
 
-std::optional<Size> picture_size(ByteSpan sequence_parameters, bool hevc) {
+std::optional<PictureShape> picture_shape(ByteSpan sequence_parameters, bool hevc) {
   if (sequence_parameters.size() < 4) return {};
-  return hevc ? hevc_size(sequence_parameters) : avc_size(sequence_parameters);
+  if (!hevc) return avc_shape(sequence_parameters);
+  const auto size = hevc_size(sequence_parameters);
+  return size ? std::optional(PictureShape{*size}) : std::nullopt;
+}
+
+std::optional<Size> picture_size(ByteSpan sequence_parameters, bool hevc) {
+  const auto shape = picture_shape(sequence_parameters, hevc);
+  return shape ? std::optional(shape->size) : std::nullopt;
 }
 
 }  // namespace zuno

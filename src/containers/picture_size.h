@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 #include "base/geometry.h"
@@ -7,7 +8,14 @@
 
 namespace zuno {
 
-// The size in which pictures are shown, as their sequence parameter set says (H.264 or HEVC); none when it is damaged.
+// What the sequence parameter set of H.264 or HEVC says of its pictures.
+struct PictureShape {
+  Size size;                                // in pixels, as far as they are shown
+  uint32_t pixel_width = 1, pixel_height = 1;  // of one pixel, in proportion; only of H.264
+  bool names_colours = false;               // the same
+};
+// None when it is damaged.
+std::optional<PictureShape> picture_shape(ByteSpan sequence_parameters, bool hevc);
 std::optional<Size> picture_size(ByteSpan sequence_parameters, bool hevc);
 
 }  // namespace zuno

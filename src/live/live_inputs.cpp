@@ -36,7 +36,7 @@ struct RunningInput {
   std::string source;
   LiveChannelPtr channel;
   std::optional<LiveInput> input;  // none while it is being opened
-  std::optional<MixInput> mix;
+  std::shared_ptr<MixInput> mix;       // changed with the registry's lock held
   std::optional<Error> failure;
   bool opened = false;
   bool was_in_show = false;
@@ -58,13 +58,21 @@ Registry& registry() {
 // Its readers first, so that pages begin anew at once when another receiver follows.
 void end(const RunningInputPtr& receiver) {
   remove_live_channel(receiver->channel);
-  receiver->mix.reset();
+  std::shared_ptr<MixInput> mix;
+  {
+    std::lock_guard held(registry().lock);
+    mix = std::move(receiver->mix);
+  }
+  mix.reset();
   receiver->input.reset();
 }
 
 Result<> open(App& app, RunningInput& receiver) {
   if (receiver.source.starts_with("mix:")) {
-    receiver.mix.emplace(TRY(open_mix_input(app, receiver.source, receiver.channel)));
+    auto mix = std::make_shared<MixInput>(app, receiver.source, receiver.channel);
+    TRY(mix->open());
+    std::lock_guard held(registry().lock);
+    receiver.mix = std::move(mix);
   } else {
     receiver.input = TRY(open_live_input(receiver.channel, receiver.source));
   }
@@ -125,6 +133,18 @@ void end_unused_receivers(App& app, const std::vector<CuePtr>& streams) {
   for (const RunningInputPtr& receiver : unused) end(receiver);
 }
 
+void look_after_mixes() {
+  std::vector<std::shared_ptr<MixInput>> mixes;
+  {
+    Registry& all = registry();
+    std::lock_guard held(all.lock);
+    for (const auto& [key, receiver] : all.receivers) mixes.push_back(receiver->mix);
+  }
+  for (const auto& mix : mixes) {
+    if (mix) mix->look_for_screen();
+  }
+}
+
 void live_inputs_thread(App& app) {
   std::map<Uuid, std::string> reported;
   for (;;) {
@@ -134,6 +154,7 @@ void live_inputs_thread(App& app) {
       std::vector<CuePtr> streams = app.shared->cues();
       std::erase_if(streams, [](const CuePtr& cue) { return cue->kind != SourceKind::Stream; });
       end_unused_receivers(app, streams);
+      look_after_mixes();
       std::map<Uuid, std::string> texts;
       std::vector<CuePtr> changed;
       for (const CuePtr& cue : streams) {
@@ -191,7 +212,7 @@ LiveInputStatus get_live_input_status(const std::string& key) {
   const LiveChannelPtr channel = find_live_channel(key);
   if (!channel) return {};
   LiveStatus status = channel->get_live_status();
-  return {std::move(status.text), status.active};
+  return {std::move(status.text), status.active, status.flawed};
 }
 
 void add_live_services(App& app, EngineServices& services) {

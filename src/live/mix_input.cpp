@@ -33,18 +33,21 @@ uint64_t screen_of(std::string_view source) {
 
 }  // namespace
 
+MixInput::MixInput(App& app, const std::string& source, LiveChannelPtr channel)
+    : app_(app), screen_(screen_of(source)), channel_(std::move(channel)), pipeline_("mix:" + channel_->key) {}
+
 MixInput::~MixInput() {
-  if (!pipeline_.empty()) engine_.stop_pipelines({pipeline_});
+  if (runs_) mix_engine(app_).stop_pipelines({pipeline_});
 }
 
-Result<MixInput> open_mix_input(App& app, const std::string& source, LiveChannelPtr channel) {
-  const uint64_t screen = screen_of(source);
-  if (screen >= list_channels(app).size()) {
-    return fail(trf("Screen {} does not exist", "Không có màn {}", screen + 1));
-  }
-  const CastConfig config = app.shared->settings.lock()->cast;
+std::string MixInput::gone() const { return trf("Screen {} does not exist", "Không có màn {}", screen_ + 1); }
+
+Result<> MixInput::open() {
+  std::lock_guard held(lock_);
+  if (screen_ >= list_channels(app_).size()) return fail(gone());
+  const CastConfig config = app_.shared->settings.lock()->cast;
   VideoEncodeSettings video;
-  video.source = fmt::format("pgm:{}", screen);
+  video.source = fmt::format("pgm:{}", screen_);
   video.width = std::clamp(config.out_width, 320u, 1920u) & ~1u;
   video.height = std::clamp(config.out_height, 180u, 1080u) & ~1u;
   video.fps = 0;
@@ -52,16 +55,30 @@ Result<MixInput> open_mix_input(App& app, const std::string& source, LiveChannel
   video.audio_kbps = 128;
   video.keyframe_secs = 1;
   PipelineOrder order;
-  order.name = "mix:" + channel->key;
-  order.label = fmt::format("Mix {}", screen + 1);
-  order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height));
+  order.name = pipeline_;
+  order.label = fmt::format("Mix {}", screen_ + 1);
+  order.source = TRY(prepare_capture_source(app_, video.source, video.width, video.height));
   order.picture = video;
   order.fps = config.fps;
-  const std::string pipeline = order.name;
-  TRY(start_live_output(mix_engine(app), std::move(order), std::move(channel)));
+  TRY(start_live_output(mix_engine(app_), std::move(order), channel_));
+  runs_ = true;
   log_message(LogLevel::Info, "zuno::live_inputs",
-              trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen + 1));
-  return MixInput(mix_engine(app), pipeline);
+              trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen_ + 1));
+  return {};
+}
+
+void MixInput::look_for_screen() {
+  const bool is_there = screen_ < list_channels(app_).size();
+  {
+    std::lock_guard held(lock_);
+    if (is_there == runs_) return;
+    if (!is_there) {
+      mix_engine(app_).stop_pipelines({pipeline_});
+      runs_ = false;
+    }
+  }
+  if (!is_there) return channel_->set_live_status(gone());
+  if (const auto opened = open(); !opened) channel_->set_live_status(opened.error().full());
 }
 
 }  // namespace zuno

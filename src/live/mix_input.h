@@ -1,7 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <mutex>
 #include <string>
-#include <utility>
 
 #include "base/result.h"
 #include "network/live_channel.h"
@@ -9,22 +10,28 @@
 namespace zuno {
 
 struct App;
-class CastEngine;
 
 // Another screen's Program as an input ("mix:1" is the second screen), for as long as this lives. An engine of its own
-// makes it: in the one for recordings it would hold their frame rate and sound for the whole show.
+// makes it: in the one for recordings it would hold their frame rate and sound for the whole show. Any thread.
 class MixInput {
  public:
-  MixInput(CastEngine& engine, std::string pipeline) : engine_(engine), pipeline_(std::move(pipeline)) {}
-  MixInput(MixInput&& other) noexcept : engine_(other.engine_), pipeline_(std::exchange(other.pipeline_, {})) {}
-  MixInput& operator=(MixInput&&) = delete;
+  MixInput(App& app, const std::string& source, LiveChannelPtr channel);
+  MixInput(const MixInput&) = delete;
   ~MixInput();
 
- private:
-  CastEngine& engine_;
-  std::string pipeline_;
-};
+  Result<> open();
+  // Screens come and go while the show runs: says that this one is gone, and shows it again once it is back.
+  void look_for_screen();
 
-Result<MixInput> open_mix_input(App& app, const std::string& source, LiveChannelPtr channel);
+ private:
+  std::string gone() const;
+
+  App& app_;
+  const uint64_t screen_;
+  const LiveChannelPtr channel_;
+  const std::string pipeline_;
+  std::mutex lock_;
+  bool runs_ = false;
+};
 
 }  // namespace zuno

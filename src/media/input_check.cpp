@@ -157,7 +157,7 @@ InputFinding check_stream(const Cue& cue) {
   if (!live_status_reader()) return {};
   const LiveInputStatus status = live_status_reader()(live_key(cue));
   if (status.text.empty()) return {};
-  return remark(status.receiving ? CueHealth::Ok : CueHealth::Warning, status.text);
+  return remark(status.receiving && !status.flawed ? CueHealth::Ok : CueHealth::Warning, status.text);
 }
 
 // The cue may have been edited or removed since the batch was put together.

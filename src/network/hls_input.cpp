@@ -29,14 +29,16 @@ using Piece = std::shared_ptr<const Bytes>;
 
 class Fetcher {
  public:
-  Fetcher(std::string address, bool has_playlist, StopFlag stop, Sender<Piece> queue, StatusCallback report)
+  Fetcher(std::string address, bool has_playlist, StopFlag stop, Sender<Piece> queue, StatusCallback report,
+          std::shared_ptr<std::atomic<bool>> sound_apart)
       : address_(std::move(address)),
         has_playlist_(has_playlist),
         label_(has_playlist ? "HLS" : "HTTP"),
         stop_(std::move(stop)),
         queue_(std::move(queue)),
         report_(std::move(report)),
-        session_([stop = stop_] { return stop.is_set(); }) {}
+        session_([stop = stop_] { return stop.is_set(); }),
+        sound_apart_(std::move(sound_apart)) {}
 
   void run_hls_fetcher() {
     do {
@@ -88,6 +90,7 @@ class Fetcher {
     report_(std::string(tr("HLS: loading the playlist", "HLS: đang tải danh sách phát")));
     std::string address = address_;
     HlsPlaylist list = TRY(fetch_playlist(address));
+    sound_apart_->store(list.sound_apart);
     if (!list.variants.empty()) {
       address = std::ranges::max_element(list.variants | std::views::reverse, {}, &HlsVariant::bandwidth)->uri;
       list = TRY(fetch_playlist(address));
@@ -143,6 +146,7 @@ class Fetcher {
   Result<> read_stream() {
     report_(std::string(tr("HTTP: connecting", "HTTP: đang kết nối")));
     bool receiving = false;
+    queue({});  // nothing of an answer before belongs to this one
     const auto answer = TRY(http_stream(session_, address_, [&](std::string_view piece) {
       if (!std::exchange(receiving, true)) report_(std::string(tr("HTTP: receiving", "HTTP: đang nhận")));
       return queue({piece.begin(), piece.end()});
@@ -159,6 +163,7 @@ class Fetcher {
   const StatusCallback report_;
   HttpSession session_;
   const std::shared_ptr<std::atomic<size_t>> queued_ = std::make_shared<std::atomic<size_t>>(0);  // bytes
+  const std::shared_ptr<std::atomic<bool>> sound_apart_;
 
   std::string key_uri_;
   AesBlock key_{};
@@ -203,7 +208,8 @@ int64_t time_of(const FeedPacket& packet) {
   return INT64_MIN;  // formats come before what they describe
 }
 
-void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const StopFlag& stop, LiveFeed& feed) {
+void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const std::atomic<bool>& sound_apart, const StopFlag& stop,
+                    LiveFeed& feed) {
   TsDemuxer ts;
   Mp4Demuxer mp4;
   Pace pace(stop);
@@ -212,7 +218,14 @@ void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const StopF
   while (!stop.is_set()) {
     const auto piece = queue.receive_for(200ms);
     if (piece.state == ReceiveState::Closed) return;
-    if (!piece || (*piece.item)->empty()) continue;
+    if (!piece) continue;
+    if ((*piece.item)->empty()) {
+      if (has_playlist) continue;
+      ts = {};
+      mp4 = {};
+      is_ts.reset();
+      continue;
+    }
     const Bytes& data = **piece.item;
     if (has_playlist || !is_ts) is_ts = data[0] == 0x47;
     packets.clear();
@@ -227,6 +240,7 @@ void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const StopF
     const bool has_audio = *is_ts ? ts.has_audio() : mp4.has_audio();
     for (FeedPacket& packet : packets) {
       if (const auto* frame = std::get_if<VideoFrame>(&packet); frame && !pace.wait_for(frame->decode_time)) return;
+      if (!has_audio && sound_apart) feed.take(UnplayableSound{}, false);
       feed.take(std::move(packet), has_audio);
     }
   }
@@ -238,11 +252,13 @@ Result<LiveInput> open_hls_input(const LiveChannelPtr& channel, const std::strin
   const bool has_playlist = lower_ascii(address).find(".m3u8") != std::string::npos;
   auto [sender, receiver] = make_channel<Piece>(waiting_pieces);
   LiveInput input;
-  auto fetcher = std::make_shared<Fetcher>(address, has_playlist, input.stop_flag(), std::move(sender), new_status_callback(channel));
+  auto sound_apart = std::make_shared<std::atomic<bool>>(false);
+  auto fetcher = std::make_shared<Fetcher>(address, has_playlist, input.stop_flag(), std::move(sender),
+                                           new_status_callback(channel), sound_apart);
   auto feed = std::make_shared<LiveFeed>(channel, has_playlist ? "HLS" : "HTTP");
   TRY(input.run("zuno-hls-get", [fetcher = std::move(fetcher)] { fetcher->run_hls_fetcher(); }));
-  TRY(input.run("zuno-hls-feed", [queue = std::move(receiver), has_playlist, stop = input.stop_flag(), feed = std::move(feed)] {
-    run_hls_feeder(queue, has_playlist, stop, *feed);
+  TRY(input.run("zuno-hls-feed", [queue = std::move(receiver), has_playlist, sound_apart, stop = input.stop_flag(), feed = std::move(feed)] {
+    run_hls_feeder(queue, has_playlist, *sound_apart, stop, *feed);
   }));
   return input;
 }

@@ -80,6 +80,8 @@ class Reader {
       list.target_duration = read_decimal(*rest).value_or(6);
     } else if (const auto rest = after("#EXT-X-MEDIA-SEQUENCE:")) {
       list.media_sequence = read_unsigned(*rest, UINT64_MAX).value_or(0);
+    } else if (const auto rest = after("#EXT-X-MEDIA:")) {
+      list.sound_apart |= rest->find("TYPE=AUDIO") != std::string_view::npos && find_attribute(*rest, "URI").has_value();
     } else if (after("#EXT-X-ENDLIST")) {
       list.ended = true;
     } else if (const auto rest = after("#EXT-X-MAP:")) {

@@ -37,6 +37,7 @@ struct HlsPlaylist {
   double target_duration = 6;        // seconds
   uint64_t media_sequence = 0;       // the first segment's number
   bool ended = false;
+  bool sound_apart = false;  // in a playlist of its own
 };
 HlsPlaylist parse_m3u8(std::string_view text, std::string_view base);
 

@@ -45,13 +45,22 @@ void avc_configuration(Boxes& b, const ParameterSets& sets) {
   });
 }
 
-void picture_entry(Boxes& b, uint32_t width, uint32_t height, const ParameterSets& sets) {
+// Browsers take colours that are not named for those of HD.
+void old_colours(Boxes& b) {
+  b.box("colr", [&] {
+    b.text("nclx");
+    for (int part = 0; part < 3; ++part) b.u16(6);  // primaries, curve and matrix of BT.601
+    b.u8(0);
+  });
+}
+
+void picture_entry(Boxes& b, const PictureShape& shape, const ParameterSets& sets) {
   b.box(sets.hevc ? "hvc1" : "avc1", [&] {
     b.zeros(6);
     b.u16(1);
     b.zeros(16);
-    b.u16(width);
-    b.u16(height);
+    b.u16(static_cast<uint64_t>(shape.size.w));
+    b.u16(static_cast<uint64_t>(shape.size.h));
     b.u32(0x480000);
     b.u32(0x480000);
     b.zeros(4);
@@ -64,6 +73,11 @@ void picture_entry(Boxes& b, uint32_t width, uint32_t height, const ParameterSet
     } else {
       avc_configuration(b, sets);
     }
+    b.box("pasp", [&] {
+      b.u32(shape.pixel_width);
+      b.u32(shape.pixel_height);
+    });
+    if (!shape.names_colours && shape.size.h < 720) old_colours(b);
   });
 }
 
@@ -148,7 +162,7 @@ size_t track_fragment(Boxes& b, uint32_t track, const LiveRun& run) {
 
 }  // namespace
 
-std::vector<uint8_t> build_live_init_segment(uint32_t width, uint32_t height, const ParameterSets& sets,
+std::vector<uint8_t> build_live_init_segment(const PictureShape& shape, const ParameterSets& sets,
                                              const std::optional<AudioFormat>& sound) {
   Boxes b;
   b.box("ftyp", [&] {
@@ -169,9 +183,10 @@ std::vector<uint8_t> build_live_init_segment(uint32_t width, uint32_t height, co
       b.u32(3);
     });
     b.box("trak", [&] {
-      track_header(b, 1, width, height);
+      const auto width = static_cast<uint64_t>(shape.size.w) * shape.pixel_width / shape.pixel_height;
+      track_header(b, 1, static_cast<uint32_t>(width), static_cast<uint32_t>(shape.size.h));
       media(b, 90'000, "vide", "Zuno Live Video", [&] { b.full_box("vmhd", 0, 1, [&] { b.zeros(8); }); },
-            [&] { picture_entry(b, width, height, sets); });
+            [&] { picture_entry(b, shape, sets); });
     });
     if (sound) {
       b.box("trak", [&] {

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "containers/annexb.h"
+#include "containers/picture_size.h"
 #include "network/live_media.h"
 
 namespace zuno {
@@ -12,7 +12,7 @@ namespace zuno {
 // The boxes of the fragmented MP4 that the pages play live. Pictures are track 1 and count 90,000 a second, sound is
 // track 2 and counts its own samples.
 
-std::vector<uint8_t> build_live_init_segment(uint32_t width, uint32_t height, const ParameterSets& sets,
+std::vector<uint8_t> build_live_init_segment(const PictureShape& shape, const ParameterSets& sets,
                                              const std::optional<AudioFormat>& sound);
 
 struct LiveSample {

@@ -21,14 +21,21 @@ Guarded<Channels>& channels() {
 }  // namespace
 
 void LiveChannel::set_live_status(std::string text) {
+  set_arriving(std::move(text), {}, false);
+}
+
+void LiveChannel::set_arriving(std::string text, std::string when_silent, bool flawed) {
   std::lock_guard held(lock_);
   status_ = std::move(text);
+  silent_status_ = std::move(when_silent);
+  flawed_ = flawed;
 }
 
 LiveStatus LiveChannel::get_live_status() {
   std::lock_guard held(lock_);
   const auto now = std::chrono::steady_clock::now();
-  return {status_, pushed_ && now - *pushed_ < std::chrono::seconds(2)};
+  const bool active = pushed_ && now - *pushed_ < std::chrono::seconds(2);
+  return {active || silent_status_.empty() ? status_ : silent_status_, active, flawed_};
 }
 
 // With the lock held. A reader whose queue is full is too slow for a live picture.

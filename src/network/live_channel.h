@@ -21,6 +21,7 @@ namespace zuno {
 struct LiveStatus {
   std::string text;
   bool active = false;  // a picture came during the last 2 s
+  bool flawed = false;  // a part of what comes cannot be played
 };
 
 struct LivePiece {
@@ -47,6 +48,8 @@ class LiveChannel {
   const std::string key;
 
   void set_live_status(std::string text);
+  // What arrives; `when_silent` takes its place once no picture has come for 2 s.
+  void set_arriving(std::string text, std::string when_silent, bool flawed);
   LiveStatus get_live_status();
 
   // The same again changes nothing. `more_tracks`: nobody can follow, all readers begin anew.
@@ -72,7 +75,8 @@ class LiveChannel {
   std::mutex lock_;
   std::condition_variable format_came_;
   bool closed_ = false;
-  std::string status_, codecs_;
+  std::string status_, silent_status_, codecs_;
+  bool flawed_ = false;
   std::optional<std::chrono::steady_clock::time_point> pushed_;
   SharedBytes init_;
   std::vector<LivePiece> backlog_;  // empty, or from a key picture on

@@ -2,20 +2,27 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
 #include "containers/picture_size.h"
-#include "network/hevc_converter.h"
+#include "network/picture_converter.h"
 #include "network/ts_demuxer.h"
 
 namespace zuno {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 constexpr int32_t largest_side = 8192;
+constexpr auto patience = 3s;  // with a part that is missing
+
+std::string remedy(const std::string& codec) {
+  if (codec.empty()) return std::string(tr("the sound has a playlist of its own: send it with the picture",
+                                           "tiếng nằm trong danh sách phát riêng: hãy phát chung với hình"));
+  return trf("the sound is {}: send AAC", "tiếng là {}: hãy phát AAC", codec);
+}
 
 }  // namespace
 
@@ -24,9 +31,22 @@ LiveFeed::~LiveFeed() { converter_.reset(); }  // its thread uses all the rest
 
 void LiveFeed::take(FeedPacket packet, bool expects_sound) {
   if (auto* frame = std::get_if<VideoFrame>(&packet)) return take_picture(std::move(*frame), expects_sound);
+  take_sound(std::move(packet));
+}
+
+void LiveFeed::take_sound(FeedPacket packet) {
   std::lock_guard held(lock_);
-  heard_ = Clock::now();
-  if (auto* format = std::get_if<AudioFormat>(&packet)) {
+  const auto now = Clock::now();
+  if (now - heard_ > patience) hearing_since_ = now;
+  heard_ = now;
+  if (now - std::max(seen_, hearing_since_) > patience) {
+    channel_->set_live_status(trf("{}: only sound arrives, without a picture", "{}: chỉ có tiếng, không có hình", label_));
+  }
+  if (auto* unplayable = std::get_if<UnplayableSound>(&packet)) {
+    unplayable_ = std::move(unplayable->codec);
+    unplayable_heard_ = now;
+    release_held();
+  } else if (auto* format = std::get_if<AudioFormat>(&packet)) {
     muxer_.set_audio_format(std::move(*format));
     release_held();
   } else {
@@ -34,8 +54,29 @@ void LiveFeed::take(FeedPacket packet, bool expects_sound) {
   }
 }
 
+// Players need a clean start. Some encoders send one, and then only points of recovery; others mix the two. Two of a kind
+// one after the other decide.
+bool LiveFeed::must_convert(VideoFrame& frame) {
+  if (frame.hevc) {
+    last_start_.reset();
+    converts_ = true;
+  } else if (frame.key) {
+    const StartPoint start = find_start_point(frame.data, false) == StartPoint::Clean ? StartPoint::Clean : StartPoint::Recovery;
+    if (!last_start_ || last_start_ == start) converts_ = start == StartPoint::Recovery;
+    last_start_ = start;
+    if (!converts_) frame.key = start == StartPoint::Clean;
+  }
+  return converts_;
+}
+
 void LiveFeed::take_picture(VideoFrame frame, bool expects_sound) {
-  if (frame.key) {
+  {
+    std::lock_guard held(lock_);
+    seen_ = Clock::now();
+  }
+  const bool begins = frame.key;
+  const bool converts = must_convert(frame);
+  if (begins) {
     const ParameterSets sets = find_parameter_sets(frame.data, frame.hevc);
     const std::optional<Size> size = sets.complete() ? picture_size(sets.sequence, sets.hevc) : std::nullopt;
     if (size && (size->w > largest_side || size->h > largest_side)) {
@@ -43,27 +84,35 @@ void LiveFeed::take_picture(VideoFrame frame, bool expects_sound) {
           trf("{}: a picture of {}x{} is too large", "{}: hình {}x{} quá lớn", label_, size->w, size->h));
     }
     std::lock_guard held(lock_);
-    if (frame.hevc && size) arriving_ = fmt::format("{}x{} H.265", size->w, size->h);
-    if (!frame.hevc) arriving_.clear();
-  }
-  if (frame.hevc) {
-    if (!converter_) {
-      converter_ = std::make_unique<HevcConverter>([this](const VideoFrame& converted) {
-        std::lock_guard held(lock_);
-        mux(converted);
-      }, [this](const std::string& problem) { channel_->set_live_status(fmt::format("{}: {}", label_, problem)); });
+    if (!converts) {
+      arriving_.clear();
+    } else if (size && frame.hevc) {
+      arriving_ = fmt::format("{}x{} H.265", size->w, size->h);
+    } else if (size) {
+      arriving_ = trf("{}x{} H.264 with open groups, converted", "{}x{} H.264 nhóm mở, đã chuyển đổi", size->w, size->h);
     }
-    return converter_->push(std::move(frame));
   }
+  if (converts) return convert(std::move(frame));
+  converter_.reset();  // its last pictures go before this one
   std::lock_guard held(lock_);
-  const bool waits = expects_sound && muxer_.formats() == 0 && !muxer_.knows_sound();
+  const bool waits = expects_sound && muxer_.formats() == 0 && !muxer_.knows_sound() && seen_ - unplayable_heard_ > patience;
   if (waits && (frame.key || !held_.empty())) {
-    if (held_.empty()) held_since_ = Clock::now();
+    if (held_.empty()) held_since_ = seen_;
     held_.push_back(std::move(frame));
-    if (Clock::now() - held_since_ >= 1s) release_held();
+    if (seen_ - held_since_ >= 1s) release_held();
     return;
   }
   if (!waits) mux(frame);
+}
+
+void LiveFeed::convert(VideoFrame frame) {
+  if (!converter_) {
+    converter_ = std::make_unique<PictureConverter>([this](const VideoFrame& converted) {
+      std::lock_guard held(lock_);
+      mux(converted);
+    }, [this](const std::string& problem) { channel_->set_live_status(fmt::format("{}: {}", label_, problem)); });
+  }
+  converter_->push(std::move(frame));
 }
 
 void LiveFeed::release_held() {
@@ -79,18 +128,19 @@ void LiveFeed::mux(const VideoFrame& frame) {
     const bool more_tracks = muxer_.has_sound() && !std::exchange(sounded_, muxer_.has_sound());
     channel_->set_live_init(muxer_.init_segment(), muxer_.codecs(), more_tracks);
   }
-  // After a pause some other text may stand there.
-  const bool reports = frame.key || Clock::now() - muxed_ > 1s;
-  muxed_ = Clock::now();
   channel_->push_live_fragment(std::move(fragment->data), fragment->key);
-  if (reports) report();
+  if (frame.key || Clock::now() - reported_ > 1s) report();
 }
 
 void LiveFeed::report() {
   const std::string picture =
       arriving_.empty() ? fmt::format("{}x{} H.264", muxer_.width(), muxer_.height()) : arriving_;
-  const bool sounds = muxer_.has_sound() && Clock::now() - heard_ < 3s;
-  channel_->set_live_status(fmt::format("{} {}{}", label_, picture, sounds ? " + AAC" : ""));
+  const auto now = reported_ = Clock::now();
+  const bool unplayable = now - unplayable_heard_ < patience;
+  const bool sounds = muxer_.has_sound() && !unplayable && now - heard_ < patience;
+  std::string text = fmt::format("{} {}{}", label_, picture, sounds ? " + AAC" : "");
+  if (unplayable) text += ", " + remedy(unplayable_);
+  channel_->set_arriving(std::move(text), trf("{}: no data - waiting", "{}: không có dữ liệu - đang chờ", label_), unplayable);
 }
 
 MediaSink new_media_sink(LiveChannelPtr channel, std::string label, bool waits_for_sound) {
@@ -118,6 +168,7 @@ TsSink new_ts_sink(LiveChannelPtr channel, std::string label) {
                                          sink->label, *unsupported));
     }
     sink->reported = unsupported;
+    if (unsupported) return;  // sound alone is of no use
     for (FeedPacket& packet : sink->packets) sink->feed.take(std::move(packet), sink->demuxer.has_audio());
   };
 }

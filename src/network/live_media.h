@@ -31,7 +31,12 @@ struct AudioFrame {
   int64_t time = 0;
 };
 
-using FeedPacket = std::variant<VideoFrame, AudioFormat, AudioFrame>;
+// Sound has come that the pages cannot play: its codec ("MP2"), or none when it stands in a playlist of its own.
+struct UnplayableSound {
+  std::string codec;
+};
+
+using FeedPacket = std::variant<VideoFrame, AudioFormat, AudioFrame, UnplayableSound>;
 using MediaSink = std::function<void(FeedPacket)>;             // on the receiver's thread, one packet at a time
 using TsSink = std::function<void(std::span<const uint8_t>)>;  // the same for pieces of a transport stream
 using StatusCallback = std::function<void(std::string)>;       // any thread

@@ -54,11 +54,10 @@ void LiveMuxer::renew_format(const VideoFrame& frame) {
     sound_ = announced_;
     next_sound_ = sound_ ? static_cast<uint64_t>(sounded) * sound_->rate / second : 0;
   }
-  const Size size = picture_size(sets.sequence, sets.hevc).value_or(Size{1920, 1080});
-  width_ = static_cast<uint32_t>(size.w);
-  height_ = static_cast<uint32_t>(size.h);
+  const PictureShape shape = picture_shape(sets.sequence, sets.hevc).value_or(PictureShape{{1920, 1080}});
+  size_ = shape.size;
   sets_ = std::move(sets);
-  init_ = build_live_init_segment(width_, height_, sets_, sound_);
+  init_ = build_live_init_segment(shape, sets_, sound_);
   codecs_ = codecs_of(sets_, sound_);
   ++formats_;
 }

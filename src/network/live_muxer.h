@@ -31,8 +31,8 @@ class LiveMuxer {
   const std::vector<uint8_t>& init_segment() const { return init_; }
   const std::string& codecs() const { return codecs_; }
   uint32_t formats() const { return formats_; }
-  uint32_t width() const { return width_; }
-  uint32_t height() const { return height_; }
+  uint32_t width() const { return static_cast<uint32_t>(size_.w); }
+  uint32_t height() const { return static_cast<uint32_t>(size_.h); }
   bool has_sound() const { return sound_.has_value(); }  // a track for it
   bool knows_sound() const { return announced_.has_value(); }
 
@@ -50,7 +50,8 @@ class LiveMuxer {
   std::optional<AudioFormat> sound_, announced_;
   std::vector<uint8_t> init_;
   std::string codecs_;
-  uint32_t formats_ = 0, width_ = 0, height_ = 0, fragments_ = 0;
+  uint32_t formats_ = 0, fragments_ = 0;
+  Size size_;
 
   // Pictures, in units of 100 ns.
   std::optional<int64_t> last_;  // the sender's time of the last one

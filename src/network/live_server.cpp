@@ -55,6 +55,13 @@ bool is_open(Connection& connection) {
 void serve_live_channel(Connection& connection, const LiveRequest& request) {
   const LiveChannelPtr channel = find_live_channel(request.path);
   if (!channel) return refuse(connection, "404 Not Found");
+  if (request.query == "active") {
+    (void)connection.write_all(fmt::format("HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\nCache-Control: no-store\r\n"
+                                           "Access-Control-Allow-Origin: *\r\nContent-Length: 1\r\nConnection: close\r\n\r\n{:d}",
+                                           channel->get_live_status().active),
+                               patience);
+    return connection.finish();
+  }
   auto stream = channel->subscribe_live_channel(NewFormat::Follow);
   while (!stream) {
     if (!is_open(connection)) return;

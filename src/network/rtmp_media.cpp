@@ -9,6 +9,7 @@ namespace zuno {
 namespace {
 
 constexpr int64_t millisecond = 10'000;
+constexpr int aac = 10;
 constexpr std::array<uint32_t, 13> rates{96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350};
 
 int32_t signed_24_at(ByteView bytes, size_t place) {
@@ -109,7 +110,11 @@ void RtmpMedia::take_frame(ByteView units, int64_t time, int32_t shown_later, bo
 }
 
 void RtmpMedia::take_audio(ByteView payload, int64_t time, const MediaSink& sink) {
-  if (payload[0] >> 4 != 10) return;  // AAC
+  if (warned_) return;  // there is no picture that it could belong to
+  if (const int codec = payload[0] >> 4; codec != aac) {
+    const bool is_mp3 = codec == 2 || codec == 14, is_g711 = codec == 7 || codec == 8;
+    return sink(UnplayableSound{is_mp3 ? "MP3" : is_g711 ? "G.711" : codec == 11 ? "Speex" : "of another kind"});
+  }
   if (payload[1] != 0) return sink(AudioFrame{{payload.begin() + 2, payload.end()}, time});
   if (payload.size() < 4) return;
   const size_t rate = (payload[2] & 7) << 1 | payload[3] >> 7;

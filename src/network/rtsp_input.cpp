@@ -1,7 +1,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
+#include <span>
 
 #include "base/strings.h"
 #include "base/text.h"
@@ -119,6 +121,7 @@ class RtspClient {
     const AVStream* audio = find(AVMEDIA_TYPE_AUDIO, {AV_CODEC_ID_AAC});
     if (!video) return fail(tr("the camera sends neither H.264 nor H.265", "camera không phát H.264 hay H.265"));
     if (audio && !announce(*audio->codecpar)) audio = nullptr;
+    const AVStream* unplayable = audio ? nullptr : find_sound(*input);
 
     const MediaPacket packet(av_packet_alloc());
     DecodeTimes decode_times;
@@ -138,9 +141,24 @@ class RtspClient {
                          (packet->flags & AV_PKT_FLAG_KEY) != 0, hevc});
       } else if (stream == audio && has_time) {
         sink_(AudioFrame{{packet->data, packet->data + packet->size}, time});
+      } else if (stream == unplayable) {
+        sink_(UnplayableSound{sound_name(stream->codecpar->codec_id)});
       }
       av_packet_unref(packet.get());
     }
+  }
+
+  static const AVStream* find_sound(const AVFormatContext& input) {
+    const std::span streams(input.streams, input.nb_streams);
+    const auto found = std::ranges::find(streams, AVMEDIA_TYPE_AUDIO, [](const AVStream* each) { return each->codecpar->codec_type; });
+    return found == streams.end() ? nullptr : *found;
+  }
+
+  static std::string sound_name(AVCodecID codec) {
+    if (codec == AV_CODEC_ID_PCM_ALAW || codec == AV_CODEC_ID_PCM_MULAW) return "G.711";
+    std::string name = avcodec_get_name(codec);
+    for (char& letter : name) letter = static_cast<char>(std::toupper(static_cast<unsigned char>(letter)));
+    return name;
   }
 
   bool announce(const AVCodecParameters& sound) {

@@ -168,8 +168,11 @@ class Sending {
                                                    " - hãy kiểm tra mật khẩu SRT có giống bên nhận không")
                                               : tr(" - if the receiver uses a passphrase, set the same one here",
                                                    " - nếu bên nhận dùng mật khẩu, hãy nhập đúng mật khẩu đó ở đây");
-      return fail(trf("the SRT listener refused the connection ({}){}", "bên nghe SRT từ chối kết nối ({}){}",
-                      describe_srt_rejection(answer.type), advice));
+      // Receivers that know no AES-GCM say one or the other.
+      const bool may_be_cipher = to_.gcm && (answer.type == srt_refused_unencrypted || answer.type == srt_refused_cipher);
+      return fail(trf("the SRT listener refused the connection ({}){}{}", "bên nghe SRT từ chối kết nối ({}){}{}",
+                      describe_srt_rejection(answer.type), advice,
+                      crypto_ && may_be_cipher ? tr(", or choose AES-CTR", ", hoặc chọn AES-CTR") : ""));
     }
     const auto extensions = read_srt_extensions(answer.extensions);
     const SrtExtension* key = find_srt_extension(extensions, SrtExtensionType::KeyResponse);

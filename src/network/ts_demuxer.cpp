@@ -22,11 +22,26 @@ uint64_t clock_at(std::span<const uint8_t> bytes) {
 
 int64_t to_time(int64_t clock) { return clock * 1000 / 9; }
 
-bool is_key(ByteSpan unit, bool hevc) {
-  return std::ranges::any_of(split_annexb_nals(unit), [&](ByteSpan nal) {
-    const int type = hevc ? nal[0] >> 1 & 63 : nal[0] & 31;
-    return hevc ? type >= 16 && type <= 21 : type == 5;
-  });
+// The name of sound that the pages cannot play; empty for all else. What type 6 is stands among its descriptors.
+std::string_view unplayable_codec(uint8_t type, std::span<const uint8_t> descriptors) {
+  switch (type) {
+    case 0x03:
+    case 0x04: return "MP2";
+    case 0x11: return "AAC in LATM";
+    case 0x81: return "AC-3";
+    case 0x87: return "E-AC-3";
+    case 0x06: break;
+    default: return {};
+  }
+  while (descriptors.size() >= 2 && descriptors.size() >= size_t{2} + descriptors[1]) {
+    const auto content = descriptors.subspan(2, descriptors[1]);
+    if (descriptors[0] == 0x6a) return "AC-3";
+    if (descriptors[0] == 0x7a) return "E-AC-3";
+    if (descriptors[0] == 0x7b) return "DTS";
+    if (descriptors[0] == 0x05 && std::ranges::equal(content, std::string_view("Opus"))) return "Opus";
+    descriptors = descriptors.subspan(2 + content.size());
+  }
+  return {};
 }
 
 }  // namespace
@@ -86,13 +101,19 @@ void TsDemuxer::take_packet(std::span<const uint8_t> packet, std::vector<FeedPac
   const auto found = streams_.find(pid);
   if (found == streams_.end()) return;
   Stream& stream = found->second;
-  if (counter == stream.counter) return;  // sent twice
+  // Sent twice. A sender that has come back may begin with the same number.
+  if (counter == stream.counter && std::ranges::equal(payload, stream.last)) return;
   const bool announced_jump = has_field && packet[4] > 0 && packet[5] & 0x80;
   if (stream.counter >= 0 && counter != (stream.counter + 1) % 16 && !announced_jump) {
     stream.whole = false;
     stream.rest.clear();
   }
   stream.counter = counter;
+  stream.last.assign(payload.begin(), payload.end());
+  if (stream.kind == Kind::Unplayable) {
+    if (starts) packets.emplace_back(UnplayableSound{stream.codec});
+    return;
+  }
   if (starts) {
     complete(stream, packets);
     stream.unit.clear();
@@ -155,21 +176,33 @@ void TsDemuxer::read_map(std::span<const uint8_t> section) {
   std::map<uint16_t, Stream> streams;
   std::optional<uint8_t> unsupported;
   bool video = false, audio = false;
+  std::optional<std::pair<uint16_t, std::string>> unplayable;
   size_t at = 12 + (size_t(section[10] & 15) << 8 | section[11]);
   while (at + 5 <= section.size()) {
     const uint8_t type = section[at];
     const uint16_t pid = static_cast<uint16_t>((section[at + 1] & 0x1f) << 8 | section[at + 2]);
+    const size_t about = size_t(section[at + 3] & 15) << 8 | section[at + 4];
+    const auto descriptors = section.subspan(at + 5, std::min(about, section.size() - at - 5));
     const bool is_video = type == 0x1b || type == 0x24;
     if ((is_video && !video) || (type == 0x0f && !audio)) {
       const auto before = streams_.find(pid);
-      const Stream fresh{is_video ? Kind::Video : Kind::Audio, type == 0x24};
+      Stream fresh;
+      fresh.kind = is_video ? Kind::Video : Kind::Audio;
+      fresh.hevc = type == 0x24;
       const bool same = before != streams_.end() && before->second.kind == fresh.kind && before->second.hevc == fresh.hevc;
       streams.emplace(pid, same ? std::move(before->second) : fresh);
       (is_video ? video : audio) = true;
     } else if (type == 0x02 || type == 0x10) {
       unsupported = type;
+    } else if (const auto codec = unplayable_codec(type, descriptors); !codec.empty() && !unplayable) {
+      unplayable.emplace(pid, codec);
     }
-    at += 5 + (size_t(section[at + 3] & 15) << 8 | section[at + 4]);
+    at += 5 + about;
+  }
+  if (unplayable && !audio) {
+    Stream& stream = streams[unplayable->first];
+    stream.kind = Kind::Unplayable;
+    stream.codec = std::move(unplayable->second);
   }
   streams_ = std::move(streams);
   has_audio_ = audio;
@@ -190,7 +223,8 @@ void TsDemuxer::complete(Stream& stream, std::vector<FeedPacket>& packets) {
   if (stream.kind == Kind::Audio) {
     split_adts(stream, data, show ? std::optional(to_time(*show)) : std::nullopt, packets);
   } else if (show) {
-    VideoFrame frame{{data.begin(), data.end()}, to_time(decode.value_or(*show)), to_time(*show), is_key(data, stream.hevc), stream.hevc};
+    VideoFrame frame{{data.begin(), data.end()}, to_time(decode.value_or(*show)), to_time(*show),
+                     find_start_point(data, stream.hevc) != StartPoint::None, stream.hevc};
     packets.emplace_back(std::move(frame));
   }
   stream.unit.clear();

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "network/live_media.h"
@@ -25,11 +26,13 @@ class TsDemuxer {
   bool found_stream() const { return found_stream_; }
 
  private:
-  enum class Kind { Video, Audio };
+  enum class Kind { Video, Audio, Unplayable };
   struct Stream {
     Kind kind = Kind::Video;
     bool hevc = false;
+    std::string codec;  // of sound that cannot be played
     int counter = -1;
+    std::vector<uint8_t> last;  // the payload that came with this counter
     bool whole = false;  // the unit being gathered has lost nothing
     std::vector<uint8_t> unit;
     std::vector<uint8_t> rest;  // of a sound frame that goes on in the next unit

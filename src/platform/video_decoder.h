@@ -18,7 +18,7 @@ struct DecodedPicture {
   int64_t time = 0;
 };
 
-// Turns HEVC access units into pictures as soon as they come, in the order in which they are shown. One thread at a
+// Turns H.264 or HEVC access units into pictures as soon as they come, in the order in which they are shown. One thread at a
 // time. After an error the next key frame can be decoded.
 class VideoDecoder {
  public:
@@ -26,8 +26,8 @@ class VideoDecoder {
   virtual Result<std::vector<DecodedPicture>> decode(std::span<const uint8_t> unit, int64_t show_time) = 0;
 };
 
-// Larger pictures are made to fit.
-Result<std::unique_ptr<VideoDecoder>> open_hevc_decoder(Size largest);
+// Larger pictures are made to fit, and those with long pixels get square ones.
+Result<std::unique_ptr<VideoDecoder>> open_video_decoder(bool hevc, Size largest);
 
 // Decodes H.264 of which somebody wants small pictures now and then. One thread at a time.
 class SmallPictureDecoder {

@@ -242,9 +242,45 @@ test("a video's sound goes through the cue's effects", async () => {
   const fx = {eqLow: 6, gate: true, gateDb: -60, comp: true, compRatio: 8, pan: 0.3, channels: 'mono'};
   await output.show(video('magenta', {fx}));
   await output.waitFor("document.querySelector('video')._fx");
-  const chain = await output.program(`(({low, comp, gate, pan, l2}) =>
-    [actx.state, low.gain.value, comp.ratio.value, !!gate, +pan.pan.value.toFixed(2), l2.gain.value])(document.querySelector('video')._fx)`);
-  assert.deepEqual(chain, ['running', 6, 8, true, 0.3, 0.5]);
+  const chain = await output.program(`(({filters, compressor, gate, matrix}) =>
+    [actx.state, !!filters[0], compressor.slope, gate.toFixed(3), matrix.join()])(document.querySelector('video')._fx.settings)`);
+  assert.deepEqual(chain, ['running', true, 0.875, '0.001', '0.35,0.35,0.5,0.5']);
+});
+
+// Steady tones, two seconds long, run through the effects as fast as they can be: the level of both sides in dB at the end.
+test('films sound as microphones do with the same effects, however many channels they have', async () => {
+  const levels = (fx, channels, fader = 1) => output.program(`(async () => {
+    const context = new OfflineAudioContext(2, 96000, 48000);
+    await context.audioWorklet.addModule(URL.createObjectURL(new Blob(['(' + effectsProcessor + ')()'], {type: 'text/javascript'})));
+    const buffer = context.createBuffer(${channels.length}, 96000, 48000);
+    ${JSON.stringify(channels)}.forEach((level, channel) => {
+      const samples = buffer.getChannelData(channel);
+      for (let i = 0; i < samples.length; i++) samples[i] = level * Math.sin(i * 2 * Math.PI * 500 / 48000);
+    });
+    const source = new AudioBufferSourceNode(context, {buffer});
+    source.connect(makeEffects(context, ${JSON.stringify(fx)}, ${fader})).connect(context.destination);
+    source.start();
+    const heard = await context.startRendering();
+    return [0, 1].map((side) => Math.round(20 * Math.log10(Math.max(1e-5, ...heard.getChannelData(side).subarray(-9600)))));
+  })()`);
+  const speech = [0, 0, 0.5, 0, 0, 0]; // only the middle of 5.1
+  assert.deepEqual(await levels({eqLow: 0.1}, [0.5]), [-6, -6]);
+  assert.deepEqual(await levels({channels: 'right'}, [0.5]), [-6, -6]);
+  assert.deepEqual(await levels({eqLow: 0.1}, speech), [-9, -9]);
+  assert.deepEqual(await levels({comp: true, compDb: -26, compRatio: 4}, [0.5, 0.5]), [-20, -20]);
+  assert.deepEqual(await levels({comp: true, compDb: -26, compRatio: 4}, [0.04, 0.04]), [-28, -28]);
+  assert.deepEqual(await levels({pan: 0.5}, [0.5, 0.5]), [-12, -6]);
+  // The gate hears the film, not what the fader leaves of it.
+  assert.deepEqual(await levels({gate: true, gateDb: -30}, [0.1, 0.1], 0.1), [-40, -40]);
+  assert.deepEqual(await levels({gate: true, gateDb: -10}, [0.1, 0.1]), [-100, -100]);
+});
+
+test('what a web page covers falls silent, at any depth', async () => {
+  const film = {render: video('cyan', {muted: false}), layout: {}};
+  await output.show({type: 'multi', items: [film, film]});
+  await output.waitFor("[...document.querySelectorAll('.layer video')].filter((film) => !film.paused && !film.muted).length === 2");
+  await output.send({type: 'browser', url: 'https://example.org'});
+  await output.waitFor("[...document.querySelectorAll('.layer video')].every((film) => film.paused && film.muted)");
 });
 
 test('a video that got stuck and was renewed goes on as the one on air', async () => {

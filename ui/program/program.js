@@ -96,7 +96,7 @@ function apply(spec, id) {
 // end: should its window go away, the old cue must not reappear.
 function cover(spec) {
   covered = true;
-  if (current) videoOf(current.layer)?.pause();
+  layers().filter((layer) => layer !== tbar?.layer).forEach(still);
   if (spec.type === 'native' && current && current.key !== 'black') {
     blackTimer = setTimeout(() => prepare('black', { type: 'none' }, null, true), 1000);
   }

@@ -63,7 +63,7 @@ async function reportStats(record) {
     src: video.src,
     raf: paintedFrames,
     muted: video.muted,
-    volume: video.volume,
+    volume: +video.dataset.volume,
     looped: video.loop,
     above: findVideosOnAir().indexOf(record) > 0,
   };

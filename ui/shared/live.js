@@ -35,6 +35,14 @@ const ZunoLive = (() => {
       this.address = hostOfItsOwn(address);
       this.alive = true;
       this.connect();
+      this.askForSender();
+    }
+
+    // On a busy machine the first data can take seconds, also when it comes all the time.
+    async askForSender() {
+      this.mayCome = true;
+      const answer = await fetch(`${this.address}?active`, { cache: 'no-store' }).catch(() => null);
+      this.mayCome = (await answer?.text().catch(() => '')) === '1';
     }
 
     connect() {
@@ -79,9 +87,12 @@ const ZunoLive = (() => {
           buffer.appendBuffer(queue[0]);
           past -= queue.shift().byteLength;
         } catch (error) {
-          // A full buffer: the bytes are needed, whatever follows builds on them. They go in once there is room.
-          if (error.name === 'QuotaExceededError') this.trim(buffer, true);
-          else fail(error);
+          // Full: the browser makes room by itself, by whole groups of pictures that have been played. What it is asked to
+          // remove takes the rest of its group along, the picture on air included. Only when a single group fills all does
+          // it come to an end, and then a new beginning helps.
+          const { buffered } = buffer;
+          const isAtEnd = started && this.video.currentTime > buffered.end(buffered.length - 1) - 0.1;
+          if (error.name !== 'QuotaExceededError' || isAtEnd) fail(error);
         }
       };
       buffer.addEventListener('updateend', () => {
@@ -97,7 +108,6 @@ const ZunoLive = (() => {
       this.catchUpTimer = setInterval(() => {
         if (source.readyState !== 'open') return;
         if (started) this.catchUp(buffer);
-        this.trim(buffer, false);
         pump();
       }, 500);
 
@@ -125,20 +135,17 @@ const ZunoLive = (() => {
       if (video.paused) video.play().catch(() => {});
     }
 
-    trim(buffer, full) {
-      if (buffer.updating || !buffer.buffered.length) return;
-      const start = buffer.buffered.start(0);
-      const now = this.video.currentTime;
-      if (!full && now - start <= 15) return;
-      const end = now - (full ? 1 : 5);
-      if (end - start >= 0.1) buffer.remove(start, end);
-    }
-
-    stop() {
+    // Nothing more comes, the last picture stays.
+    freeze() {
       this.alive = false;
       clearInterval(this.catchUpTimer);
       clearTimeout(this.retryTimer);
       this.abort.abort();
+      this.video.pause();
+    }
+
+    stop() {
+      this.freeze();
       this.video.removeAttribute('src');
       this.video.removeAttribute('poster');
       this.video.load();
@@ -162,8 +169,12 @@ const ZunoLive = (() => {
       states.set(video, new State(video, address));
     },
     detach,
-    // Data comes, whether or not there is a picture yet.
-    isArriving: (video) => performance.now() - states.get(video)?.arrived < 1000,
+    freeze: (video) => states.get(video)?.freeze(),
+    // Data comes or will come, whether or not there is a picture yet.
+    isArriving(video) {
+      const state = states.get(video);
+      return Boolean(state) && (state.mayCome || performance.now() - state.arrived < 1000);
+    },
     detachAll: (root) => root?.querySelectorAll('video[data-live]').forEach(detach),
   };
 })();

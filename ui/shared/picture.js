@@ -19,10 +19,9 @@
 //   onFileVideo: (video)     is told of each element that plays a file; these get the event "synced" after every `sync`
 //   soundEffects: (video, fx)  runs a video's sound through the cue's effects
 const ZunoPicture = (() => {
-  // A camera or a stream may never deliver. A file loads or fails, however busy the machine is; so does a stream whose
-  // data comes.
-  const LIVE_LIMIT_MS = 1500;
-  const FILE_LIMIT_MS = 8000;
+  // A stream whose sender is silent may never deliver. All else comes or fails, however busy the machine is.
+  const SILENT_LIMIT_MS = 1500;
+  const LIMIT_MS = 8000;
   const PAGE_LIMIT_MS = 2500;
 
   const optionsOf = new WeakMap(); // video -> the options of its picture
@@ -193,22 +192,23 @@ const ZunoPicture = (() => {
   const loadedFrame = (frame) =>
     Promise.race([new Promise((resolve) => frame.addEventListener('load', resolve, { once: true })), pause(PAGE_LIMIT_MS)]);
 
-  async function longEnough(videos) {
-    if (!videos.some((video) => video.dataset.camera || video.dataset.live)) return pause(FILE_LIMIT_MS);
-    await pause(LIVE_LIMIT_MS);
-    for (let waited = LIVE_LIMIT_MS; waited < FILE_LIMIT_MS && videos.some(ZunoLive.isArriving); waited += 100) {
-      await pause(100);
-    }
+  // -> whether all of them came
+  async function firstPictures(videos) {
+    const missing = new Set(videos);
+    const all = Promise.all(videos.map((video) => firstPicture(video).then(() => missing.delete(video))));
+    await Promise.race([all, pause(SILENT_LIMIT_MS)]);
+    const isSilent = (video) => video.dataset.live && !ZunoLive.isArriving(video);
+    for (let waited = SILENT_LIMIT_MS; waited < LIMIT_MS && ![...missing].every(isSilent); waited += 50) await pause(50);
+    return !missing.size;
   }
 
   // Every image decoded, every video at its first frame, every picture effect drawn, every page loaded.
   async function ready(box) {
     const all = (kind) => [...box.querySelectorAll(kind)];
-    const limit = longEnough(all('video'));
     const pictures = [...all('img').map(wholeImage), ...all('iframe').map(loadedFrame)];
-    await Promise.race([Promise.all(all('video').map(firstPicture)), limit]);
+    const whole = await firstPictures(all('video'));
     await Promise.all(pictures); // without the limit: what has come of an image so far is its upper part, the rest black
-    await Promise.race([ZunoKey.ready(box), limit]);
+    await Promise.race([ZunoKey.ready(box), pause(whole ? LIMIT_MS : SILENT_LIMIT_MS)]);
   }
 
   // --- keeping in step
@@ -217,10 +217,34 @@ const ZunoPicture = (() => {
   const videoOf = (box) => box.querySelector(':scope > video');
 
   function setSound(video, spec) {
-    const muted = !!(spec.muted || optionsOf.get(video).muted);
-    video.dataset.muted = muted ? '1' : '';
-    video.muted = muted || silent;
-    video.volume = Math.min(1, Math.max(0, (spec.volume ?? 100) / 100));
+    video.dataset.muted = spec.muted || optionsOf.get(video).muted ? '1' : '';
+    video.dataset.volume = Math.min(1, Math.max(0, (spec.volume ?? 100) / 100));
+    moveFader(video);
+  }
+
+  // Up and down in steps: sound that is cut off within a wave clicks. The browser takes a new level every 20 ms.
+  const FADE_STEP_MS = 20;
+  const FADE_STEP = 0.2;
+  const FADE_MS = FADE_STEP_MS / FADE_STEP;
+  const faders = new WeakMap(); // video -> the timer of its next step
+  function moveFader(video) {
+    const muted = silent || video.dataset.muted === '1';
+    const volume = +(video.dataset.volume ?? 1);
+    const wanted = muted ? 0 : volume;
+    const later = (ms, step) => faders.set(video, setTimeout(step, ms));
+    clearTimeout(faders.get(video));
+    if (video.fader) { // a chain of effects has its own
+      video.volume = 1;
+      if (muted) later(FADE_MS, () => { video.muted = true; });
+      else video.muted = false;
+      return video.fader(wanted);
+    }
+    const now = video.muted ? 0 : video.volume;
+    const next = Math.min(now + FADE_STEP, Math.max(now - FADE_STEP, wanted));
+    const isThere = video.paused || next === wanted;
+    video.volume = isThere ? volume : next;
+    video.muted = isThere && muted;
+    if (!isThere) later(FADE_STEP_MS, () => moveFader(video));
   }
 
   function syncVideo(video, spec, before) {
@@ -269,7 +293,7 @@ const ZunoPicture = (() => {
   // Silences the whole page, or gives every video its own sound back.
   function silence(on) {
     silent = on;
-    for (const video of document.querySelectorAll('video')) video.muted = on || video.dataset.muted === '1';
+    document.querySelectorAll('video').forEach(moveFader);
   }
 
   // Puts a new element in the place of a video that is stuck, as soon as it has the same picture. Null when the video
@@ -291,6 +315,15 @@ const ZunoPicture = (() => {
   }
 
   // --- leaving
+
+  // Stops and silences all that plays, at any depth, for good. The last picture stays.
+  function still(box) {
+    for (const video of box.querySelectorAll('video')) {
+      video.dataset.muted = '1';
+      moveFader(video);
+      setTimeout(() => (video.dataset.live ? ZunoLive.freeze(video) : video.pause()), FADE_MS);
+    }
+  }
 
   // Stops all that plays and lets cameras and streams go, while the last picture stays.
   function retire(box) {
@@ -319,7 +352,7 @@ const ZunoPicture = (() => {
   }
 
   return {
-    keyOf, ofOverlay, makeImage, element, show, build, ready, sync, paused, silence, renew, retire, clear, discard,
+    keyOf, ofOverlay, makeImage, element, show, build, ready, sync, paused, moveFader, silence, renew, retire, still, clear, discard,
     subLayers, videoOf,
     get silent() {
       return silent;

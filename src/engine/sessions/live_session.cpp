@@ -42,11 +42,28 @@ void StreamSession::open() {
   opening_.start(*context_, [cue = cue(), services = context_->services] { return services->start_live_input(*cue); });
 }
 
-std::optional<std::string> StreamSession::waiting_note() const {
-  if (state_ != SessionState::Ready) return {};
-  LiveInputStatus input = context_->services->live_input_status(live_key(*cue()));
-  if (input.receiving) return {};
-  return input.text.empty() ? std::string(tr("Waiting for the stream...", "Đang chờ luồng...")) : input.text;
+// True when there is something else to say.
+bool StreamSession::look_at_sender() {
+  std::optional<std::string> note, silence;
+  if (state_ == SessionState::Ready) {
+    const LiveInputStatus input = context_->services->live_input_status(live_key(*cue()));
+    has_come_ |= input.receiving;
+    const std::string& source = cue()->source;
+    const bool is_of_this_machine = source.starts_with("mix:") || source.starts_with("desk://");
+    if (!input.receiving && has_come_ && is_live()) {
+      silence = is_of_this_machine && !input.text.empty()
+                    ? input.text
+                    : trf("{} has stopped sending, the picture stands still", "{} đã ngừng gửi, hình đứng yên", cue()->display_name);
+    } else if (!input.receiving && input.text.empty()) {
+      note = tr("Waiting for the stream...", "Đang chờ luồng...");
+    } else if (!input.receiving || input.flawed) {
+      note = input.text;
+    }
+  }
+  const bool changed = note != warning_ || silence != silence_;
+  warning_ = std::move(note);
+  silence_ = std::move(silence);
+  return changed;
 }
 
 bool StreamSession::poll() {
@@ -65,18 +82,13 @@ bool StreamSession::poll() {
   // Whoever has its port or its screen's number at the moment may let go of it.
   const bool waits = state_ == SessionState::Error && !opening_.running();
   if (waits && std::chrono::steady_clock::now() >= next_try_) open();
-  auto note = waiting_note();
-  if (note != warning_) {
-    warning_ = std::move(note);
-    changed = true;
-  }
-  return changed;
+  return look_at_sender() || changed;
 }
 
 SessionInfo StreamSession::status() {
   SessionInfo info;
   info.state = state_;
-  info.error = error_;
+  info.error = error_ ? error_ : silence_;
   info.warning = warning_;
   info.playing = true;
   info.video = VideoFlags{false, cue()->muted, cue()->volume};

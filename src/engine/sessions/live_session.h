@@ -33,11 +33,13 @@ class StreamSession : public SourceSession {
 
  private:
   void open();
-  std::optional<std::string> waiting_note() const;
+  bool look_at_sender();
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_, warning_;
+  std::optional<std::string> silence_;  // the audience sees a picture that stands still
+  bool has_come_ = false;               // anything at all
   Opening<std::string> opening_;
   std::chrono::steady_clock::time_point next_try_;  // after a failure
   std::string address_;

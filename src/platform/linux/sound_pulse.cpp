@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 #include <optional>
 #include <set>
 #include <thread>
@@ -139,8 +140,7 @@ class Connection {
   using SetVolume = pa_operation* (*)(pa_context*, uint32_t, const pa_cvolume*, pa_context_success_cb_t, void*);
   using SetMute = pa_operation* (*)(pa_context*, uint32_t, int, pa_context_success_cb_t, void*);
 
-  void wait_for_event() {
-    const auto limit = std::chrono::duration_cast<std::chrono::microseconds>(check_interval);
+  void wait_for_event(std::chrono::microseconds limit = check_interval) {
     if (pa_mainloop_prepare(loop_, int(limit.count())) < 0 || pa_mainloop_poll(loop_) < 0) return;
     pa_mainloop_dispatch(loop_);
   }
@@ -308,21 +308,45 @@ class Connection {
     slides_stream_ = slides == streams.end() ? PA_INVALID_INDEX : slides->level.index;
     shared_.slides_playing = slides != streams.end();
     if (!output) return;
-    set_level(output->level, wishes.volume, wishes.muted, pa_context_set_sink_volume_by_index,
+    set_level(output->level, wishes.muted ? 0 : wishes.volume, pa_context_set_sink_volume_by_index,
               pa_context_set_sink_mute_by_index);
     for (const Stream& stream : streams) {
-      set_level(stream.level, stream.slides ? wishes.slides_volume : 1, stream.slides && wishes.slides_muted,
-                pa_context_set_sink_input_volume, pa_context_set_sink_input_mute);
+      const float slides_volume = wishes.slides_muted ? 0 : wishes.slides_volume;
+      set_level(stream.level, stream.slides ? slides_volume : 1, pa_context_set_sink_input_volume,
+                pa_context_set_sink_input_mute);
     }
   }
 
-  void set_level(const Level& now, float volume, bool muted, SetVolume set_volume, SetMute set_mute) {
-    if (std::abs(pa_sw_volume_to_linear(pa_cvolume_max(&now.volume)) - volume) > 0.005) {
+  // In small steps, as a jump clicks; the server takes one about every 7 ms. Its own way to mute is such a jump.
+  void set_level(const Level& now, float volume, SetVolume set_volume, SetMute set_mute) {
+    constexpr int steps = 8;
+    const auto set = [&](double level) {
       pa_cvolume wanted;
-      pa_cvolume_set(&wanted, now.volume.channels, pa_sw_volume_from_linear(volume));
+      pa_cvolume_set(&wanted, now.volume.channels, pa_sw_volume_from_linear(level));
       finish(set_volume(context_, now.index, &wanted, nullptr, nullptr));
+    };
+    double before = pa_sw_volume_to_linear(pa_cvolume_max(&now.volume));
+    if (now.muted) {
+      set(before = 0);
+      finish(set_mute(context_, now.index, false, nullptr, nullptr));
     }
-    if (now.muted != muted) finish(set_mute(context_, now.index, muted, nullptr, nullptr));
+    if (std::abs(before - volume) <= 0.005) return;
+    for (int step = 1; step <= steps && is_open(); ++step) {
+      set(before + (volume - before) * step / steps);
+      for (const auto next = Clock::now() + std::chrono::milliseconds(5); is_open() && Clock::now() < next;) {
+        wait_for_event(std::chrono::milliseconds(1));
+      }
+    }
+  }
+
+  // Two of one make: "Microphone" and "Microphone (2)", whichever was plugged in first.
+  static void number_same_names(std::vector<SoundDevice>& devices) {
+    std::map<std::string, std::vector<SoundDevice*>> named;
+    for (SoundDevice& device : devices) named[device.name].push_back(&device);
+    for (auto& [name, same] : named) {
+      std::ranges::sort(same, {}, &SoundDevice::id);
+      for (size_t i = 1; i < same.size(); ++i) same[i]->name = fmt::format("{} ({})", name, i + 1);
+    }
   }
 
   void tell_devices(const std::string& own_output) {
@@ -335,6 +359,8 @@ class Connection {
     for (const Output& output : outputs_) {
       if (output.name != own_output) devices.outputs.push_back(entry(output.endpoint));
     }
+    number_same_names(devices.inputs);
+    number_same_names(devices.outputs);
     *shared_.devices.lock() = std::move(devices);
   }
 

@@ -18,10 +18,19 @@ struct FreeScaler {
 
 using Scaler = std::unique_ptr<SwsContext, FreeScaler>;
 
-Size fitted(int width, int height, Size largest) {
-  const double scale = std::min({1.0, double(largest.w) / width, double(largest.h) / height});
-  const auto side = [&](int length) { return std::max(static_cast<int32_t>(std::lround(length * scale)), 2); };
+// With square pixels, whatever the frame has.
+Size fitted(const AVFrame& frame, Size largest) {
+  const AVRational pixel = frame.sample_aspect_ratio;
+  const double width = frame.width * (pixel.num > 0 && pixel.den > 0 ? av_q2d(pixel) : 1), height = frame.height;
+  const double scale = std::min({1.0, largest.w / width, largest.h / height});
+  const auto side = [&](double length) { return std::max(static_cast<int32_t>(std::lround(length * scale)), 2); };
   return {side(width), side(height)};
+}
+
+// The colours of a frame, by its size when it does not name them.
+const int* colours_of(const AVFrame& frame) {
+  const int guess = frame.height >= 720 ? SWS_CS_ITU709 : SWS_CS_ITU601;
+  return sws_getCoefficients(frame.colorspace == AVCOL_SPC_UNSPECIFIED ? guess : frame.colorspace);
 }
 
 void renew_scaler(Scaler& scaler, const AVFrame& frame, Size size, AVPixelFormat format) {
@@ -63,13 +72,15 @@ class LibavDecoder final : public VideoDecoder {
  private:
   Result<DecodedPicture> convert() {
     DecodedPicture picture;
-    const Size whole = fitted(frame_->width, frame_->height, largest_);
+    const Size whole = fitted(*frame_, largest_);
     picture.size = {whole.w & ~1, whole.h & ~1};
     picture.time = frame_->best_effort_timestamp;
     const auto pixels = static_cast<size_t>(picture.size.w) * static_cast<size_t>(picture.size.h);
     picture.nv12.resize(pixels * 3 / 2);
     renew_scaler(scaler_, *frame_, picture.size, AV_PIX_FMT_NV12);
     if (!scaler_) return fail("a kind of picture that cannot be converted");
+    sws_setColorspaceDetails(scaler_.get(), colours_of(*frame_), frame_->color_range == AVCOL_RANGE_JPEG,
+                             sws_getCoefficients(SWS_CS_ITU709), 0, 0, 1 << 16, 1 << 16);
     uint8_t* planes[] = {picture.nv12.data(), picture.nv12.data() + pixels, nullptr, nullptr};
     const int strides[] = {picture.size.w, picture.size.w, 0, 0};
     sws_scale(scaler_.get(), frame_->data, frame_->linesize, 0, frame_->height, planes, strides);
@@ -104,10 +115,10 @@ class LibavSmallPictures final : public SmallPictureDecoder {
   Result<BgraImage> picture(Size most) override {
     const AVFrame& frame = *newest_;
     if (frame.width <= 0 || frame.height <= 0) return fail("no picture yet");
-    const Size size = fitted(frame.width, frame.height, most);
+    const Size size = fitted(frame, most);
     renew_scaler(scaler_, frame, size, AV_PIX_FMT_BGRA);
     if (!scaler_) return fail("a kind of picture that cannot be converted");
-    const int* colours = sws_getCoefficients(frame.height >= 720 ? SWS_CS_ITU709 : SWS_CS_ITU601);
+    const int* colours = colours_of(frame);
     sws_setColorspaceDetails(scaler_.get(), colours, frame.color_range == AVCOL_RANGE_JPEG, colours, 1, 0, 1 << 16, 1 << 16);
     BgraImage image{{}, static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
     image.bytes.resize(size_t{4} * image.width * image.height);
@@ -126,8 +137,8 @@ class LibavSmallPictures final : public SmallPictureDecoder {
 
 }  // namespace
 
-Result<std::unique_ptr<VideoDecoder>> open_hevc_decoder(Size largest) {
-  return std::make_unique<LibavDecoder>(TRY(open_decoder(AV_CODEC_ID_HEVC, 4)), largest);
+Result<std::unique_ptr<VideoDecoder>> open_video_decoder(bool hevc, Size largest) {
+  return std::make_unique<LibavDecoder>(TRY(open_decoder(hevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264, 4)), largest);
 }
 
 Result<std::unique_ptr<SmallPictureDecoder>> open_small_picture_decoder() {

@@ -244,15 +244,15 @@ static Result<> finished_sound(Step& step) {
   constexpr std::string_view chain =
       "(()=>{const v=document.querySelector('video'),f=v&&v._fx;"
       "return 'ctx='+(typeof actx==='object'&&actx?actx.state:'none')+' chain='+!!f+"
-      "(f?' low='+f.low.gain.value+' ratio='+f.comp.ratio.value+' gate='+!!f.gate+"
-      "' pan='+f.pan.pan.value.toFixed(2)+' mono='+f.l2.gain.value:'')+"
+      "(f?' low='+!!f.settings.filters[0]+' comp='+f.settings.compressor.slope+' gate='+(f.settings.gate>0)+"
+      "' sides='+f.settings.matrix.map(x=>x.toFixed(2)):'')+"
       "(v?' t='+v.currentTime.toFixed(1)+' paused='+v.paused:'')})()";
   std::string seen;
   const bool plays_so = wait_until(
       [&] {
         seen = evaluate_script(window_label("program", *get_channel(step.app, 0)), chain, 5s).value_or(Json()).text_or("");
         return std::ranges::all_of(
-            std::array{"chain=true", "ctx=running", "paused=false", "gate=true", "pan=0.30", "mono=0.5"},
+            std::array{"chain=true", "ctx=running", "paused=false", "low=true", "gate=true", "sides=0.35,0.35,0.50,0.50"},
             [&](const char* word) { return seen.find(word) != std::string::npos; });
       },
       15s);

@@ -1,4 +1,4 @@
-#include "network/hevc_converter.h"
+#include "network/picture_converter.h"
 
 #include <algorithm>
 #include <memory>
@@ -25,7 +25,10 @@ class Conversion {
       rate_ = static_cast<uint32_t>(std::clamp<int64_t>((10'000'000 + step / 2) / step, 10, 60));
     }
     before_ = frame.decode_time;
-    if (!decoder_) decoder_ = TRY(open_hevc_decoder(largest));
+    if (!decoder_ || frame.hevc != hevc_) {
+      decoder_ = TRY(open_video_decoder(frame.hevc, largest));
+      hevc_ = frame.hevc;
+    }
     const auto pictures = decoder_->decode(frame.data, frame.show_time);
     if (!pictures) return {};  // damaged on its way: the next ones repair it
     for (const DecodedPicture& picture : *pictures) TRY(encode(picture));
@@ -54,18 +57,19 @@ class Conversion {
   std::unique_ptr<VideoDecoder> decoder_;
   std::unique_ptr<VideoEncoder> encoder_;
   Size size_;
+  bool hevc_ = false;  // what the decoder is for
   uint32_t rate_ = 30;
   int64_t before_ = INT64_MAX / 2;
 };
 
 }  // namespace
 
-HevcConverter::HevcConverter(std::function<void(const VideoFrame&)> output,
+PictureConverter::PictureConverter(std::function<void(const VideoFrame&)> output,
                              std::function<void(const std::string&)> report_problem)
     : output_(std::move(output)), report_problem_(std::move(report_problem)) {
   auto [sender, receiver] = make_channel<Waiting>(most_waiting);
   queue_ = std::move(sender);
-  auto thread = start_thread("zuno-hevc-in", [this, frames = std::move(receiver)] { run(frames); });
+  auto thread = start_thread("zuno-convert-in", [this, frames = std::move(receiver)] { run(frames); });
   if (thread) {
     thread_ = std::move(*thread);
   } else {
@@ -73,15 +77,15 @@ HevcConverter::HevcConverter(std::function<void(const VideoFrame&)> output,
   }
 }
 
-HevcConverter::~HevcConverter() {
+PictureConverter::~PictureConverter() {
   stop_ = true;
   queue_.close();
   if (thread_.joinable()) thread_.join();
 }
 
-void HevcConverter::push(VideoFrame frame) { queue_.send({std::move(frame), Clock::now()}); }
+void PictureConverter::push(VideoFrame frame) { queue_.send({std::move(frame), Clock::now()}); }
 
-void HevcConverter::run(const Receiver<Waiting>& frames) {
+void PictureConverter::run(const Receiver<Waiting>& frames) {
   Conversion conversion(output_);
   bool wants_key = true;
   for (;;) {

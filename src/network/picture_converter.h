@@ -10,13 +10,14 @@
 
 namespace zuno {
 
-// The pages play H.264 alone: turns HEVC pictures into it, at most 1920x1080, on a thread of its own. When the machine
-// is too slow for them, it goes on at the next key frame.
-class HevcConverter {
+// The pages play H.264 alone, and begin only where nothing before it is needed: turns HEVC, and H.264 with open groups,
+// into that, at most 1920x1080, on a thread of its own. When the machine is too slow for them, it goes on at the next key
+// frame.
+class PictureConverter {
  public:
   // Both are called on the converter's thread.
-  HevcConverter(std::function<void(const VideoFrame&)> output, std::function<void(const std::string&)> report_problem);
-  ~HevcConverter();
+  PictureConverter(std::function<void(const VideoFrame&)> output, std::function<void(const std::string&)> report_problem);
+  ~PictureConverter();
 
   void push(VideoFrame frame);  // never waits
 
