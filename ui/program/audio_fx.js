@@ -173,7 +173,8 @@ function makeEffects(context, fx, fader) {
 }
 
 async function makeChain(video) {
-  actx ??= new AudioContext();
+  // The picture does not wait for what the context holds back, and a shorter buffer runs dry on a busy machine.
+  actx ??= new AudioContext({ latencyHint: 0.01 });
   if (actx.state !== 'running') await Promise.race([actx.resume(), pause(800)]);
   if (actx.state !== 'running') {
     logFx(`audio fx: AudioContext ${actx.state} - sound plays without EQ`);

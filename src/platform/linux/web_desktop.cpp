@@ -93,6 +93,7 @@ void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& 
 constexpr const char* fixed_switches =
     " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows"
     " --site-per-process"
+    " --audio-buffer-size=256"  // sound with effects comes some 40 ms after its picture, with the usual 512 some 55
     " --enable-blink-features=CSSIndependentTransformProperties";  // boxes of titles turn by themselves
 
 }  // namespace
