@@ -173,8 +173,7 @@ function makeEffects(context, fx, fader) {
 }
 
 async function makeChain(video) {
-  // The picture does not wait for what the context holds back, and a shorter buffer runs dry on a busy machine.
-  actx ??= new AudioContext({ latencyHint: 0.01 });
+  actx ??= new AudioContext();
   if (actx.state !== 'running') await Promise.race([actx.resume(), pause(800)]);
   if (actx.state !== 'running') {
     logFx(`audio fx: AudioContext ${actx.state} - sound plays without EQ`);

@@ -93,7 +93,7 @@ void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& 
 constexpr const char* fixed_switches =
     " --disable-renderer-backgrounding --disable-background-timer-throttling --disable-backgrounding-occluded-windows"
     " --site-per-process"
-    " --audio-buffer-size=256"  // sound with effects comes some 40 ms after its picture, with the usual 512 some 55
+    " --audio-buffer-size=256"  // films with effects are heard 25 ms after their picture, with the usual 512 it is 50
     " --enable-blink-features=CSSIndependentTransformProperties";  // boxes of titles turn by themselves
 
 }  // namespace
