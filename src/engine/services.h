@@ -126,7 +126,6 @@ struct SlideShowOrder {
 struct LiveInputStatus {
   std::string text;
   bool receiving = false;  // data arrived during the last 2 s
-  bool flawed = false;     // a part of it cannot be played
 };
 
 struct EngineServices {

@@ -212,7 +212,7 @@ LiveInputStatus get_live_input_status(const std::string& key) {
   const LiveChannelPtr channel = find_live_channel(key);
   if (!channel) return {};
   LiveStatus status = channel->get_live_status();
-  return {std::move(status.text), status.active, status.flawed};
+  return {std::move(status.text), status.active};
 }
 
 void add_live_services(App& app, EngineServices& services) {

@@ -13,6 +13,7 @@
 #include "media/video_copies.h"
 #include "model/layers.h"
 #include "model/live_key.h"
+#include "network/live_channel.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -157,7 +158,9 @@ InputFinding check_stream(const Cue& cue) {
   if (!live_status_reader()) return {};
   const LiveInputStatus status = live_status_reader()(live_key(cue));
   if (status.text.empty()) return {};
-  return remark(status.receiving && !status.flawed ? CueHealth::Ok : CueHealth::Warning, status.text);
+  const LiveChannelPtr channel = find_live_channel(live_key(cue));
+  const bool flawed = channel && channel->get_live_status().flawed;
+  return remark(status.receiving && !flawed ? CueHealth::Ok : CueHealth::Warning, status.text);
 }
 
 // The cue may have been edited or removed since the batch was put together.

@@ -18,10 +18,10 @@ after(async () => {
   await desktop?.stop();
 });
 
-function send(size, ...sound) {
+function send(size, sound = [], pictures = 25) {
   sender?.kill('SIGKILL');
   sender = spawn('ffmpeg', ['-v', 'error', '-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=25`, ...sound,
-                            '-c:v', 'libx264', '-preset', 'ultrafast', '-g', '25', '-f', 'flv', `rtmp://127.0.0.1:${port}/live/any`],
+                            '-c:v', 'libx264', '-preset', 'ultrafast', '-g', `${pictures}`, '-f', 'flv', `rtmp://127.0.0.1:${port}/live/any`],
                  {stdio: 'ignore'});
 }
 const sine = ['-f', 'lavfi', '-i', 'sine', '-c:a', 'aac'];
@@ -49,7 +49,7 @@ test('a sender that returns with another size and without its sound is on air ag
   await zuno.waitFor('main', `document.querySelector('#pvwScreen').innerText.includes('cannot listen')`);
   other.close();
   await until(async () => (await status()).startsWith('RTMP: waiting'), 'the listener');
-  send('640x360', ...sine);
+  send('640x360', sine);
   await arrives('RTMP 640x360 H.264 + AAC');
   const preview = async () => (await zuno.evaluate('main', "invoke('multiview_state')")).preview;
   await until(async () => (await preview()).info.state === 'Ready', 'Preview has tried the port again');
@@ -58,9 +58,35 @@ test('a sender that returns with another size and without its sound is on air ag
   send('320x180');
   await arrives('RTMP 320x180 H.264');
   await moves(320);
-  send('640x360', ...sine);
+  send('640x360', sine);
   await arrives('RTMP 640x360 H.264 + AAC');
   await moves(640);
+});
+
+test('a sender that falls silent on air is named in red, and back by itself', async () => {
+  sender.kill('SIGSTOP');
+  await zuno.waitFor('main', `document.querySelector('#pgmMsg.err')?.innerText.includes('Camera has stopped sending')`);
+  sender.kill('SIGCONT');
+  await moves(640);
+  await zuno.waitFor('main', `!document.querySelector('#pgmMsg.err')`);
+});
+
+test('a picture whose key pictures are ten seconds apart never stands still', async () => {
+  send('640x360', [], 250);
+  await moves(640);
+  // What the page has buffered was once removed after 15 s, and with it all up to the next key picture.
+  const longest = await zuno.evaluate('program-0', `new Promise((done) => {
+    const video = document.querySelector('.layer video[data-live]');
+    let last = performance.now(), longest = 0;
+    const look = (now) => {
+      longest = Math.max(longest, now - last);
+      last = now;
+      video.requestVideoFrameCallback(look);
+    };
+    video.requestVideoFrameCallback(look);
+    setTimeout(() => done(Math.max(longest, performance.now() - last)), 22000);
+  })`);
+  assert.ok(longest < 4000, `it stood still for ${longest} ms`);
 });
 
 test('it stays on air when another show is opened, and lets its port go when it leaves', async () => {

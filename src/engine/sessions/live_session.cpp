@@ -56,7 +56,7 @@ bool StreamSession::look_at_sender() {
                     : trf("{} has stopped sending, the picture stands still", "{} đã ngừng gửi, hình đứng yên", cue()->display_name);
     } else if (!input.receiving && input.text.empty()) {
       note = tr("Waiting for the stream...", "Đang chờ luồng...");
-    } else if (!input.receiving || input.flawed) {
+    } else if (!input.receiving) {
       note = input.text;
     }
   }
