@@ -146,7 +146,8 @@ void look_after_mixes() {
 }
 
 void live_inputs_thread(App& app) {
-  std::map<Uuid, std::string> reported;
+  using Said = std::pair<std::string, bool>;  // and whether data comes: both make up the input's health
+  std::map<Uuid, Said> reported;
   for (;;) {
     std::this_thread::sleep_for(2s);
     if (app.exiting) return;
@@ -155,14 +156,15 @@ void live_inputs_thread(App& app) {
       std::erase_if(streams, [](const CuePtr& cue) { return cue->kind != SourceKind::Stream; });
       end_unused_receivers(app, streams);
       look_after_mixes();
-      std::map<Uuid, std::string> texts;
+      std::map<Uuid, Said> all;
       std::vector<CuePtr> changed;
       for (const CuePtr& cue : streams) {
-        const std::string& text = texts[cue->id] = get_live_input_status(live_key(*cue)).text;
+        const LiveInputStatus status = get_live_input_status(live_key(*cue));
+        const Said& said = all[cue->id] = {status.text, status.receiving};
         const auto before = reported.find(cue->id);
-        if (before == reported.end() || before->second != text) changed.push_back(cue);
+        if (before == reported.end() || before->second != said) changed.push_back(cue);
       }
-      reported = std::move(texts);
+      reported = std::move(all);
       if (!changed.empty()) spawn_input_check(app, std::move(changed));
     });
   }
