@@ -303,7 +303,8 @@ const ZunoPicture = (() => {
     for (const mark of Object.keys(fresh.dataset)) delete fresh.dataset[mark];
     Object.assign(fresh.dataset, video.dataset);
     fresh.style.cssText = video.style.cssText;
-    for (const name of ['loop', 'muted', 'volume', 'defaultPlaybackRate', 'currentTime']) fresh[name] = video[name];
+    for (const name of ['loop', 'defaultPlaybackRate', 'currentTime']) fresh[name] = video[name];
+    moveFader(fresh);
     await firstPicture(fresh);
     if (!video.isConnected) {
       fresh.removeAttribute('src');
