@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/numbers.h"
+#include "base/strings.h"
 
 namespace zuno {
 
@@ -21,7 +22,8 @@ RecoveryBudget::Answer RecoveryBudget::ask(Clock::time_point now) {
 
 unsigned parse_recover_budget(const char* text) {
   constexpr unsigned usual = 3;
-  return text ? static_cast<unsigned>(read_unsigned(text).value_or(usual)) : usual;
+  if (!text || trimmed(text) != text) return usual;
+  return static_cast<unsigned>(read_unsigned(text).value_or(usual));
 }
 
 }  // namespace zuno

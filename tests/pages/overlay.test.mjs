@@ -33,7 +33,8 @@ test('an edited layout and volume reach an overlay on air without a reload', asy
   await overlay("window.before = document.querySelector('video'); 0");
   await setSlots(video(30, {zoom: 0.25, x: 0.5}));
   await waitFor("before.style.transform.includes('scale(0.25')");
-  assert.deepEqual(await overlay("[document.querySelector('video') === before, before.volume]"), [true, 0.3]);
+  await waitFor('Math.abs(before.volume - 0.3) < 0.001');  // it fades there, so that nothing clicks
+  assert.equal(await overlay("document.querySelector('video') === before"), true);
   await setSlots();
   await waitFor("!document.querySelector('video') && before.readyState === 0");
 });
