@@ -19,22 +19,29 @@ function measureRows() {
 let rows = null;  // {columns, row, gap, pad, shown: rows that are seen at once}
 
 export function fitRows() {
-  const list = $('cueList'), byHand = LS.get('split.bottom'), line = 1.8 * rootSize();
+  const list = $('cueList'), line = 1.8 * rootSize();
   if (list.hidden) return;
   rows = measureRows();
-  const { columns, row, gap, pad } = rows, needed = Math.ceil(countInputs() / columns);
-  const heightOf = count => count * (row + gap) - gap + 2 * pad;
+  const { columns, row, gap, pad } = rows;
+  const heightOf = count => Math.ceil(count / columns) * (row + gap) - gap + 2 * pad;
   const fitting = room => Math.max(1, Math.floor((room - 2 * pad + gap) / (row + gap)));
 
-  // The list is chosen to save room.
-  const room = mostRoom(), wanted = !needed || tileSize() === 'list' ? 0
-    : heightOf(needed) <= room ? heightOf(needed) : heightOf(fitting(room - line)) + line;
+  // A filter moves nothing on the stage. The compact list is chosen to save room.
+  const count = S.show.cues.length, most = mostRoom();
+  const wanted = !count || tileSize() === 'list' ? 0
+    : heightOf(count) <= most ? heightOf(count) : heightOf(fitting(most - line) * columns) + line;
   const around = $('inputsPanel').parentNode.offsetHeight + 0.6 * rootSize() - listRoom();
   document.querySelector('.page').style.setProperty('--rows', (wanted ? Math.ceil(around + wanted) : 0) + 'px');
 
-  const all = heightOf(needed) <= listRoom();
-  rows.shown = fitting(listRoom() - (all ? 0 : line));
-  list.style.maxHeight = byHand ? '' : Math.ceil(heightOf(rows.shown)) + 'px';
+  // Where the rows take as much as "More room" would give, as in layout.css, it has nothing to do.
+  const share = innerHeight * (innerHeight > 950 ? 0.5 : 0.48);
+  setHidden($('btnExpand'), !LS.get('split.bottom') && around + wanted >= share);
+
+  const room = listRoom(), all = heightOf(countInputs()) <= room;
+  rows.shown = fitting(room - (all ? 0 : line));
+  // The tile for adding stands behind the last input.
+  const whole = LS.get('split.bottom') || heightOf(countInputs() + 1) <= room;
+  list.style.maxHeight = whole ? '' : Math.ceil(heightOf(rows.shown * columns)) + 'px';
   setHidden($('moreInputs'), all);
   countMore();
 }
