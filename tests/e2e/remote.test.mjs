@@ -89,6 +89,12 @@ test('black and back, and a picture of Program in a file', async () => {
     await invoke('cast_set', { config, clearKeys: null });`);
   assert.deepEqual(await run('Snapshot', '', 'a/b: 1.jpg.jpg'), [200, 'Function completed successfully.']);
   assert.match(execFileSync('identify', [path.join(folder, 'a_b_ 1.jpg')], {encoding: 'utf8'}), / JPEG /);
+
+  // Only what Snapshot has written itself is replaced.
+  fs.writeFileSync(path.join(folder, 'wedding.jpg'), 'of another day');
+  for (let time = 0; time < 2; ++time) await run('Snapshot', '', 'wedding');
+  assert.equal(fs.readFileSync(path.join(folder, 'wedding.jpg'), 'utf8'), 'of another day');
+  assert.deepEqual(fs.readdirSync(folder).filter((name) => name.startsWith('wedding')).sort(), ['wedding (2).jpg', 'wedding.jpg']);
 });
 
 test('a web page in Preview cannot drive the show', async () => {

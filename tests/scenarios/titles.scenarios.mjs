@@ -5,8 +5,5 @@ export const steady = {
   designer: {samples: [photo]},
   kf: {},
   vtime: {samples: ['video/v1080p30_h264.mp4']},
-};
-
-export const measuring = {
   score: {samples: [photo]},
 };

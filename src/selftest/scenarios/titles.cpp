@@ -76,12 +76,6 @@ bool open_title_dialog(Step& step, const CuePtr& cue, std::string_view more, std
   return photograph_console(step, file) && open;
 }
 
-Result<> run_function(Step& step, std::string_view name, std::string_view value, std::chrono::milliseconds pause) {
-  TRY(step.app.functions.run(name, "", value));
-  std::this_thread::sleep_for(pause);
-  return {};
-}
-
 }  // namespace
 
 Result<> title_templates(Step& step) {
@@ -206,25 +200,27 @@ Result<> scoreboard(Step& step) {
   const CuePtr title = TRY(add_title(step, "Score",
       "{template:'scoreboard',team1:'HÀ NỘI',team2:'SÀI GÒN',position:'top',minutes:10,seconds:0,bg:'transparent'}"));
   TRY(overlay_on(step, 1, title));
+  using Clock = std::chrono::steady_clock;
+  const auto call = [&](std::string_view name, std::string_view value = "") { return step.app.functions.run(name, "", value); };
+  for (std::string_view team : {"1", "1", "2"}) TRY(call("ScoreUp", team));
+  TRY(call("ScoreDown", "2"));
+  TRY(call("SetCountdown", "00:30"));
+  const auto asked = Clock::now();
+  TRY(call("StartCountdown"));
+  const auto started = Clock::now();
   std::this_thread::sleep_for(2s);
-
-  struct Call {
-    std::string_view name, value;
-    std::chrono::milliseconds pause;
-  };
-  for (const Call& call : {Call{"ScoreUp", "1", 400ms}, Call{"ScoreUp", "1", 400ms}, Call{"ScoreUp", "2", 400ms},
-                           Call{"ScoreDown", "2", 400ms}, Call{"SetCountdown", "00:05", 400ms}, Call{"StartCountdown", "", 2200ms}}) {
-    TRY(run_function(step, call.name, call.value, call.pause));
-  }
   TRY(see_program(step, "running.jpg"));
-  TRY(run_function(step, "PauseCountdown", "", 800ms));
+  const auto stopping = Clock::now();
+  TRY(call("PauseCountdown"));
+  const std::chrono::duration<double> longest = Clock::now() - asked, shortest = stopping - started;
   const CuePtr stored = step.app.shared->find_cue(title->id);
   if (!stored || !stored->title) return fail("title");
   const Json &score1 = (*stored->title)["score1"], &score2 = (*stored->title)["score2"], &timer = (*stored->title)["timer"];
-  const double left = timer["ms"].number_or(-1);
-  step.check(score1 == Json("2") && score2 == Json("0") && timer["running"] == Json(false) && left >= 1500 && left <= 3500,
-             "diem: {} - {}; dong ho: dang chay {}, con {:.1f} s (dat 5 s, chay ~2.6 s)", score1.dump(), score2.dump(),
-             timer["running"].dump(), left / 1000);
+  const double ran = 30 - timer["ms"].number_or(-1) / 1000;
+  step.check(score1 == Json("2") && score2 == Json("0") && timer["running"] == Json(false) && ran > shortest.count() - 0.1 &&
+                 ran < longest.count() + 0.1,
+             "diem: {} - {}; dong ho: dang chay {}, da chay {:.2f} s ({:.2f} den {:.2f} s)", score1.dump(), score2.dump(),
+             timer["running"].dump(), ran, shortest.count(), longest.count());
   TRY(see_program(step, "paused.jpg"));
   step.note("hop thoai: {}", open_title_dialog(step, title, "", "dialog.jpg"));
   return {};
