@@ -1,5 +1,6 @@
 #include "titles/gt_document.h"
 
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <array>
@@ -20,6 +21,8 @@ namespace {
 
 // Designs nest their layers; nobody nests them this deep.
 constexpr size_t deepest = 10'000;
+// Objects and animations. Designs have some hundreds; drawing a page of a hundred thousand would hold a core for minutes.
+constexpr size_t most_parts = 10'000;
 
 constexpr std::array<std::string_view, 8> object_kinds = {"Rectangle", "RoundedRectangle", "Ellipse", "Triangle",
                                                           "TextBlock", "Text3D",           "Ticker",  "Image"};
@@ -132,6 +135,9 @@ class GtReader {
 
   Result<GtDocument> read() {
     for (;;) {
+      if (document_.objects.size() + document_.animations.size() > most_parts) {
+        return fail(fmt::format("the GT title has more than {} objects and animations", most_parts));
+      }
       switch (TRY(xml_.next())) {
         case XmlReader::Piece::Start:
           begin(true);

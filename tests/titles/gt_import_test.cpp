@@ -86,12 +86,15 @@ TEST(GtImport, ManyObjectsShareAPicture) {
 
 TEST(GtImport, SaysWhatIsWrong) {
   TemporaryFolder folder;
+  std::string many = "<Composition>";
+  for (int i = 0; i <= 10'000; ++i) many += "<Ellipse/>";
   struct Case {
     std::string bytes, reason;
   };
   for (const Case& c : {Case{make_zip({{"a.png", "x"}}), "document.xml is missing - not a GT Designer title"},
                         Case{"", "not a GT title (no Composition)"},
                         Case{"<Composition Width='0'/>", "not a GT title (no Composition)"},
+                        Case{many + "</Composition>", "the GT title has more than 10000 objects and animations"},
                         Case{"<Composition><Rectangle Fill='red' Visible='False'/></Composition>",
                              "the GT title has no supported objects (text, shapes, images)"}}) {
     std::ofstream(folder.path() / "a.gtzip") << c.bytes;
