@@ -8,9 +8,11 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "commands/commands.h"
 #include "commands/inputs.h"
 #include "control/playlist.h"
+#include "control/triggers.h"
 #include "engine/requests.h"
 #include "media/pdf_planning.h"
 #include "model/atomic_file.h"
@@ -68,8 +70,16 @@ void leave_documents(const ShowFile& old) {
   }
 }
 
-Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
+// What the old show has set going would act on the inputs of the new one.
+void end_what_runs(App& app) {
   stop_playlist();
+  drop_waiting_triggers();
+  run_blocking([&app] {  // the console stops them; it may be what has asked for the new show
+    if (auto stopped = app.functions.run("ScriptStopAll", "", ""); !stopped) log_warn("zuno", "{}", stopped.error().full());
+  });
+}
+
+Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
   ShowFile old = new_empty_show();
   {
     auto show = app.shared->show.lock();
@@ -77,6 +87,7 @@ Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
     old.outputs = show->outputs;
     std::swap(*show, old);
   }
+  end_what_runs(app);
   leave_documents(old);
   app.shared->show_path.lock()->reset();
   app.shared->autosave_and_emit_show();
@@ -88,7 +99,6 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
   bool is_wanted = false;
-  stop_playlist();  // it would go on with the new show's entries
   {
     auto show = app.shared->show.lock();
     is_wanted = number > current_show;
@@ -101,6 +111,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
     return fail(trf("{} took too long: another show has been opened since",
                     "{} mở quá lâu: đã có show khác được mở", path));
   }
+  end_what_runs(app);
   leave_documents(loaded);
   remember_show_path(app, number, path);
   // The new show is announced and saved also when a screen cannot be made: console and disk must not keep the

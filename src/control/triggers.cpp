@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <map>
+#include <mutex>
 
 #include "base/log.h"
 #include "base/ordered_tasks.h"
@@ -12,6 +14,7 @@
 #include "base/thread.h"
 #include "base/worker_pool.h"
 #include "engine/requests.h"
+#include "output/channels.h"
 #include "output/overlays.h"
 
 namespace zuno {
@@ -37,12 +40,18 @@ class Run {
 };
 
 struct Job {
-  std::string cue_name;
+  CuePtr cue;
   Trigger trigger;
   std::optional<uint64_t> window;
   bool swapped = false;
   std::shared_ptr<Run> run = {};
+  Clock::time_point began = {};
 };
+
+void warn_of_loop() {
+  log_warn(target, "{}", tr("Triggers skipped: too many running (loop?)",
+                            "Bỏ qua trigger: đang chạy quá nhiều (vòng lặp?)"));
+}
 
 std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueEvent>& events) {
   std::vector<Job> jobs;
@@ -51,7 +60,7 @@ std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueE
     if (cue == cues.end()) continue;
     for (const Trigger& trigger : (*cue)->triggers) {
       if (trigger.event != event.event || is_blank(trigger.function)) continue;
-      jobs.push_back({(*cue)->display_name, trigger, event.window, event.swapped});
+      jobs.push_back({*cue, trigger, event.window, event.swapped});
       jobs.back().trigger.delay_ms = std::min(trigger.delay_ms, longest_delay_ms);
     }
   }
@@ -79,13 +88,72 @@ bool is_camera_on_air(App& app, std::string_view camera) {
   });
 }
 
+// What a function does to an overlay slot (0 to 7); none when it does nothing to a single one.
+struct SlotChange {
+  size_t slot = 0;
+  bool off = false;
+};
+std::optional<SlotChange> slot_change(const Trigger& trigger) {
+  constexpr std::string_view family = "overlayinput";
+  const std::string name = lower_ascii(trimmed(trigger.function));
+  if (!name.starts_with(family) || name.size() == family.size()) return {};
+  const char digit = name[family.size()];
+  const std::string_view suffix = std::string_view(name).substr(family.size() + 1);
+  if (digit < '1' || digit > '8') return {};
+  return SlotChange{static_cast<size_t>(digit - '1'), suffix == "off" || suffix == "out"};
+}
+
+bool stands_in_slot(App& app, const Job& job, size_t slot) {
+  return std::ranges::any_of(list_channels(app), [&](const ChannelPtr& channel) {
+    const OverlaySlots slots = get_overlay_slots(*channel, false);
+    return channel->window_number == job.window && slots[slot] && slots[slot]->cue_id == job.cue->id;
+  });
+}
+
+// Two inputs that cut to each other would flash, which is dangerous for some people: after ten takes within a second
+// triggers take nothing more until they have not tried to for a second.
+class TakeLimit {
+ public:
+  bool allows(const Trigger& trigger) {
+    constexpr size_t most = 10;
+    constexpr std::string_view direct[] = {"cutdirect", "activeinput", "fadedirect", "quickplay"};
+    const std::string_view name = trimmed(trigger.function);
+    const bool is_direct = std::ranges::find(direct, lower_ascii(name)) != std::end(direct);
+    if (!is_direct && !transition_named(name)) return true;
+    std::lock_guard held(lock_);
+    const auto now = Clock::now();
+    if (!tried_.empty() && now - tried_.back() >= 1s) closed_ = false;
+    while (!tried_.empty() && now - tried_.front() >= 1s) tried_.pop_front();
+    tried_.push_back(now);
+    if (closed_ || tried_.size() <= most) return !closed_;
+    closed_ = true;
+    warn_of_loop();
+    return false;
+  }
+
+ private:
+  std::mutex lock_;
+  std::deque<Clock::time_point> tried_;
+  bool closed_ = false;
+};
+
+void drop_shows_before(const Job& off, size_t slot);
+
 void run_job(App& app, const Job& job) {
+  static auto& takes = *new TakeLimit;
   const Trigger& trigger = job.trigger;
   const std::string_view camera = trimmed(trigger.input);
   if (job.swapped && recalls(trigger, camera) && is_camera_on_air(app, camera)) return;
+  const auto change = slot_change(trigger);
+  if (change && change->off) {
+    // An overlay that hides itself must not take off what stands in its place by now.
+    if (trigger.event == "ovlIn" && !stands_in_slot(app, job, change->slot)) return;
+    drop_shows_before(job, change->slot);
+  }
+  if (!takes.allows(trigger)) return;
   if (auto done = app.functions.run(trimmed(trigger.function), trigger.input, trigger.value, job.window); !done) {
     log_warn(target, "{}",
-             trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue_name, trigger.function,
+             trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue->display_name, trigger.function,
                  done.error().full()));
   }
 }
@@ -97,10 +165,17 @@ class Timetable {
   void add(Clock::time_point began, std::vector<Job> jobs) {
     std::lock_guard held(lock_);
     for (Job& job : jobs) {
+      job.began = began;
       const auto due = began + std::chrono::milliseconds(job.trigger.delay_ms);
       waiting_.emplace(due, std::move(job));
     }
     changed_.notify_one();
+  }
+
+  template <class Test>
+  void drop(Test test) {
+    std::lock_guard held(lock_);
+    std::erase_if(waiting_, [&](const auto& entry) { return test(entry.second); });
   }
 
   void work(App& app) {
@@ -128,13 +203,19 @@ Timetable& timetable() {
   return only;
 }
 
+// An input that has taken a slot off does not put there later what it was to show before.
+void drop_shows_before(const Job& off, size_t slot) {
+  timetable().drop([&](const Job& job) {
+    const auto change = slot_change(job.trigger);
+    return job.cue->id == off.cue->id && job.window == off.window && job.began < off.began && change &&
+           change->slot == slot && !change->off;
+  });
+}
+
 void dispatch(App& app, Clock::time_point began, const std::vector<CueEvent>& events) {
   std::vector<Job> jobs = jobs_of(app.shared->cues(), events);
   if (jobs.empty()) return;
-  if (!Run::has_room()) {
-    return log_warn(target, "{}", tr("Triggers skipped: too many running (loop?)",
-                                     "Bỏ qua trigger: đang chạy quá nhiều (vòng lặp?)"));
-  }
+  if (!Run::has_room()) return warn_of_loop();
   auto run = std::make_shared<Run>();
   for (Job& job : jobs) job.run = run;
   timetable().add(began, std::move(jobs));
@@ -169,6 +250,10 @@ void run_triggers(App& app, std::vector<CueEvent> events) {
   if (events.empty()) return;
   run_for_sender("triggers",
                  [&app, began = Clock::now(), events = std::move(events)] { dispatch(app, began, events); });
+}
+
+void drop_waiting_triggers() {
+  timetable().drop([](const Job&) { return true; });
 }
 
 void start_triggers(App& app, EngineServices& services) {

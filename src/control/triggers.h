@@ -22,5 +22,7 @@ struct CueEvent {
 };
 // Runs the triggers of these events, each after its delay. Never waits.
 void run_triggers(App& app, std::vector<CueEvent> events);
+// Those that still wait belong to a show that is being closed.
+void drop_waiting_triggers();
 
 }  // namespace zuno

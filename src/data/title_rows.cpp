@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <chrono>
+#include <condition_variable>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <set>
 #include <thread>
 
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "data/data_source.h"
 #include "titles/title_change.h"
 #include "titles/title_functions.h"
@@ -22,13 +26,30 @@ using Clock = std::chrono::steady_clock;
 
 std::string source_of(const Cue& cue) { return cue.title ? (*cue.title)["data"]["source"].text_or("") : ""; }
 
-Result<DataTable> read_table(App& app, std::string_view source) {
+using TablePtr = std::shared_ptr<const DataTable>;
+
+// The tables as last read, by the id of their source.
+struct LastTable {
+  DataSource source;
+  TablePtr table;
+  bool is_awaited = false;  // a step has gone on without the present reading
+};
+Guarded<std::map<std::string, LastTable>>& last_tables() {
+  static auto& all = *new Guarded<std::map<std::string, LastTable>>;
+  return all;
+}
+
+Result<DataSource> find_source(App& app, std::string_view id) {
   const std::vector<DataSource> sources = app.shared->show.lock()->data_sources;
-  const auto found = std::ranges::find(sources, source, &DataSource::id);
-  if (found == sources.end()) {
-    return fail(tr("The data source of this title no longer exists", "Nguồn dữ liệu của title này không còn"));
-  }
-  return load_data_source(*found);
+  const auto found = std::ranges::find(sources, id, &DataSource::id);
+  if (found != sources.end()) return *found;
+  return fail(tr("The data source of this title no longer exists", "Nguồn dữ liệu của title này không còn"));
+}
+
+Result<TablePtr> read_table(const DataSource& source) {
+  auto table = std::make_shared<const DataTable>(TRY(load_data_source(source)));
+  (*last_tables().lock())[source.id] = {source, table};
+  return table;
 }
 
 // A table can hold megabytes: the title gets the columns that it shows.
@@ -56,8 +77,7 @@ Json used_columns(const DataTable& table, const Json& title) {
 }
 
 // Every title of the source, or only one, goes to that row, or by `delta` further; 0 reads its row again.
-Result<> show_rows(App& app, const std::string& source, const CuePtr& only, int delta, const Json& row) {
-  const DataTable table = TRY(read_table(app, source));
+Result<> show_rows(App& app, const DataTable& table, const std::string& source, const CuePtr& only, int delta, const Json& row) {
   Result<> done;
   for (const CuePtr& cue : app.shared->cues()) {
     if (source_of(*cue) != source || (only && cue->id != only->id)) continue;
@@ -68,6 +88,52 @@ Result<> show_rows(App& app, const std::string& source, const CuePtr& only, int 
   return done;
 }
 
+Result<> read_and_show(App& app, const std::string& source) {
+  const TablePtr table = TRY(read_table(TRY(find_source(app, source))));
+  return show_rows(app, *table, source, nullptr, 0, {});
+}
+
+// Whoever steps does not wait for a server that hangs: after a second the table as last read will do, and the new one
+// corrects the titles when it comes.
+Result<TablePtr> table_for_step(App& app, const std::string& id) {
+  const DataSource source = TRY(find_source(app, id));
+  LastTable last = (*last_tables().lock())[id];
+  if (last.source != source) last = {};
+  if (last.table && last.is_awaited) return last.table;
+  if (!last.table) return read_table(source);
+
+  struct Answer {
+    std::mutex lock;
+    std::condition_variable ended;
+    std::optional<Result<TablePtr>> table;
+    bool is_late = false;
+  };
+  auto reading = std::make_shared<Answer>();
+  run_blocking([&app, source, reading] {
+    auto table = read_table(source);
+    {
+      std::lock_guard held(reading->lock);
+      if (!reading->is_late) {
+        reading->table = std::move(table);
+        return reading->ended.notify_all();
+      }
+    }
+    (*last_tables().lock())[source.id].is_awaited = false;
+    const Result<> done = table ? show_rows(app, **table, source.id, nullptr, 0, {}) : std::unexpected(table.error());
+    report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}}, done);
+  });
+  std::unique_lock held(reading->lock);
+  if (reading->ended.wait_for(held, 1s, [&] { return reading->table.has_value(); })) return *reading->table;
+  reading->is_late = true;
+  (*last_tables().lock())[id].is_awaited = true;
+  return last.table;
+}
+
+Result<> step_titles(App& app, const std::string& source, const CuePtr& only, int delta, const Json& row) {
+  const TablePtr table = TRY(table_for_step(app, source));
+  return show_rows(app, *table, source, only, delta, row);
+}
+
 Result<> change_row(App& app, const CuePtr& cue, int delta, const Json& row) {
   std::set<std::string> sources;
   for (const CuePtr& each : cue ? std::vector{cue} : app.shared->cues()) sources.insert(source_of(*each));
@@ -75,7 +141,7 @@ Result<> change_row(App& app, const CuePtr& cue, int delta, const Json& row) {
   Result<> done;
   if (sources.empty()) done = fail(tr("No title is filled from a table", "Không có title nào lấy dữ liệu từ bảng"));
   for (const std::string& source : sources) {
-    if (const auto shown = show_rows(app, source, cue, delta, row); !shown) done = shown;
+    if (const auto shown = step_titles(app, source, cue, delta, row); !shown) done = shown;
   }
   const Json id = cue ? Json(cue->id.text()) : Json();
   return report_title_change("title-row", {{"id", id}, {"delta", delta}, {"row", row}}, done);
@@ -105,7 +171,7 @@ Guarded<std::map<std::string, Reading>>& readings() {
 
 // A source that hangs holds up no other. One that fails is reported once, until it works again.
 void read_again(App& app, const std::string& source) {
-  const auto done = show_rows(app, source, nullptr, 0, {});
+  const auto done = read_and_show(app, source);
   bool was_failing;
   {
     const auto all = readings().lock();

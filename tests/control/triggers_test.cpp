@@ -9,6 +9,7 @@
 #include "base/channel.h"
 #include "control/shortcuts.h"
 #include "engine/requests.h"
+#include "output/channels.h"
 #include "temporary_folder.h"
 
 namespace zuno {
@@ -24,6 +25,7 @@ class Triggers : public testing::Test {
   void SetUp() override {
     setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
     app_ = new App;  // the triggers' thread lives as long as the program
+    app_->outputs = std::make_shared<OutputChannels>();
     app_->engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender,
                                                   [](uint64_t ch) { return ch; }, board_);
     for (const char* name : {"Say", "PTZRecall"}) {
@@ -35,7 +37,10 @@ class Triggers : public testing::Test {
     }
     start_triggers(*app_, services_);
   }
-  void TearDown() override { app_->exiting = true; }
+  void TearDown() override {
+    drop_waiting_triggers();
+    app_->exiting = true;
+  }
 
   CuePtr add_cue(std::vector<Trigger> triggers) {
     auto cue = std::make_shared<Cue>();
@@ -151,6 +156,52 @@ TEST_F(Triggers, ThatWaitAreLimited) {
   while (calls_.lock()->size() < 8 && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
   std::this_thread::sleep_for(50ms);  // a ninth would come now
   EXPECT_EQ(calls_.lock()->size(), 8u);
+}
+
+TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenItOff) {
+  app_->functions.add_family("OverlayInput", [this](const FunctionCall& call) -> Result<> {
+    calls_.lock()->push_back(call.name);
+    return {};
+  });
+  const CuePtr cue = add_cue({{"in", "OverlayInput1In", "", "", 150}, {"in", "OverlayInput2In", "", "", 150},
+                              {"out", "OverlayInput1Off", "", "", 0},
+                              {"out", "OverlayInput1In", "", "", 150},  // of the same moment: meant to follow
+                              {"ovlIn", "OverlayInput3Off", "", "", 0}});
+  publish({{cue, nullptr}});
+  publish({{nullptr, nullptr}});
+  run_triggers(*app_, {{cue->id, "ovlIn", 10}});  // another stands in that slot by now
+  std::this_thread::sleep_for(400ms);
+  EXPECT_THAT(calls(), ElementsAre("OverlayInput1Off", "OverlayInput2In", "OverlayInput1In"));
+}
+
+TEST_F(Triggers, GoWithTheirShow) {
+  const CuePtr cue = add_cue({{"in", "Say", "", "late", 1000}, {"in", "Say", "", "now", 0}});
+  publish({{cue, nullptr}});
+  ASSERT_THAT(calls(), ElementsAre("Say now"));
+  drop_waiting_triggers();
+  std::this_thread::sleep_for(1200ms);
+  EXPECT_THAT(calls(), IsEmpty());
+}
+
+TEST_F(Triggers, NeverFlash) {
+  std::atomic<int> takes = 0;
+  const CuePtr a = add_cue({{"in", "CutDirect", "b", "", 0}}), b = add_cue({{"in", "CutDirect", "a", "", 0}});
+  app_->functions.add("CutDirect", [&](const FunctionCall& call) -> Result<> {
+    ++takes;
+    publish({{call.input == "a" ? a : b, nullptr}});
+    return {};
+  });
+  const auto takes_come_to = [&](int count) {
+    const auto end = std::chrono::steady_clock::now() + 20s;
+    while (takes < count && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
+    std::this_thread::sleep_for(1200ms);  // one more would come now
+    EXPECT_EQ(takes, count);
+  };
+  publish({{a, nullptr}});
+  takes_come_to(10);
+  publish({{nullptr, nullptr}});
+  publish({{a, nullptr}});  // after a quiet second they take again
+  takes_come_to(20);
 }
 
 TEST_F(Triggers, KeysRunAllTheirFunctions) {

@@ -108,6 +108,15 @@ test('a server that fails costs one notice, and its last texts stay', async () =
   assert.ok(await console_(titleText('one')));
   answer = headlines('back again');
   await reached(titleText('back again'));
+
+  // A step does not wait for a server that hangs; what it says in the end corrects the title.
+  const held = [];
+  answer = (response) => held.push(response);
+  await console_("invoke('function_run', {function: 'DataSourceNextRow', input: '', value: ''})");
+  await reached(titleText('two'));
+  answer = (response) => response.end(JSON.stringify({items: [{headline: 'one'}, {headline: 'two, at last'}]}));
+  held.forEach(answer);
+  await reached(titleText('two, at last'));
 });
 
 test('a click puts a comment on air, whatever it holds; a lost line is taken up again', async () => {
