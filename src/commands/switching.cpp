@@ -89,19 +89,24 @@ bool keep_in_cue(Cue& cue, const VideoOp& op) {
 }
 
 // Changes what the show holds of an input whose slider moves, many times a second: the show that holds the last of those
-// changes is announced, and no TAKE waits for it. `change` answers whether it has changed anything.
+// changes is announced, and no TAKE waits for it. The engine hears of each, or Preview's own copy would come on air as it
+// was. `change` answers whether it has changed anything.
 Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<bool(Cue&)>& change) {
-  bool changed = false;
+  request::CueUpdated update;
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
     if (stored != show->cues.end()) {
       auto cue = std::make_shared<Cue>(**stored);
-      changed = change(*cue);
-      if (changed) *stored = std::move(cue);
+      if (change(*cue)) {
+        if (cue->muted != (*stored)->muted) update.muted = cue->muted;
+        if (cue->loop_video != (*stored)->loop_video) update.looped = cue->loop_video;
+        update.cue = *stored = std::move(cue);
+      }
     }
   }
-  if (!changed) return Json();
+  if (!update.cue) return Json();
+  app.engine->send(std::move(update));
   static std::atomic<uint64_t> last_change{0};
   return Rest{[&app, number = ++last_change]() -> Result<CommandAnswer> {
                 if (number == last_change) app.shared->autosave_and_emit_show();
@@ -120,9 +125,8 @@ Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
   return keep_slider(app, *id, [&](Cue& cue) { return keep_in_cue(cue, op); });
 }
 
-// The sound of a web page on Program, at once and for the next time.
+// The sound of a web page, at once on every Program that shows it, and for the next time.
 Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
-  const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto id = TRY(args.get<Uuid>("cue"));
   const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
   const auto muted = TRY(args.get<bool>("muted"));
@@ -132,20 +136,17 @@ Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
     cue.muted = muted;
     return true;
   };
-  const ChannelPtr channel = get_channel(app, ch);
-  bool on_program = false;
-  {
-    auto state = channel->state.lock();
-    if (state->program_cue && state->program_cue->id == id) {
-      auto played = std::make_shared<Cue>(*state->program_cue);
-      on_program = change(*played);
-      state->program_cue = std::move(played);
+  for (const ChannelPtr& channel : list_channels(app)) {
+    bool changed = false;
+    {
+      auto state = channel->state.lock();
+      if (state->program_cue && state->program_cue->id == id) {
+        auto played = std::make_shared<Cue>(*state->program_cue);
+        changed = change(*played);
+        state->program_cue = std::move(played);
+      }
     }
-  }
-  if (on_program) {
-    set_web_page_volume(*channel);
-    app.engine->send(request::VideoControl{VideoVolume{static_cast<float>(volume)}, ch, true});
-    app.engine->send(request::VideoControl{VideoMute{muted}, ch, true});
+    if (changed) set_web_page_volume(*channel);
   }
   return keep_slider(app, id, change);
 }
@@ -154,11 +155,6 @@ Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
 Result<CommandAnswer> set_input_volume(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<Uuid>("id"));
   const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
-  const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
-  for (const ChannelSnapshot& channel : state->channels) {
-    const bool on_program = channel.program && channel.program->cue && channel.program->cue->id == id;
-    if (on_program) app.engine->send(request::VideoControl{VideoVolume{static_cast<float>(volume)}, channel.ch, true});
-  }
   for (const ChannelPtr& channel : list_channels(app)) {
     change_overlays(*channel, id, [&](OverlayItem& item) { item.volume = volume; });
   }

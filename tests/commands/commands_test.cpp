@@ -37,7 +37,7 @@ class Commands : public testing::Test {
     auto requests = make_channel<PostedRequest>();
     requests_ = std::move(requests.receiver);
     app_->engine = std::make_shared<EngineHandle>(
-        std::move(requests.sender), [](uint64_t ch) { return 10 + ch; }, std::make_shared<EngineBoard>());
+        std::move(requests.sender), [](uint64_t ch) { return 10 + ch; }, board_);
     app_->outputs = std::make_shared<OutputChannels>();
     for (uint64_t ch = 0; ch < 2; ++ch) {
       app_->outputs->append(std::make_shared<OutputChannel>(*app_, 10 + ch, ch, false));
@@ -108,6 +108,7 @@ class Commands : public testing::Test {
 
   App* app_ = nullptr;
   fs::path folder_;
+  std::shared_ptr<EngineBoard> board_ = std::make_shared<EngineBoard>();
   Receiver<PostedRequest> requests_;
   Guarded<std::vector<EngineRequest>> sent_;
   Guarded<CuePtr> preview_;
@@ -273,6 +274,16 @@ TEST_F(Commands, LoopMuteAndVolumeStayWithTheCue) {
   EXPECT_EQ(sent<request::VideoControl>().size(), 3u);
 }
 
+TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
+  const CuePtr page = add_cue({.kind = SourceKind::Canva});
+  run("web_audio", R"({"ch":0,"volume":100,"muted":true,"cue":")" + page->id.text() + "\"}");
+  run("input_volume", R"({"volume":30,"id":")" + page->id.text() + "\"}");
+  const auto told = sent<request::CueUpdated>();
+  ASSERT_EQ(told.size(), 2u);
+  EXPECT_EQ(told[0].muted, true);
+  EXPECT_EQ(told[1].cue->volume, 30);
+}
+
 TEST_F(Commands, InputsMoveAndGoAndTheConsoleHearsTheReason) {
   for (const char* name : {"A", "B", "C", "D"}) add_cue({.display_name = name});
   const auto id = [&](size_t at) { return app_->shared->cues()[at]->id.text(); };
@@ -349,6 +360,24 @@ TEST_F(Commands, TheInputViewTellsWhatToDraw) {
   EXPECT_EQ(picture(camera)["label"], Json("Cam"));
   EXPECT_EQ((*picture(view)["items"].as_array())[0]["render"]["type"], Json("camera"));
   EXPECT_EQ(error("input_view_data", R"({"id":"00000000-0000-4000-8000-000000000001"})"), "cue");
+}
+
+TEST_F(Commands, ADeckOnBothBusesIsShownAtThePageOfTheBusThatIsAskedFor) {
+  const CuePtr deck = add_cue({.kind = SourceKind::PowerPoint, .source = "/a.pptx", .display_name = "Deck"});
+  const auto at = [&](uint32_t slide) {
+    SessionInfo info;
+    info.item_index = slide;
+    info.thumbnails = {"/1.png", "/2.png", "/3.png"};
+    return BusState{deck, info, RenderNone{}};
+  };
+  auto state = std::make_shared<EngineSnapshot>();
+  state->channels.push_back({.ch = 0, .preview = at(3), .program = at(2)});
+  *board_->latest.lock() = state;
+  const auto picture = [&](const std::string& bus) {
+    return std::get<Json>(*run("input_view_data", R"({"id":")" + deck->id.text() + R"(","ch":0)" + bus + "}"))["picture"]["path"];
+  };
+  EXPECT_EQ(picture(""), Json("/2.png"));
+  EXPECT_EQ(picture(R"(,"bus":"pvw")"), Json("/3.png"));
 }
 
 TEST(InputView, FillsMostOfTheConsolesMonitor) {

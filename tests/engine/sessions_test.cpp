@@ -137,6 +137,25 @@ TEST_F(Sessions, an_input_muted_while_it_waits_is_silent_on_air) {
   EXPECT_TRUE(video_on().muted);
 }
 
+TEST_F(Sessions, what_is_muted_on_air_is_silent_when_preview_brings_it_back) {
+  start(1);
+  const auto film = video("a.mp4"), page = cue(SourceKind::Canva, "https://example.org/");
+  for (const auto& input : {film, page}) {
+    put_on_air(input);
+    load(input);
+    ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
+    auto edited = std::make_shared<Cue>(*input);
+    edited->muted = true;
+    edited->volume = 30;
+    send(request::CueUpdated{edited, true});
+    send(request::EndProgram{0});
+    take();
+    ASSERT_TRUE(eventually([&] { return query().program.has_value(); }));
+    EXPECT_TRUE(query().program->cue->muted);
+    EXPECT_EQ(query().program->cue->volume, 30);
+  }
+}
+
 TEST_F(Sessions, video_list_goes_from_file_to_file) {
   start(1);
   auto clips = list(SourceKind::Video, {"one.mp4", "no.mp4", "two.mp4", "jingle.mp4"});
