@@ -160,6 +160,14 @@
       same(storedLayout(layout), null);
       same(storedLayout({ ...layout, chroma: true }).key, '#0000ff');
     },
+    async 'a key takes its own cloth and leaves what is grey'() {
+      for (const [key, ...reach] of [
+        ['#00ff00', '0.240', '0.048'], ['#269648', '0.137', '0.042'], ['#1f6b3a', '0.092', '0.028'], ['#2a4fa0', '0.135', '0.042'],
+      ]) {
+        const { similarity, smoothness } = ZunoKey.keyReach({ ...ZunoKey.DEFAULTS, key });
+        same([key, similarity.toFixed(3), smoothness.toFixed(3)], [key, ...reach]);
+      }
+    },
     async 'a failure is shown and not logged, another fault is logged'() {
       standIn.fail.recheck = 'disk on fire';
       showActions.recheck();

@@ -65,13 +65,24 @@ const ZunoKey = (() => {
     return [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255);
   }
 
+  // How far the key reaches among the colours, and its soft edge. Grey always stays: a real cloth lies much nearer to it
+  // than pure green does, and suits, shirts and hair are grey.
+  function keyReach({ key, similarity, smoothness }) {
+    const [r, g, b] = colourOf(key);
+    const fromGrey = Math.hypot(-0.169 * r - 0.331 * g + 0.5 * b, 0.5 * r - 0.419 * g - 0.081 * b);
+    return {
+      similarity: Math.max(0.01, Math.min(similarity * 0.6, fromGrey * 0.65)),
+      smoothness: Math.max(0.001, Math.min(smoothness * 0.6, fromGrey * 0.2)),
+    };
+  }
+
   // The numbers that both ways of drawing work with. The table comes by a road of its own.
   function pixelSettings(layout) {
     const { lut, ...settings } = { ...COMPUTED, ...DETAILS };
     for (const name of Object.keys(settings)) settings[name] = layout[name];
     return {
       ...settings, key: colourOf(layout.key), gamma: Math.max(layout.gamma, 0.05), lumaSoft: Math.max(layout.lumaSoft, 0.001),
-      similarity: Math.max(0.01, layout.similarity * 0.6), smoothness: Math.max(0.001, layout.smoothness * 0.6),
+      ...keyReach(layout),
     };
   }
 
@@ -649,6 +660,7 @@ const ZunoKey = (() => {
   return {
     PRESETS,
     DEFAULTS,
+    keyReach,
     // Whether a layout changes the picture.
     changes: (layout) => differs(layout, { ...STYLED, ...COMPUTED, delay: 0 }),
     // Whether it takes a video or an image: on the canvas of a live input the rest is left out.

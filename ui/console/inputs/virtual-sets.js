@@ -4,11 +4,12 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { $, fillSelect, inputChoices, S, setDisabled, when } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
+import { isAudioFile } from './input-look.js';
 
 // Those of some kinds that can be a layer.
 let layersOf = kinds => S.show.cues
   .map((cue, i) => [cue, i + 1 + '. ' + cue.displayName])
-  .filter(([cue]) => kinds.includes(cue.kind) && !cue.layers && !cue.inputLayers?.length && !cue.title)
+  .filter(([cue]) => kinds.includes(cue.kind) && !cue.layers && !cue.inputLayers?.length && !cue.title && !isAudioFile(cue))
   .map(([cue, name]) => [cue.id, name]);
 
 async function openVirtualSet() {
@@ -48,7 +49,8 @@ addDialog('dlgVset', { title: 'ai2.vset', ok: 'canva.add' }, `
     <div class="field"><span data-i18n="vset.background"></span><div class="row"><input id="vsetBackground" type="text"
         spellcheck="false" data-i18n-placeholder="vset.studio"><button type="button" id="vsetBrowse"
         data-i18n="common.browse"></button></div></div>
-    <label class="field"><span data-i18n="vset.key"></span><input id="vsetKey" type="color"></label>
+    <label class="field"><span data-i18n="vset.key"></span><span class="row"><input id="vsetKey" type="color">
+      <span class="note" data-i18n="vset.keyNote"></span></span></label>
     <label class="field"><span data-i18n="field.displayName"></span><input id="vsetName" type="text"
         spellcheck="false"></label>
     <p class="note" data-i18n="vset.note"></p>
@@ -65,6 +67,10 @@ addTexts({
   'vset.background': ['Background picture', 'Ảnh nền'],
   'vset.studio': ['built-in studio backdrop', 'phông trường quay có sẵn'],
   'vset.key': ['Colour to remove', 'Màu cần tách'],
+  'vset.keyNote': [
+    'Choose the colour that the cloth has in the picture: no real cloth is pure green.',
+    'Hãy chọn đúng màu của phông trong hình: không phông thật nào xanh thuần.',
+  ],
   'vset.note': [
     'Makes an input for each shot: wide, close and, with a screen, the screen. Adjust them like any Multi View.',
     'Tạo một input cho mỗi góc: toàn cảnh, cận cảnh và, khi có màn hình, góc màn hình. Chỉnh như mọi Multi View.',
