@@ -102,13 +102,14 @@ struct Showing {
   const BusState* state = nullptr;
 };
 
-// Where the screen that the console works on shows the input; Program counts before Preview.
-Showing find_showing(const EngineSnapshot& engine, uint64_t ch, const Uuid& cue) {
+// Where the screen that the console works on shows the input; Program counts before Preview, unless a bus is named.
+Showing find_showing(const EngineSnapshot& engine, uint64_t ch, const Uuid& cue, const std::optional<std::string>& bus) {
   const auto screen = std::ranges::find(engine.channels, ch, &ChannelSnapshot::ch);
   if (screen == engine.channels.end()) return {};
-  const auto shows = [&](const std::optional<BusState>& bus) { return bus && bus->cue && bus->cue->id == cue; };
-  if (shows(screen->program)) return {"pgm", &*screen->program};
-  if (shows(screen->preview)) return {"pvw", &*screen->preview};
+  for (const auto& [name, state] : {std::pair("pgm", &screen->program), {"pvw", &screen->preview}}) {
+    if (bus && *bus != name) continue;
+    if (*state && (*state)->cue && (*state)->cue->id == cue) return {name, &**state};
+  }
   return {};
 }
 
@@ -184,7 +185,7 @@ Result<CommandAnswer> describe_view(App& app, const CommandArgs& args) {
   const Cue& cue = **found;
   const uint64_t ch = TRY(args.get<std::optional<uint64_t>>("ch")).value_or(app.active_channel);
   const EngineSnapshotPtr engine = app.engine->latest();
-  const Showing showing = find_showing(*engine, ch, id);
+  const Showing showing = find_showing(*engine, ch, id, TRY(args.get<std::optional<std::string>>("bus")));
   const auto thumb = list_cue_thumbnails(cue);
   const auto or_null = [](const auto& value) { return value ? Json(*value) : Json(); };
 

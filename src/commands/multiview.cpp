@@ -73,13 +73,14 @@ Json summarize(const std::vector<NamedStatus>& pipelines, std::initializer_list<
 }
 
 Json describe_levels(App& app) {
-  const auto [inputs, muted] = [&] {
+  const auto [inputs, muted, slides_muted] = [&] {
     auto settings = app.shared->settings.lock();
-    return std::pair(settings->audio_inputs, settings->audio_master_mute);
+    return std::tuple(settings->audio_inputs, settings->audio_master_mute, settings->audio_ppt_mute || settings->audio_master_mute);
   }();
-  const ProgramLevel program = app.audio->read_program_level();
+  const ProgramLevel program = app.audio->read_program_level(), slides = app.audio->read_slides_level();
   const std::vector<InputReading> readings = app.audio->read_inputs();
-  Json::Array levels{Json::Object{{"muted", muted}, {"name", "Zuno"}, {"peak", program.peak}, {"present", program.playing}}};
+  Json::Array levels{Json::Object{{"muted", muted}, {"name", "Zuno"}, {"peak", program.peak}, {"present", program.playing}},
+                     Json::Object{{"muted", slides_muted}, {"name", "PowerPoint"}, {"peak", slides.peak}, {"present", slides.playing}}};
   for (const AudioInputCfg& input : inputs) {
     const auto reading = std::ranges::find(readings, input.id, &InputReading::id);
     const bool found = reading != readings.end();

@@ -190,7 +190,7 @@ function drawPreview(tile, bus) {
 
 // Pages of a title, a document or a slide show have no picture of their own in the bus.
 async function showPreview(tile, bus, key) {
-  const view = await invoke('input_view_data', { id: bus.cue.id, ch: state.ch }).catch(() => null);
+  const view = await invoke('input_view_data', { id: bus.cue.id, ch: state.ch, bus: 'pvw' }).catch(() => null);
   if (tile.shown !== key) return;
   const own = view?.on === 'pvw' && ['video', 'multi'].includes(bus.render.type);
   const spec = own ? bus.render : view?.picture ?? { type: 'none' };
