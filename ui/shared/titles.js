@@ -523,6 +523,7 @@ ${guard}<style>
 html,body{width:100%;height:100%;overflow:hidden;background:${ground}}
 body{--k:${Number(title.scale) ? short(scale / 100) : 1};position:relative;color:${colour(title.color, DEFAULTS.color)};font-family:${[...fonts(title.font || DEFAULTS.font), '"Segoe UI"'].join(',')},Inter,"Noto Color Emoji",system-ui,sans-serif}
 [data-f]:empty{display:none!important}
+[data-f],[data-o],.a,#c{unicode-bidi:plaintext}
 ${KEYFRAMES}
 ${style}
 ${way || ''}
