@@ -98,6 +98,12 @@ function musicStrips() {
   }));
 }
 
+function whyHeldOff({ follow, solo }) {
+  if (!solo && !mixState.phones.trim() && mixState.inputs.some(input => input.solo)) return t('mix.othersSoloed');
+  const cue = findCue(follow);
+  return cue ? t('mix.followed', { name: cue.displayName }) : t('mix.followsNone');
+}
+
 function inputStrip(input) {
   const change = values => mixer('audio_input_set', { id: input.id, ...values });
   const routes = {
@@ -113,7 +119,7 @@ function inputStrip(input) {
     mute: input.muted,
     peak: input.heldOff ? 0 : input.peak,
     dim: !input.present || input.heldOff,
-    hint: input.present ? input.heldOff && t('mix.heldOff') : t('mix.missing'),
+    hint: input.present ? input.heldOff && whyHeldOff(input) : t('mix.missing'),
     reduction: input.reduction,
     follow: input.follow,
     solo: [input.solo, on => change({ solo: on })],
@@ -368,9 +374,11 @@ addTexts({
   'mix.solo': ['Solo - only soloed audio inputs are heard', 'Solo - chỉ nghe các input âm thanh được solo'],
   'mix.one': ['Audio', 'Âm thanh'],
   'mix.missing': ['Device not connected', 'Thiết bị chưa kết nối'],
-  'mix.heldOff': [
-    'Silent: others are soloed, or the input it follows is not on Program',
-    'Đang im: input khác được solo, hoặc input mà nó đi theo không ở Program',
+  'mix.othersSoloed': ['Silent: others are soloed', 'Đang im: input khác được solo'],
+  'mix.followed': ['Silent until “{name}” is on Program', 'Im lặng cho tới khi “{name}” lên Program'],
+  'mix.followsNone': [
+    'Silent: the input it follows is not in this show',
+    'Đang im: input mà nó đi theo không có trong show này',
   ],
   'bus.route.M': ['Send to Master (REC / STREAM / NDI)', 'Gửi vào Master (REC / STREAM / NDI)'],
   'bus.route.A': ['Send to bus A', 'Gửi ra bus A'],
