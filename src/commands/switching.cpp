@@ -93,6 +93,7 @@ bool keep_in_cue(Cue& cue, const VideoOp& op) {
 // was. `change` answers whether it has changed anything.
 Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<bool(Cue&)>& change) {
   request::CueUpdated update;
+  std::optional<VideoVolume> volume;
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
@@ -101,12 +102,19 @@ Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<
       if (change(*cue)) {
         if (cue->muted != (*stored)->muted) update.muted = cue->muted;
         if (cue->loop_video != (*stored)->loop_video) update.looped = cue->loop_video;
+        if (cue->volume != (*stored)->volume) volume = VideoVolume{static_cast<float>(cue->volume)};
         update.cue = *stored = std::move(cue);
       }
     }
   }
   if (!update.cue) return Json();
   app.engine->send(std::move(update));
+  const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
+  for (const ChannelSnapshot& channel : state->channels) {
+    const auto holds = [&](const std::optional<BusState>& bus) { return bus && bus->cue && bus->cue->id == id; };
+    if (volume && holds(channel.program)) app.engine->send(request::VideoControl{*volume, channel.ch, true});
+    if (volume && holds(channel.preview)) app.engine->send(request::VideoControl{*volume, channel.ch, false});
+  }
   static std::atomic<uint64_t> last_change{0};
   return Rest{[&app, number = ++last_change]() -> Result<CommandAnswer> {
                 if (number == last_change) app.shared->autosave_and_emit_show();

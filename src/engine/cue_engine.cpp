@@ -468,7 +468,6 @@ void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::op
     // A source without a switch of its own goes by its cue.
     if (muted) (void)session->video_op(VideoMute{*muted});
     if (looped) (void)session->video_op(VideoLoop{*looped});
-    if (session->cue()->volume != edited.volume) (void)session->video_op(VideoVolume{static_cast<float>(edited.volume)});
     found = true;
   }
   if (!found) return;

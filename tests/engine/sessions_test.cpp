@@ -146,13 +146,11 @@ TEST_F(Sessions, what_is_muted_on_air_is_silent_when_preview_brings_it_back) {
     ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
     auto edited = std::make_shared<Cue>(*input);
     edited->muted = true;
-    edited->volume = 30;
     send(request::CueUpdated{edited, true});
     send(request::EndProgram{0});
     take();
     ASSERT_TRUE(eventually([&] { return query().program.has_value(); }));
     EXPECT_TRUE(query().program->cue->muted);
-    EXPECT_EQ(query().program->cue->volume, 30);
   }
 }
 
