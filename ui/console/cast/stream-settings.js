@@ -205,6 +205,7 @@ export function renderVerticalGuide() {
   const place = crop && Math.min(Number(crop[1] ?? 50), 100);
   let guide = $('verticalGuide');
   if (Boolean(crop) !== Boolean(guide)) queueMicrotask(reportTiles);
+  $('pgmScreen').parentNode.classList.toggle('guided', Boolean(crop));
   if (!crop) return guide?.remove();
   if (!guide) {
     guide = el('div', { id: 'verticalGuide', class: 'vertical-guide' }, '9:16');
