@@ -12,6 +12,7 @@
 #include "commands/input_view.h"
 #include "commands/show_state.h"
 #include "control/playlist.h"
+#include "control/ptz_cameras.h"
 #include "control/shortcuts.h"
 #include "control/triggers.h"
 #include "data/data_commands.h"
@@ -71,6 +72,8 @@ void add_commands(App& app) {
   offer_show_state(app);
   add_remote_commands(app);
   add_shortcut_commands(app);
+  add_ptz_commands(app);
+  add_ptz_functions(app);
   add_title_commands(app);
   add_data_commands(app);
   add_playlist_commands(app);

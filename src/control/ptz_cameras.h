@@ -1,0 +1,34 @@
+#pragma once
+
+#include "base/newest_tasks.h"
+#include "model/ptz_cmd.h"
+#include "state/app.h"
+
+namespace zuno {
+
+// The show's remote-controlled cameras. Each has a queue and a connection of its own, so a dead camera holds up no
+// other; a stick's newest position replaces those that still wait, and a stop all of them.
+
+// By id or name; the first one for an empty text.
+Result<PtzCam> find_ptz_camera(App& app, std::string_view key);
+
+// Puts the command behind those that the camera has not had yet. Any thread, never waits.
+NewestTasks::Outcome queue_ptz_cmd(const PtzCam& camera, const PtzCmd& cmd);
+// The same, and waits until it is sent. A camera that can't be reached takes 1.5 s.
+Result<> send_ptz_cmd(const PtzCam& camera, const PtzCmd& cmd);
+// The next command to any camera connects anew.
+void close_ptz_links();
+
+// Stores the list; cameras without an id or an address are left out. What names a camera that now has another name,
+// in triggers and shortcuts, gets the new one.
+void set_ptz_cameras(App& app, std::vector<PtzCam> cameras);
+
+// Stores the camera's present position under that number and makes an input of it: a copy of the camera's own, which
+// sends the camera there whenever Preview shows it. Answers the new input's name.
+Result<std::string> add_ptz_preset_input(App& app, std::string_view camera, uint8_t preset);
+
+// Enters `ptz_set`, `ptz_cmd` and `ptz_preset_input`, and the functions that begin with "PTZ".
+void add_ptz_commands(App& app);
+void add_ptz_functions(App& app);
+
+}  // namespace zuno

@@ -1,0 +1,152 @@
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "control/ptz_cameras.h"
+
+namespace zuno {
+namespace {
+
+bool begins_with_ptz(std::string_view function) { return lower_ascii(trimmed(function)).starts_with("ptz"); }
+
+bool is_preset_recall(const Trigger& trigger) { return lower_ascii(trigger.function) == "ptzrecall"; }
+
+using NewNames = std::vector<std::pair<std::string, std::string>>;  // a camera's old name, in small letters, and its new one
+
+// Functions name a camera as people do. Without this, one that gets another name would be found no more.
+template <class Call>
+bool rename_camera(Call& call, const NewNames& names) {
+  if (!begins_with_ptz(call.function)) return false;
+  const auto found = std::ranges::find(names, lower_ascii(trimmed(call.input)), &NewNames::value_type::first);
+  if (found == names.end()) return false;
+  call.input = found->second;
+  return true;
+}
+
+NewNames new_names(const std::vector<PtzCam>& before, const std::vector<PtzCam>& now) {
+  NewNames names;
+  for (const PtzCam& old : before) {
+    const auto same = std::ranges::find(now, old.id, &PtzCam::id);
+    if (same == now.end() || same->name == old.name || is_blank(old.name) || is_blank(same->name)) continue;
+    names.emplace_back(lower_ascii(trimmed(old.name)), same->name);
+  }
+  return names;
+}
+
+void rename_cameras(ShowFile& show, const NewNames& names) {
+  for (Shortcut& shortcut : show.shortcuts) rename_camera(shortcut, names);
+  for (CuePtr& cue : show.cues) {
+    if (std::ranges::none_of(cue->triggers, [&](Trigger each) { return rename_camera(each, names); })) continue;
+    auto changed = std::make_shared<Cue>(*cue);
+    for (Trigger& trigger : changed->triggers) rename_camera(trigger, names);
+    cue = std::move(changed);
+  }
+}
+
+float speed_from_value(std::string_view value) {
+  const double speed = read_decimal(value).value_or(0);
+  return speed > 0 ? static_cast<float>(std::min(speed, 1.0)) : 0.5f;
+}
+
+Result<PtzCmd> cmd_of(const FunctionCall& call) {
+  const float speed = speed_from_value(call.value);
+  if (call.op == "ptzrecall" || call.op == "ptzpreset") {
+    const auto preset = read_unsigned(call.value, UINT8_MAX);
+    if (!preset) return fail("Value must be a preset number");
+    return PtzRecall{static_cast<uint8_t>(*preset)};
+  }
+  if (call.op == "ptzhome") return PtzHome{};
+  if (call.op == "ptzmoveup") return PtzMove{0, speed};
+  if (call.op == "ptzmovedown") return PtzMove{0, -speed};
+  if (call.op == "ptzmoveleft") return PtzMove{-speed, 0};
+  if (call.op == "ptzmoveright") return PtzMove{speed, 0};
+  if (call.op == "ptzzoomin") return PtzZoom{speed};
+  if (call.op == "ptzzoomout") return PtzZoom{-speed};
+  if (call.op == "ptzfocusauto") return PtzAutoFocus{};
+  return PtzStop{};
+}
+
+// A preset input belongs behind the camera's own input, and behind its earlier presets.
+size_t place_for_preset(const std::vector<CuePtr>& cues, const Uuid& input, const std::string& camera) {
+  const auto last = std::ranges::find_if(cues.rbegin(), cues.rend(), [&](const CuePtr& cue) {
+    return cue->id == input || std::ranges::any_of(cue->triggers, [&](const Trigger& each) {
+             return is_preset_recall(each) && each.input == camera;
+           });
+  });
+  return last == cues.rend() ? cues.size() : static_cast<size_t>(cues.rend() - last);
+}
+
+}  // namespace
+
+void set_ptz_cameras(App& app, std::vector<PtzCam> cameras) {
+  std::erase_if(cameras, [](const PtzCam& each) { return each.id.empty() || is_blank(each.host); });
+  {
+    auto show = app.shared->show.lock();
+    rename_cameras(*show, new_names(show->ptz, cameras));
+    show->ptz = std::move(cameras);
+  }
+  close_ptz_links();
+  app.shared->autosave_and_emit_show();
+}
+
+Result<std::string> add_ptz_preset_input(App& app, std::string_view key, uint8_t preset) {
+  const PtzCam camera = TRY(find_ptz_camera(app, key));
+  const auto cues = app.shared->cues();
+  const auto own = std::ranges::find_if(cues, [&](const CuePtr& cue) { return cue->id.text() == camera.input; });
+  if (own == cues.end()) {
+    return fail(tr("Pick the camera's input first (Cameras…)", "Hãy chọn input của camera trước (Camera…)"));
+  }
+  const CuePtr input = *own;
+  TRY(send_ptz_cmd(camera, PtzSave{preset}));
+
+  auto cue = std::make_shared<Cue>(*input);
+  cue->id = TRY(new_uuid());
+  cue->display_name = fmt::format("{} · Preset {}", is_blank(input->display_name) ? camera.name : input->display_name, preset);
+  cue->iso = false;  // one camera is recorded once, however many presets it has
+  std::erase_if(cue->triggers, [](const Trigger& each) { return each.event == "pvw" && is_preset_recall(each); });
+  cue->triggers.push_back({"pvw", "PTZRecall", camera.name, std::to_string(preset), 0});
+  {
+    auto show = app.shared->show.lock();
+    const size_t place = place_for_preset(show->cues, input->id, camera.name);
+    show->cues.insert(show->cues.begin() + static_cast<ptrdiff_t>(place), cue);
+  }
+  app.shared->autosave_and_emit_show();
+  return cue->display_name;
+}
+
+void add_ptz_commands(App& app) {
+  const auto add = command_adder(app);
+  add("ptz_set", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    set_ptz_cameras(app, TRY(args.get<std::vector<PtzCam>>("cams")));
+    return Json();
+  });
+  // It takes its place in the camera's queue in the sender's turn, so that a Stop never overtakes its move.
+  add("ptz_cmd", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto id = TRY(args.get<std::string>("id"));
+    const auto cmd = TRY(args.get<PtzCmd>("cmd"));
+    const PtzCam camera = TRY(find_ptz_camera(app, id));
+    return Rest{[sent = queue_ptz_cmd(camera, cmd)]() -> Result<CommandAnswer> {
+      TRY(sent.get());
+      return Json();
+    }};
+  });
+  add("ptz_preset_input", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto id = TRY(args.get<std::string>("id"));
+    const auto preset = TRY(args.get<uint8_t>("preset"));
+    return Json(TRY(add_ptz_preset_input(app, id, preset)));
+  }, Route::Blocking);
+}
+
+void add_ptz_functions(App& app) {
+  const auto add = function_adder(app);
+  for (const char* name : {"PTZRecall", "PTZPreset", "PTZHome", "PTZStop", "PTZMoveUp", "PTZMoveDown", "PTZMoveLeft",
+                           "PTZMoveRight", "PTZMoveStop", "PTZZoomIn", "PTZZoomOut", "PTZZoomStop", "PTZFocusAuto"}) {
+    add(name, [](App& app, const FunctionCall& call) -> Result<> {
+      const PtzCam camera = TRY(find_ptz_camera(app, call.input));
+      return send_ptz_cmd(camera, TRY(cmd_of(call)));
+    });
+  }
+}
+
+}  // namespace zuno
