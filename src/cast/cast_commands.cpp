@@ -69,8 +69,10 @@ Result<CommandAnswer> cast_input_step(App& app, const CommandArgs& args) {
 }  // namespace
 
 void set_up_cast(App& app) {
-  app.cast = std::make_shared<CastEngine>();
-  app.cast->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
+  for (auto* engine : {&app.cast, &app.mix_cast}) {
+    *engine = std::make_shared<CastEngine>();
+    (*engine)->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
+  }
   // Recordings need the time to finish their files.
   at_exit(ExitStage::Files, "zuno-stop-cast", std::chrono::seconds(30), [&app] { app.cast->stop_all(); });
 }

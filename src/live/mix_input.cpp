@@ -18,15 +18,6 @@ namespace zuno {
 
 namespace {
 
-CastEngine& mix_engine(App& app) {
-  static CastEngine* engine = [&app] {
-    auto* made = new CastEngine;  // its threads use it until the process ends
-    made->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
-    return made;
-  }();
-  return *engine;
-}
-
 uint64_t screen_of(std::string_view source) {
   return read_unsigned(source.substr(4), UINT64_MAX).value_or(0);
 }
@@ -37,7 +28,7 @@ MixInput::MixInput(App& app, const std::string& source, LiveChannelPtr channel)
     : app_(app), screen_(screen_of(source)), channel_(std::move(channel)), pipeline_("mix:" + channel_->key) {}
 
 MixInput::~MixInput() {
-  if (runs_) mix_engine(app_).stop_pipelines({pipeline_});
+  if (runs_) app_.mix_cast->stop_pipelines({pipeline_});
 }
 
 std::string MixInput::gone() const { return trf("Screen {} does not exist", "Không có màn {}", screen_ + 1); }
@@ -60,7 +51,7 @@ Result<> MixInput::open() {
   order.source = TRY(prepare_capture_source(app_, video.source, video.width, video.height));
   order.picture = video;
   order.fps = config.fps;
-  TRY(start_live_output(mix_engine(app_), std::move(order), channel_));
+  TRY(start_live_output(*app_.mix_cast, std::move(order), channel_));
   runs_ = true;
   log_message(LogLevel::Info, "zuno::live_inputs",
               trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen_ + 1));
@@ -73,7 +64,7 @@ void MixInput::look_for_screen() {
     std::lock_guard held(lock_);
     if (is_there == runs_) return;
     if (!is_there) {
-      mix_engine(app_).stop_pipelines({pipeline_});
+      app_.mix_cast->stop_pipelines({pipeline_});
       runs_ = false;
     }
   }

@@ -35,7 +35,8 @@ struct App {
   std::shared_ptr<SharedState> shared = std::make_shared<SharedState>();
   std::shared_ptr<EngineHandle> engine;
   std::shared_ptr<OutputChannels> outputs;
-  std::shared_ptr<CastEngine> cast;
+  std::shared_ptr<CastEngine> cast;      // recordings, streams and sends
+  std::shared_ptr<CastEngine> mix_cast;  // screens that come back as inputs, for as long as the program runs
   std::shared_ptr<AudioMixer> audio;
   CommandTable commands;
   FunctionTable functions;
