@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "cast/engine_run.h"
+#include "cast/cast_run.h"
 #include "platform/audio_encoder.h"
 
 namespace zuno {
@@ -18,7 +18,7 @@ constexpr std::string_view log_target = "zuno_cast::cast";
 constexpr uint64_t sample_rate = 48'000;
 constexpr uint64_t smallest_block = 256, largest_block = 9'600;  // frames
 
-using Clock = EngineRun::Clock;
+using Clock = CastRun::Clock;
 
 // What is recorded without a sound engine, and what the sends get when sound is off.
 class Silence final : public AudioSource {
@@ -65,7 +65,7 @@ class AacEncoders {
 
 class SoundWork {
  public:
-  explicit SoundWork(EngineRun& run) : run_(run), registry_(*run.parts.registry) {
+  explicit SoundWork(CastRun& run) : run_(run), registry_(*run.parts.registry) {
     if (run.mode != AudioCaptureMode::Off && run.parts.audio_source) source_ = run.parts.audio_source(run.mode);
     if (!source_) source_ = std::make_unique<Silence>(run.mode);
   }
@@ -134,7 +134,7 @@ class SoundWork {
 
   AacPacket in_place(const AacPacket& packet) const { return {packet.data, packet.time - late_}; }
 
-  EngineRun& run_;
+  CastRun& run_;
   PipelineRegistry& registry_;
   std::unique_ptr<AudioSource> source_;
   AudioBlock block_;
@@ -149,7 +149,7 @@ class SoundWork {
 
 }  // namespace
 
-void run_audio_thread(EngineRun& run) {
+void run_audio_thread(CastRun& run) {
   prefer_this_thread();
   SoundWork work(run);
   while (!run.stop) {

@@ -60,16 +60,16 @@ void wait_for_the_last(const std::vector<SharedStatus>& pipelines) {
 
 }  // namespace
 
-Result<std::shared_ptr<EngineRun>> CastEngine::start(uint32_t fps, AudioCaptureMode mode) {
+Result<std::shared_ptr<CastRun>> CastEngine::start(uint32_t fps, AudioCaptureMode mode) {
   std::lock_guard held(start_lock_);
-  if (std::shared_ptr<EngineRun> running = run_.lock()) return running;
-  std::shared_ptr<EngineRun> run = TRY(EngineRun::start(parts_, std::clamp(fps, 10u, 60u), mode));
+  if (std::shared_ptr<CastRun> running = run_.lock()) return running;
+  std::shared_ptr<CastRun> run = TRY(CastRun::start(parts_, std::clamp(fps, 10u, 60u), mode));
   run_ = run;
   return run;
 }
 
 void CastEngine::add_pipeline(const std::string& name, PipelineEntry entry) {
-  std::shared_ptr<EngineRun> run = entry.engine;
+  std::shared_ptr<CastRun> run = entry.engine;
   std::vector<PipelineEntry> previous;
   if (auto entry_before = parts_.registry->put(name, std::move(entry))) previous.push_back(std::move(*entry_before));
   end(std::move(previous));
@@ -83,7 +83,7 @@ void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
     SharedStatus status = parts_.registry->status_of(name);
     if (status && !status->lock()->ended()) running.push_back(std::move(status));
   }
-  if (std::shared_ptr<EngineRun> run = current_run(); run && !running.empty()) {
+  if (std::shared_ptr<CastRun> run = current_run(); run && !running.empty()) {
     const int64_t end = run->now();
     run.reset();
     for (const SharedStatus& status : running) status->lock()->end = end;
@@ -116,14 +116,14 @@ bool CastEngine::is_pipeline_alive(const std::string& name) {
 }
 
 // Outlives the lock: letting go of the last hold waits for the engine's threads.
-std::shared_ptr<EngineRun> CastEngine::current_run() {
+std::shared_ptr<CastRun> CastEngine::current_run() {
   std::lock_guard held(start_lock_);
   return run_.lock();
 }
 
 CastStatus CastEngine::status() {
   CastStatus status;
-  if (std::shared_ptr<EngineRun> run = current_run()) {
+  if (std::shared_ptr<CastRun> run = current_run()) {
     status.running = true;
     status.engine = run->status.copy();
   }

@@ -3,7 +3,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "cast/engine_run.h"
+#include "cast/cast_run.h"
 #include "cast/start_pipeline.h"
 
 namespace zuno {
@@ -41,16 +41,16 @@ class CastEngine {
  private:
   friend Result<> start_pipeline(CastEngine& engine, PipelineOrder order, const MakePipelineWork& make_work);
   // The run that a new pipeline belongs to. One that is running keeps its frame rate (10 to 60) and its sound.
-  Result<std::shared_ptr<EngineRun>> start(uint32_t fps, AudioCaptureMode mode);
+  Result<std::shared_ptr<CastRun>> start(uint32_t fps, AudioCaptureMode mode);
   // Registers a pipeline and asks for a key frame, so that its first packets can be used. A pipeline that has the
   // name already is ended.
   void add_pipeline(const std::string& name, PipelineEntry entry);
-  std::shared_ptr<EngineRun> current_run();
+  std::shared_ptr<CastRun> current_run();
 
   EngineParts parts_{std::make_shared<PipelineRegistry>(), {}, {}};
   std::shared_mutex stopping_;  // shared by all who stop pipelines, for as long as they do
   std::mutex start_lock_;
-  std::weak_ptr<EngineRun> run_;
+  std::weak_ptr<CastRun> run_;
 };
 
 }  // namespace zuno

@@ -17,7 +17,7 @@ namespace zuno {
 // recording that starts or ends costs the others no picture. For the video thread.
 class EncoderSet {
  public:
-  explicit EncoderSet(EngineRun& run) : run_(run) {}
+  explicit EncoderSet(CastRun& run) : run_(run) {}
 
   // Closes the encoders that nobody asks for any more.
   void keep_only(const std::vector<VideoEncodeSettings>& wanted);
@@ -49,7 +49,7 @@ class EncoderSet {
   static void work(Slot& slot, const std::vector<uint8_t>& picture, int64_t time);
   void hand_out(Slot& slot);
 
-  EngineRun& run_;
+  CastRun& run_;
   std::list<Slot> slots_;
   ParallelWork side_by_side_;
 };

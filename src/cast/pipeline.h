@@ -18,7 +18,7 @@
 
 namespace zuno {
 
-class EngineRun;  // engine_run.h
+class CastRun;  // cast_run.h
 
 // What a pipeline is for. Who shows, counts or waits for pipelines goes by this, never by their names.
 enum class PipelineKind {
@@ -85,7 +85,7 @@ struct PipelineEntry {
   std::thread thread;
   Receiver<int> ended;                                  // closed once the thread has ended
   std::optional<std::chrono::milliseconds> end_limit;  // how long a stop waits for that; none = until it has
-  std::shared_ptr<EngineRun> engine;  // keeps the engine running as long as this entry lives
+  std::shared_ptr<CastRun> engine;  // keeps the engine running as long as this entry lives
   std::shared_ptr<void> source;       // and its capture source
 };
 

@@ -95,14 +95,14 @@ std::vector<NamedStatus> PipelineRegistry::statuses() {
   return statuses;
 }
 
-void PipelineRegistry::for_each(const EngineRun& run, const std::function<void(PipelineEntry&)>& body) {
+void PipelineRegistry::for_each(const CastRun& run, const std::function<void(PipelineEntry&)>& body) {
   auto entries = entries_.lock();
   for (auto& [name, entry] : *entries) {
     if (entry.engine.get() == &run) body(entry);
   }
 }
 
-PictureDemand PipelineRegistry::picture_demand(const EngineRun& run) {
+PictureDemand PipelineRegistry::picture_demand(const CastRun& run) {
   PictureDemand demand;
   for_each(run, [&](PipelineEntry& entry) {
     if (entry.encode && !entry.status->lock()->ended()) {
@@ -117,7 +117,7 @@ PictureDemand PipelineRegistry::picture_demand(const EngineRun& run) {
   return demand;
 }
 
-SoundDemand PipelineRegistry::sound_demand(const EngineRun& run) {
+SoundDemand PipelineRegistry::sound_demand(const CastRun& run) {
   SoundDemand demand;
   for_each(run, [&](PipelineEntry& entry) {
     demand.raw |= static_cast<bool>(entry.raw_frames);
@@ -132,7 +132,7 @@ SoundDemand PipelineRegistry::sound_demand(const EngineRun& run) {
   return demand;
 }
 
-void PipelineRegistry::deliver_picture(const EngineRun& run, const VideoEncodeSettings& encoder_key,
+void PipelineRegistry::deliver_picture(const CastRun& run, const VideoEncodeSettings& encoder_key,
                                        const EncodedVideoPacket& packet) {
   for_each(run, [&](PipelineEntry& entry) {
     if (!accepts_packets(entry) || entry.encode->encoder_key() != encoder_key) return;
@@ -148,38 +148,38 @@ void PipelineRegistry::deliver_picture(const EngineRun& run, const VideoEncodeSe
   });
 }
 
-void PipelineRegistry::report_encoder_problem(const EngineRun& run, const VideoEncodeSettings& encoder_key,
+void PipelineRegistry::report_encoder_problem(const CastRun& run, const VideoEncodeSettings& encoder_key,
                                               const std::string& problem) {
   for_each(run, [&](PipelineEntry& entry) {
     if (entry.encode && entry.encode->encoder_key() == encoder_key) entry.status->lock()->encoder_problem = problem;
   });
 }
 
-void PipelineRegistry::deliver_raw_picture(const EngineRun& run, const PictureRequest& request, const RawPicture& picture) {
+void PipelineRegistry::deliver_raw_picture(const CastRun& run, const PictureRequest& request, const RawPicture& picture) {
   for_each(run, [&](PipelineEntry& entry) {
     if (entry.raw_frames && entry.raw_request == request) entry.raw_frames.send(picture);
   });
 }
 
-void PipelineRegistry::deliver_raw_sound(const EngineRun& run, const std::vector<int16_t>& samples, int64_t time) {
+void PipelineRegistry::deliver_raw_sound(const CastRun& run, const std::vector<int16_t>& samples, int64_t time) {
   for_each(run, [&](PipelineEntry& entry) {
     if (entry.raw_frames) entry.raw_frames.send(RawSound{samples, time});
   });
 }
 
-void PipelineRegistry::deliver_pcm(const EngineRun& run, const PcmBlock& block) {
+void PipelineRegistry::deliver_pcm(const CastRun& run, const PcmBlock& block) {
   for_each(run, [&](PipelineEntry& entry) {
     if (accepts_sound(entry, block.time) && records_pcm(*entry.encode)) send(entry, block);
   });
 }
 
-void PipelineRegistry::deliver_aac(const EngineRun& run, uint32_t kbps, const AacPacket& packet) {
+void PipelineRegistry::deliver_aac(const CastRun& run, uint32_t kbps, const AacPacket& packet) {
   for_each(run, [&](PipelineEntry& entry) {
     if (accepts_sound(entry, packet.time) && entry.encode->audio_kbps == kbps) send(entry, packet);
   });
 }
 
-void PipelineRegistry::deliver_track(const EngineRun& run, uint32_t kbps, const TrackAacPacket& packet) {
+void PipelineRegistry::deliver_track(const CastRun& run, uint32_t kbps, const TrackAacPacket& packet) {
   for_each(run, [&](PipelineEntry& entry) {
     if (!entry.multitrack || !accepts_sound(entry, packet.packet.time)) return;
     if (entry.encode->audio_kbps == kbps) entry.packets.send(packet);

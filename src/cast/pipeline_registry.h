@@ -37,19 +37,19 @@ class PipelineRegistry {
   SharedStatus status_of(const std::string& name);
   std::vector<NamedStatus> statuses();  // sorted by name
 
-  PictureDemand picture_demand(const EngineRun& run);
-  SoundDemand sound_demand(const EngineRun& run);
+  PictureDemand picture_demand(const CastRun& run);
+  SoundDemand sound_demand(const CastRun& run);
 
-  void deliver_picture(const EngineRun& run, const VideoEncodeSettings& encoder_key, const EncodedVideoPacket& packet);
-  void report_encoder_problem(const EngineRun& run, const VideoEncodeSettings& encoder_key, const std::string& problem);
-  void deliver_raw_picture(const EngineRun& run, const PictureRequest& request, const RawPicture& picture);
-  void deliver_raw_sound(const EngineRun& run, const std::vector<int16_t>& samples, int64_t time);
-  void deliver_pcm(const EngineRun& run, const PcmBlock& block);
-  void deliver_aac(const EngineRun& run, uint32_t kbps, const AacPacket& packet);
-  void deliver_track(const EngineRun& run, uint32_t kbps, const TrackAacPacket& packet);
+  void deliver_picture(const CastRun& run, const VideoEncodeSettings& encoder_key, const EncodedVideoPacket& packet);
+  void report_encoder_problem(const CastRun& run, const VideoEncodeSettings& encoder_key, const std::string& problem);
+  void deliver_raw_picture(const CastRun& run, const PictureRequest& request, const RawPicture& picture);
+  void deliver_raw_sound(const CastRun& run, const std::vector<int16_t>& samples, int64_t time);
+  void deliver_pcm(const CastRun& run, const PcmBlock& block);
+  void deliver_aac(const CastRun& run, uint32_t kbps, const AacPacket& packet);
+  void deliver_track(const CastRun& run, uint32_t kbps, const TrackAacPacket& packet);
 
  private:
-  void for_each(const EngineRun& run, const std::function<void(PipelineEntry&)>& body);
+  void for_each(const CastRun& run, const std::function<void(PipelineEntry&)>& body);
 
   Guarded<std::map<std::string, PipelineEntry>> entries_;
 };

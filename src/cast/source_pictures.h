@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "capture/frame_reader.h"
-#include "cast/engine_run.h"
+#include "cast/cast_run.h"
 
 namespace zuno {
 

@@ -5,15 +5,15 @@
 
 #include "base/thread.h"
 #include "cast/encoder_set.h"
-#include "cast/engine_run.h"
+#include "cast/cast_run.h"
 
 namespace zuno {
 
 namespace {
 
-using Clock = EngineRun::Clock;
+using Clock = CastRun::Clock;
 
-void send_raw_pictures(EngineRun& run, const std::vector<PictureRequest>& requests, const SourcePictures& pictures,
+void send_raw_pictures(CastRun& run, const std::vector<PictureRequest>& requests, const SourcePictures& pictures,
                        int64_t time) {
   for (const PictureRequest& request : requests) {
     const std::vector<uint8_t>* picture = pictures.find(request);
@@ -22,7 +22,7 @@ void send_raw_pictures(EngineRun& run, const std::vector<PictureRequest>& reques
   }
 }
 
-void work_off_tick(EngineRun& run, const PictureDemand& demand, SourcePictures& pictures, EncoderSet& encoders, uint64_t n,
+void work_off_tick(CastRun& run, const PictureDemand& demand, SourcePictures& pictures, EncoderSet& encoders, uint64_t n,
                    Clock::time_point deadline) {
   int64_t time = static_cast<int64_t>(n * 10'000'000 / run.fps);
   std::vector<VideoEncodeSettings> due;
@@ -47,7 +47,7 @@ void work_off_tick(EngineRun& run, const PictureDemand& demand, SourcePictures& 
 
 // The clock of all outgoing pictures. Tick times follow from the number of the tick alone, so they never drift; a
 // late tick is made up for by running the next ones at once.
-void run_video_thread(EngineRun& run) {
+void run_video_thread(CastRun& run) {
   prefer_this_thread();
   SourcePictures pictures(run.parts.resolver);
   EncoderSet encoders(run);

@@ -148,7 +148,7 @@ RenderSpec picture_at_rest(App& app, const Cue& cue) {
   if (cue.kind == SourceKind::Pdf) {
     if (auto page = find_page(cue)) return std::move(*page);
   }
-  const bool is_web_page = cue.kind == SourceKind::Canva && !cue.title;  // it may be slow, or do something when it opens
+  const bool is_web_page = cue.kind == SourceKind::WebPage && !cue.title;  // it may be slow, or do something when it opens
   auto picture = is_web_page ? std::nullopt : find_picture_for_pages(app, cue).value_or(std::nullopt);
   return picture ? std::move(*picture) : image_or_none(list_cue_thumbnails(cue));
 }

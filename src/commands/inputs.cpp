@@ -47,7 +47,7 @@ Result<CommandAnswer> add_web_page(App& app, const CommandArgs& args) {
   const auto name = TRY(args.get<std::string>("name"));
   const auto fallback = TRY(args.get<std::optional<std::string>>("fallback"));
   auto cue = TRY(new_cue_from_path(trimmed(url)));
-  if (!cue || cue->kind != SourceKind::Canva) {
+  if (!cue || cue->kind != SourceKind::WebPage) {
     return fail(tr("URL must start with https://", "URL phải bắt đầu bằng https://"));
   }
   if (!is_blank(name)) cue->display_name = trimmed(name);

@@ -92,7 +92,7 @@ Result<CommandAnswer> make_virtual_input(App& app, const CommandArgs& args) {
     auto show = app.shared->show.lock();
     auto original = std::ranges::find(show->cues, id, &Cue::id);
     if (original != show->cues.end()) {
-      refused = (*original)->kind == SourceKind::PowerPoint || (*original)->kind == SourceKind::Canva;
+      refused = (*original)->kind == SourceKind::PowerPoint || (*original)->kind == SourceKind::WebPage;
       copy = std::make_shared<Cue>(**original);
       copy->id = new_id;
       copy->display_name += " - Virtual";

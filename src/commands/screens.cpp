@@ -136,7 +136,7 @@ Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find_if(
-        show->cues, [&](const CuePtr& cue) { return cue->id == id && cue->kind == SourceKind::Canva; });
+        show->cues, [&](const CuePtr& cue) { return cue->id == id && cue->kind == SourceKind::WebPage; });
     if (stored != show->cues.end()) {
       auto cue = std::make_shared<Cue>(**stored);
       cue->source = url;

@@ -129,7 +129,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
 Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
   const auto path = TRY(args.get<std::string>("path"));
   if (!is_show_name(path)) {
-    if (auto cue = new_cue_from_path(path); cue && *cue && (*cue)->kind != SourceKind::Canva) {
+    if (auto cue = new_cue_from_path(path); cue && *cue && (*cue)->kind != SourceKind::WebPage) {
       add_source_files(app, {path});
       return Json("added");
     }

@@ -186,7 +186,7 @@ static InputFinding check_source(const Cue& cue, const std::vector<CuePtr>& show
   if (cue.list) return check_list(cue);
   if (cue.layers) return check_layers(cue, show);
   switch (cue.kind) {
-    case SourceKind::Canva: return check_web_page(cue);
+    case SourceKind::WebPage: return check_web_page(cue);
     case SourceKind::Camera: return {};
     case SourceKind::Stream: return check_stream(cue);
     default: return check_file(cue);

@@ -54,7 +54,7 @@ std::optional<std::string> find_picture(const Cue& cue) {
         if (is_file(slide)) return slide.string();
       }
       return {};
-    case SourceKind::Canva: return cue.title ? first_of_sequence(*cue.title) : std::nullopt;
+    case SourceKind::WebPage: return cue.title ? first_of_sequence(*cue.title) : std::nullopt;
     default: return {};
   }
 }

@@ -14,7 +14,7 @@ namespace zuno {
 // A member has the name of its JSON key in snake_case; the defaults here are those of a key missing in a file.
 // Reading one clamps and checks nothing: users apply their own limits.
 
-enum class SourceKind { Image, Pdf, PowerPoint, Canva, Video, Camera, Stream };
+enum class SourceKind { Image, Pdf, PowerPoint, WebPage, Video, Camera, Stream };
 enum class CueHealth { Unknown, Ok, Warning, Error };
 enum class Transition {
   Cut, Fade, Wipe, Slide, Zoom, Stinger, WipeDown, SlideUp, Fly, CrossZoom, Cube, Stinger2, Merge

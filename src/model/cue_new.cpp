@@ -57,7 +57,7 @@ std::optional<SourceKind> kind_of_file(std::string_view path) {
       {SourceKind::PowerPoint, {"ppt", "pps", "pptx", "ppsx", "pptm"}},
       {SourceKind::Video,
        {"mp4", "m4v", "mov", "webm", "mp3", "wav", "m4a", "aac", "ogg", "oga", "opus", "flac"}},
-      {SourceKind::Canva, {"htm", "html"}},
+      {SourceKind::WebPage, {"htm", "html"}},
   };
   const std::string extension = lower_ascii(path_extension(path));
   for (const Known& known : table) {
@@ -69,11 +69,11 @@ std::optional<SourceKind> kind_of_file(std::string_view path) {
 Result<std::optional<Cue>> new_cue_from_path(std::string_view text) {
   const std::string lower = lower_ascii(text);
   std::optional<SourceKind> kind = lower.starts_with("http://") || lower.starts_with("https://")
-                                       ? SourceKind::Canva
+                                       ? SourceKind::WebPage
                                        : kind_of_file(text);
   if (!kind) return std::nullopt;
   std::error_code unreadable;
-  const bool names_page = *kind == SourceKind::Canva && !std::filesystem::is_regular_file(text, unreadable);
+  const bool names_page = *kind == SourceKind::WebPage && !std::filesystem::is_regular_file(text, unreadable);
   return TRY(new_cue(*kind, text, names_page ? "Canva" : path_stem(text)));
 }
 

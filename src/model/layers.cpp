@@ -7,7 +7,7 @@ namespace zuno {
 
 bool is_eligible_layer_cue(const Cue& cue, const Uuid& owner) {
   return cue.id != owner && !cue.layers && cue.input_layers.empty() && !cue.title &&
-         cue.kind != SourceKind::PowerPoint && cue.kind != SourceKind::Canva;
+         cue.kind != SourceKind::PowerPoint && cue.kind != SourceKind::WebPage;
 }
 
 std::vector<ResolvedLayer> resolve_layers(const std::vector<CuePtr>& show_cues, const Cue& owner,
@@ -31,7 +31,7 @@ std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_
 
 bool has_input_layers(const Cue& cue) {
   return !cue.input_layers.empty() && !cue.layers && cue.kind != SourceKind::PowerPoint &&
-         cue.kind != SourceKind::Canva;
+         cue.kind != SourceKind::WebPage;
 }
 
 std::optional<InputLayout> clone_input_layout(const Cue& cue) {

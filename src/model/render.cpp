@@ -17,7 +17,7 @@ RenderSpec describe_source(const Cue& cue, std::string address) {
       video.volume = cue.volume;
       return video;
     }
-    case SourceKind::Canva: return RenderBrowser{std::move(address)};
+    case SourceKind::WebPage: return RenderBrowser{std::move(address)};
     case SourceKind::Camera: {
       const CameraCfg wanted = cue.camera.value_or(CameraCfg{});
       const auto or_usual = [](uint32_t value, uint32_t usual) { return value != 0 ? value : usual; };
@@ -61,7 +61,7 @@ const JsonShape& json_shape(const RenderVideo*) {
 
 const JsonShape& json_shape(const RenderNative*) {
   static const RecordTable<RenderNative> table("RenderNative", {
-      field<&RenderNative::hwnd>("hwnd"),
+      field<&RenderNative::window>("hwnd"),
   });
   return table;
 }

@@ -37,7 +37,7 @@ struct RenderVideo {
   bool operator==(const RenderVideo&) const = default;
 };
 struct RenderNative {
-  int64_t hwnd = 0;  // the X11 id of a window that fills the output
+  int64_t window = 0;  // the X11 id of a window that fills the output
   bool operator==(const RenderNative&) const = default;
 };
 struct RenderBrowser {

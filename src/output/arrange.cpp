@@ -52,7 +52,7 @@ void place_shown_windows(const OutputChannel& channel, const WindowOrder& order)
 void take_slide_show(OutputChannel& channel) {
   WindowId window = 0;
   if (auto state = channel.state.lock(); auto* show = std::get_if<RenderNative>(&state->program_render)) {
-    window = static_cast<WindowId>(show->hwnd);
+    window = static_cast<WindowId>(show->window);
   }
   if (!channel.host_window || !window || get_child_window(channel.host_window)) return;
   if (!is_window_responsive(window)) return;  // the next arrangement tries again

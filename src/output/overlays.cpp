@@ -81,7 +81,7 @@ Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cu
     case SourceKind::Stream:
       if (!live_input_starter()) return fail("network inputs are not available");
       return describe_source(cue, TRY(live_input_starter()(cue)));
-    case SourceKind::Canva:
+    case SourceKind::WebPage:
       if (!lower_case(cue.source).contains("canva.")) return describe_source(cue, cue.source + page_version_mark(cue));
       break;
     case SourceKind::Pdf:

@@ -82,7 +82,7 @@ Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
   }
   if (auto* native = std::get_if<RenderNative>(&render); native && channel.host_window) {
     request_host_placement(channel.host_window, compute_content_rect(channel), Placement::MoveOnly);
-    TRY(embed_in_host_window(channel.host_window, static_cast<WindowId>(native->hwnd)));
+    TRY(embed_in_host_window(channel.host_window, static_cast<WindowId>(native->window)));
   }
   return {};
 }

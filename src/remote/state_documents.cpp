@@ -38,7 +38,7 @@ std::string_view input_type(SourceKind kind) {
     case SourceKind::Image: return "Image";
     case SourceKind::Pdf: return "Photos";
     case SourceKind::PowerPoint: return "PowerPoint";
-    case SourceKind::Canva: return "Browser";
+    case SourceKind::WebPage: return "Browser";
     case SourceKind::Video: return "Video";
     case SourceKind::Camera: return "Capture";
     case SourceKind::Stream: return "NDI";

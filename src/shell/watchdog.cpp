@@ -66,7 +66,7 @@ std::optional<ShownShow> find_slide_show(App& app) {
   for (const ChannelPtr& channel : list_channels(app)) {
     auto state = channel->state.lock();
     auto* show = std::get_if<RenderNative>(&state->program_render);
-    if (show && channel->host_window) return ShownShow{channel, static_cast<WindowId>(show->hwnd)};
+    if (show && channel->host_window) return ShownShow{channel, static_cast<WindowId>(show->window)};
   }
   return {};
 }

@@ -80,7 +80,7 @@ void show_new_page(App& app, const CuePtr& cue) {
 Cue new_title_cue(const Uuid& id) {
   Cue cue;
   cue.id = id;
-  cue.kind = SourceKind::Canva;
+  cue.kind = SourceKind::WebPage;
   cue.muted = true;
   return cue;
 }

@@ -454,7 +454,7 @@ TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
 
 TEST_F(Sessions, web_pages_say_what_to_expect) {
   start(1);
-  auto page = cue(SourceKind::Canva, "  HTTPS://example.org/a b  ");
+  auto page = cue(SourceKind::WebPage, "  HTTPS://example.org/a b  ");
   load(page);
   EXPECT_EQ(query().preview->render, RenderSpec(RenderBrowser{"HTTPS://example.org/a b"}));
   EXPECT_THAT(*preview().warning, HasSubstr("CUT puts it on air instantly"));
@@ -465,7 +465,7 @@ TEST_F(Sessions, web_pages_say_what_to_expect) {
   query();
   EXPECT_THAT(*screens[0]->steps.lock(), ElementsAre("program forward", "preview back"));
 
-  load(cue(SourceKind::Canva, "https://www.canva.com/design/DAF/x/edit"));
+  load(cue(SourceKind::WebPage, "https://www.canva.com/design/DAF/x/edit"));
   EXPECT_THAT(*preview().warning, HasSubstr("Canva is opening"));
   screens[0]->canva_ready = true;
   EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("Canva ready in Preview"); }));
@@ -473,7 +473,7 @@ TEST_F(Sessions, web_pages_say_what_to_expect) {
   EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("NETWORK LOST"); }));
   EXPECT_TRUE(eventually([&] { return recorder().logged("Network connection lost while Canva is on air"); }));
 
-  load(cue(SourceKind::Canva, file("menu #1?.html")));
+  load(cue(SourceKind::WebPage, file("menu #1?.html")));
   EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   auto url = std::get<RenderBrowser>(query().preview->render).url;
   EXPECT_TRUE(url.starts_with("file:///") && url.ends_with("/menu%20%231%3F.html")) << url;

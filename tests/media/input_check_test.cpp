@@ -28,7 +28,7 @@ TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
     return cue(kind, none, [&](Cue& made) { made.list = ListCfg{std::move(files)}; });
   };
   const auto design = [&](std::optional<std::string> video) {
-    return cue(SourceKind::Canva, "HTTPS://www.canva.com/x", [&](Cue& made) { made.fallback_video = std::move(video); });
+    return cue(SourceKind::WebPage, "HTTPS://www.canva.com/x", [&](Cue& made) { made.fallback_video = std::move(video); });
   };
   const CuePtr layer = cue(SourceKind::Image, photo), slides = cue(SourceKind::PowerPoint, photo);
   const auto view = [&](std::vector<LayerCfg> layers) {
@@ -50,8 +50,8 @@ TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
       {list(SourceKind::Video, {}), text(Bad, {"0 items", "No file of the list was found"})},
       {view({{layer->id, {}}, {slides->id, {}}}), text(Warning, {"2 layers", "1 layers refer to removed inputs"})},
       {view({}), text(Bad, {"0 layers", "No layer input exists any more"})},
-      {cue(SourceKind::Canva, "example.org"), text(Bad, {"The web address must start with https:// or http://"})},
-      {cue(SourceKind::Canva, photo), text(Ok, {})},
+      {cue(SourceKind::WebPage, "example.org"), text(Bad, {"The web address must start with https:// or http://"})},
+      {cue(SourceKind::WebPage, photo), text(Ok, {})},
       {design({}), text(Warning, {"No fallback MP4 in case the network drops"})},
       {design(none), text(Warning, {"Fallback MP4 not found: " + none})},
       {design(film), text(Ok, {})},
@@ -67,7 +67,7 @@ TEST_F(InputCheckTest, EveryFilmThatAnInputCanPlayIsConverted) {
   const std::string film = make_clip("film.mp4", "-c:v libx264 -pix_fmt yuv420p");
   const std::string old = make_clip("old.mp4", "-c:v mpeg4");
   const CuePtr list = cue(SourceKind::Video, film, [&](Cue& made) { made.list = ListCfg{{film, old}}; });
-  const CuePtr page = cue(SourceKind::Canva, "https://example.org", [&](Cue& made) { made.fallback_video = old; });
+  const CuePtr page = cue(SourceKind::WebPage, "https://example.org", [&](Cue& made) { made.fallback_video = old; });
   for (const CuePtr& input : {list, page}) {
     const InputFinding found = check_input(*input, {});
     EXPECT_EQ(found.health, CueHealth::Warning);

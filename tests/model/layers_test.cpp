@@ -30,7 +30,7 @@ TEST(Layers, OnlySimplePicturesOfTheShowCanBeLayers) {
   title.title = Json("any");
   layered.id = id(7);
   layered.input_layers = {{id(1)}};
-  std::vector<CuePtr> show{cue(1), cue(2, SourceKind::Video), cue(3, SourceKind::PowerPoint), cue(4, SourceKind::Canva),
+  std::vector<CuePtr> show{cue(1), cue(2, SourceKind::Video), cue(3, SourceKind::PowerPoint), cue(4, SourceKind::WebPage),
                            std::make_shared<Cue>(view), std::make_shared<Cue>(title), std::make_shared<Cue>(layered), cue(1, SourceKind::Pdf)};
   Cue owner;
   owner.id = id(2);
@@ -61,7 +61,7 @@ TEST(Layers, APictureUnderLayersKeepsItsLayoutToItself) {
   EXPECT_TRUE(clone_input_layout(owner));
   owner.input_layers = {{id(1)}};
   EXPECT_FALSE(clone_input_layout(owner));
-  owner.kind = SourceKind::Canva;  // its own window: no layers are drawn over it
+  owner.kind = SourceKind::WebPage;  // its own window: no layers are drawn over it
   EXPECT_TRUE(clone_input_layout(owner));
   owner.kind = SourceKind::Image;
   owner.layers.emplace();

@@ -123,8 +123,8 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
     std::string source, answer;
   };
   for (const Case& each : {Case{SourceKind::Image, file("a.png"), "image"}, {SourceKind::Image, file("a.TIF"), "TIFF images cannot be overlays - use PNG"},
-                           {SourceKind::Video, file("a.mp4"), "video"}, {SourceKind::Canva, "https://example.org", "web"},
-                           {SourceKind::Canva, "https://www.CANVA.com/x", "Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)"},
+                           {SourceKind::Video, file("a.mp4"), "video"}, {SourceKind::WebPage, "https://example.org", "web"},
+                           {SourceKind::WebPage, "https://www.CANVA.com/x", "Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)"},
                            {SourceKind::Image, "/none.png", "File not found: /none.png"}, {SourceKind::Stream, "rtmp://x", "no receiver"}, {SourceKind::Camera, "Cam", "camera"}}) {
     auto item = build_overlay_item(app, *make_cue(each.kind, each.source));
     EXPECT_EQ(item ? item->kind : item.error().text, each.answer);

@@ -18,7 +18,7 @@ struct WebPages : OutputTest {
   }
   // As the engine does it.
   Result<> take(const std::string& url) {
-    if (!cues.contains(url)) cues[url] = make_cue(SourceKind::Canva, url);
+    if (!cues.contains(url)) cues[url] = make_cue(SourceKind::WebPage, url);
     return set_program_render(*screen, RenderBrowser{url}, cues[url]);
   }
   Result<> end_program() { return set_program_render(*screen, RenderNone{}, nullptr); }

@@ -28,7 +28,7 @@ class Factory : public SessionFactory {
       case SourceKind::Pdf: return std::make_unique<PdfSession>(std::move(cue), live, context_);
       case SourceKind::Video: return std::make_unique<VideoSession>(std::move(cue), live, context_);
       case SourceKind::Camera: return std::make_unique<CameraSession>(std::move(cue), live);
-      case SourceKind::Canva: return std::make_unique<WebPageSession>(std::move(cue), live, context_);
+      case SourceKind::WebPage: return std::make_unique<WebPageSession>(std::move(cue), live, context_);
       case SourceKind::Stream:
         if (context_->services->start_live_input) return std::make_unique<StreamSession>(std::move(cue), live, context_);
         return unavailable(std::move(cue), live,

@@ -56,7 +56,7 @@ std::optional<Picture> keep(Step& step, std::string_view name) {
 
 std::optional<WindowId> show_window(const ChannelSnapshot& state) {
   const auto* show = state.program ? std::get_if<RenderNative>(&state.program->render) : nullptr;
-  return show ? std::optional(static_cast<WindowId>(show->hwnd)) : std::nullopt;
+  return show ? std::optional(static_cast<WindowId>(show->window)) : std::nullopt;
 }
 // Until another window shows the slide show; none when that takes longer.
 std::optional<ChannelSnapshot> wait_for_new_show(Step& step, WindowId old, std::chrono::seconds limit) {

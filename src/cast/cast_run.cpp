@@ -1,4 +1,4 @@
-#include "cast/engine_run.h"
+#include "cast/cast_run.h"
 
 #include "base/log.h"
 #include "base/text.h"
@@ -15,15 +15,15 @@ std::string_view audio_mode_name(AudioCaptureMode mode) {
   return "Off";
 }
 
-Result<std::shared_ptr<EngineRun>> EngineRun::start(EngineParts parts, uint32_t fps, AudioCaptureMode mode) {
-  std::shared_ptr<EngineRun> run(new EngineRun(std::move(parts), fps, mode));
-  EngineRun& state = *run;
+Result<std::shared_ptr<CastRun>> CastRun::start(EngineParts parts, uint32_t fps, AudioCaptureMode mode) {
+  std::shared_ptr<CastRun> run(new CastRun(std::move(parts), fps, mode));
+  CastRun& state = *run;
   run->video_ = TRY(start_thread("zuno-cast-video", [&state] { run_video_thread(state); }));
   run->audio_ = TRY(start_thread("zuno-cast-audio", [&state] { run_audio_thread(state); }));
   return run;
 }
 
-EngineRun::~EngineRun() {
+CastRun::~CastRun() {
   stop = true;
   if (video_.joinable()) video_.join();
   if (!audio_.joinable()) return;

@@ -41,14 +41,14 @@ struct EngineParts {
 // One run of the cast engine: the clock, and the threads that make all outgoing pictures ("zuno-cast-video") and
 // sound ("zuno-cast-audio"). Every pipeline holds the run it was started with; when the last one lets go, the threads
 // end. The one who lets go waits for them, so the two threads themselves never hold a run.
-class EngineRun {
+class CastRun {
  public:
   using Clock = std::chrono::steady_clock;
 
-  static Result<std::shared_ptr<EngineRun>> start(EngineParts parts, uint32_t fps, AudioCaptureMode mode);
-  ~EngineRun();
-  EngineRun(const EngineRun&) = delete;
-  EngineRun& operator=(const EngineRun&) = delete;
+  static Result<std::shared_ptr<CastRun>> start(EngineParts parts, uint32_t fps, AudioCaptureMode mode);
+  ~CastRun();
+  CastRun(const CastRun&) = delete;
+  CastRun& operator=(const CastRun&) = delete;
 
   const EngineParts parts;
   const uint32_t fps;
@@ -62,13 +62,13 @@ class EngineRun {
   Guarded<EngineStatus> status;
 
  private:
-  EngineRun(EngineParts parts, uint32_t fps, AudioCaptureMode mode)
+  CastRun(EngineParts parts, uint32_t fps, AudioCaptureMode mode)
       : parts(std::move(parts)), fps(fps), mode(mode) {}
 
   std::thread video_, audio_;
 };
 
-void run_video_thread(EngineRun& run);
-void run_audio_thread(EngineRun& run);
+void run_video_thread(CastRun& run);
+void run_audio_thread(CastRun& run);
 
 }  // namespace zuno
