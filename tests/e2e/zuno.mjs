@@ -53,6 +53,8 @@ async function end(child, signal = 'SIGTERM') {
   if (hasEnded(child)) return;
   child.kill(signal);
   await until(() => hasEnded(child), `${child.spawnfile} ends`, 3000).catch(() => child.kill('SIGKILL'));
+  // On a busy machine its threads of low priority take a while to go, and until then its data directory is taken.
+  await until(() => hasEnded(child), `${child.spawnfile} is gone`, 60000);
 }
 
 // size: the whole screen; monitors: [{name, x, y, w, h}] for xrandr, one for the whole screen when left out.
