@@ -2,8 +2,14 @@
 (async () => {
   const { pause, until, same } = standIn;
   const [output] = standIn.world.outputs;
-  const press = (code, more = {}) =>
-    document.dispatchEvent(new KeyboardEvent('keydown', { key: code, code, bubbles: true, cancelable: true, ...more }));
+  // Time passes when the test says so: on a busy machine half a second is soon over.
+  let now = performance.now();
+  performance.now = () => now;
+  const press = (code, more = {}) => {
+    const event = new KeyboardEvent('keydown', { key: code, code, bubbles: true, cancelable: true, ...more });
+    Object.defineProperty(event, 'timeStamp', { value: now });
+    document.dispatchEvent(event);
+  };
   const commands = () => standIn.calls.filter(([name]) => name === 'command').map(([, args]) => args.cmd);
   const released = async () => {
     await pause(50);
@@ -21,15 +27,15 @@
       press('Enter');
       $('dlgSettings').close('cancel');
       for (let times = 0; times < 4; times++) {
-        await pause(200);
+        now += 200;
         press('Enter');
       }
       press('KeyB');
       same(commands(), ['Black']);
-      await pause(700);
+      now += 700;
       press('Enter', { repeat: true });
       same(commands(), ['Black'], 'held since then');
-      await pause(700);
+      now += 700;
       press('Enter');
       same(commands(), ['Black', 'Take']);
     },

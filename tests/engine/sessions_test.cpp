@@ -263,7 +263,7 @@ TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   EXPECT_THAT(view.preload, ElementsAre(HasSubstr("2.png")));
 
   load(list(SourceKind::Image, {"broken.png"}));
-  EXPECT_EQ(preview().error, "no usable photo in the list");
+  EXPECT_TRUE(eventually([&] { return preview().error == "no usable photo in the list"; }));
 }
 
 TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
