@@ -69,14 +69,18 @@ Result<DataTable> load_file(const std::string& path, std::string_view sheet) {
 }  // namespace
 
 std::string make_sheets_csv_url(std::string_view address, std::string_view host) {
-  const std::string document = fmt::format("{}/spreadsheets/d/", host);
-  const size_t start = address.find(document);
+  const std::string folder = fmt::format("{}/spreadsheets/", host);
+  const size_t start = address.find(folder);
   if (start == std::string_view::npos) return std::string(address);
-  std::string_view id = address.substr(start + document.size());
+  std::string_view id = address.substr(start + folder.size());
+  // Whoever is signed in with several accounts has the account's number in the address.
+  if (id.starts_with("u/")) id.remove_prefix(std::min(id.find('/', 2), id.size() - 1) + 1);
+  if (!id.starts_with("d/")) return std::string(address);
+  id.remove_prefix(2);
   id = id.substr(0, id.find_first_of("/?#"));
   // A published sheet ("e") has an address of its own.
   if (id.empty() || id == "e" || address.contains("output=csv") || address.contains("format=csv")) return std::string(address);
-  std::string url = fmt::format("https://{}{}/export?format=csv", document, id);
+  std::string url = fmt::format("https://{}d/{}/export?format=csv", folder, id);
   if (const size_t number = address.find("gid="); number != std::string_view::npos) {
     std::string_view digits = address.substr(number + 4);
     digits = digits.substr(0, digits.find_first_not_of("0123456789"));

@@ -160,6 +160,8 @@ Contents read_contents(std::string_view workbook, std::string_view relations) {
     const std::string* id = attribute(xml, "Id");
     const std::string* target = attribute(xml, "Target");
     if (xml.name() != "Relationship" || !id || !target) return;
+    const std::string* type = attribute(xml, "Type");
+    if (type && type->ends_with("/chartsheet")) return;  // a chart that fills its sheet has no cells
     const std::string_view path = std::string_view(*target).substr(std::min(target->find_first_not_of('/'), target->size()));
     members.try_emplace(*id, path.starts_with("xl/") ? std::string(path) : fmt::format("xl/{}", path));
   });

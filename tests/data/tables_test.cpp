@@ -95,6 +95,7 @@ TEST(TextTables, DecodeWhatSpreadsheetsWrite) {
 TEST(DataSource, AsksSharedSheetsForTheirValues) {
   const std::pair<std::string, std::string> cases[] = {
       {"https://host/spreadsheets/d/ID/edit#gid=123", "https://host/spreadsheets/d/ID/export?format=csv&gid=123"},
+      {"https://host/spreadsheets/u/1/d/ID/edit", "https://host/spreadsheets/d/ID/export?format=csv"},
       {"host/spreadsheets/d/ID?usp=sharing&gid=x", "https://host/spreadsheets/d/ID/export?format=csv"},
       {"https://host/spreadsheets/d/e/PUB/pub", "https://host/spreadsheets/d/e/PUB/pub"},
       {"https://host/spreadsheets/d/ID/export?format=csv", "https://host/spreadsheets/d/ID/export?format=csv"},

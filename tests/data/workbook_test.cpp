@@ -47,10 +47,11 @@ TEST(Workbook, ReadsWhatDifferentProgramsWrite) {
   const std::string path = (folder.path() / "names.XLSX").string();
   const std::string bytes = make_zip({
       {"xl/workbook.xml",
-       "<x:workbook xmlns:x='m'><x:sheets><x:sheet name='First' sheetId='1' r:id='r1'/>"
+       "<x:workbook xmlns:x='m'><x:sheets><x:sheet name='Chart' sheetId='3' r:id='r3'/><x:sheet name='First' sheetId='1' r:id='r1'/>"
        "<x:sheet name='S &amp; T' sheetId='2' r:id='r2'/></x:sheets></x:workbook>"},
       {"xl/_rels/workbook.xml.rels",
        "<Relationships><Relationship Id='r1' Target='worksheets/one.xml'/>"
+       "<Relationship Id='r3' Type='http://x/relationships/chartsheet' Target='chartsheets/sheet1.xml'/>"
        "<Relationship Id='r2' Target='/xl/two.xml'/></Relationships>"},
       {"xl/sharedStrings.xml",
        "<sst><si><t>Name</t></si><si><r><t>東</t></r><r><t>京</t></r><rPh sb='0'><t>トウ</t></rPh></si><si/>"

@@ -473,6 +473,9 @@ TEST_F(Sessions, web_pages_say_what_to_expect) {
   EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("NETWORK LOST"); }));
   EXPECT_TRUE(eventually([&] { return recorder().logged("Network connection lost while Canva is on air"); }));
 
+  load(cue(SourceKind::WebPage, "http://user@172.16.0.5:8080/scores"));  // in the hall's own network
+  EXPECT_THAT(*preview().warning, HasSubstr("CUT puts it on air instantly"));
+
   load(cue(SourceKind::WebPage, file("menu #1?.html")));
   EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   auto url = std::get<RenderBrowser>(query().preview->render).url;

@@ -88,8 +88,8 @@ TEST(Sockets, EveryAddressOfANameIsTried) {
   // "localhost" is often ::1 first, where nobody listens here.
   ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
   EXPECT_TRUE(connect_tcp("localhost", listener->port(), 20s));
-  EXPECT_EQ(listen_tcp("no-such-host.invalid", 0).error().text, "could not resolve to any addresses");
-  EXPECT_EQ(listen_tcp("", 0).error().text, "could not resolve to any addresses");
+  EXPECT_EQ(listen_tcp("no-such-host.invalid", 0).error().text, "no internet, or no such address");
+  EXPECT_EQ(listen_tcp("", 0).error().text, "no internet, or no such address");
 }
 
 TEST(Sockets, DatagramsTellTheirSender) {

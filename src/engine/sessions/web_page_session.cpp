@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include "base/log.h"
 #include "base/strings.h"
@@ -10,6 +11,25 @@
 #include "model/cue_new.h"
 
 namespace zuno {
+namespace {
+
+// Whether a page comes from this computer or its own network, which needs no internet.
+bool is_near(std::string_view url) {
+  if (url.starts_with("file:")) return true;
+  url.remove_prefix(std::min(url.find("://") + 3, url.size()));
+  url = url.substr(0, url.find_first_of("/?#"));
+  const std::string host = lower_ascii(url.substr(url.rfind('@') + 1));
+  if (host.starts_with('[')) return host.starts_with("[::1]") || host.starts_with("[fe80:") || host.starts_with("[fd");
+  const std::string_view name = std::string_view(host).substr(0, host.find(':'));
+  if (!name.contains('.') || name.ends_with(".local")) return true;
+  if (name.find_first_not_of("0123456789.") != name.npos) return false;
+  unsigned first = 0, second = 0;
+  std::sscanf(host.c_str(), "%u.%u", &first, &second);
+  return first == 127 || first == 10 || (first == 192 && second == 168) || (first == 169 && second == 254) ||
+         (first == 172 && second >= 16 && second < 32);
+}
+
+}  // namespace
 
 WebPageSession::WebPageSession(CuePtr played, bool live, ContextPtr context)
     : SourceSession(std::move(played), live), context_(std::move(context)), is_canva_(is_canva_address(cue()->source)) {}
@@ -95,7 +115,7 @@ bool WebPageSession::poll() {
     }
     changed = true;
   }
-  bool online = url_.starts_with("file:") || context_->services->online();  // a page on this machine needs no network
+  bool online = is_near(url_) || context_->services->online();
   bool canva_ready = !is_live() && context_->screen->canva_preview_ready();
   if (is_live() && was_online_ && !online) {
     log_warn("zuno::sessions", "{}",

@@ -15,6 +15,7 @@
 
 #include "base/channel.h"
 #include "base/file_descriptor.h"
+#include "base/text.h"
 #include "base/thread.h"
 
 namespace zuno {
@@ -24,7 +25,9 @@ using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::string_view no_addresses = "could not resolve to any addresses";
+std::string_view no_addresses() {
+  return tr("no internet, or no such address", "không có internet, hoặc không có địa chỉ này");
+}
 
 const sockaddr* system_form(const SocketAddress& address) {
   return reinterpret_cast<const sockaddr*>(address.raw.data());
@@ -190,7 +193,7 @@ class Listener final : public TcpListener {
 // The first address that `open` can use; else the last failure.
 template <class Open>
 auto first_that_opens(const std::vector<SocketAddress>& addresses, Open open) -> decltype(open(addresses.front())) {
-  decltype(open(addresses.front())) opened = fail(no_addresses);
+  decltype(open(addresses.front())) opened = fail(no_addresses());
   for (const SocketAddress& address : addresses) {
     opened = open(address);
     if (opened) break;
@@ -331,7 +334,7 @@ Result<std::vector<SocketAddress>> resolve(std::string_view host, uint16_t port,
   std::string name(host);
   if (name.size() > 2 && name.front() == '[' && name.back() == ']') name = name.substr(1, name.size() - 2);
   // An empty name would stand for this computer.
-  if (name.empty() || name.find('\0') != std::string::npos) return fail(no_addresses);
+  if (name.empty() || name.find('\0') != std::string::npos) return fail(no_addresses());
   if (auto addresses = look_up(name, port, AI_NUMERICHOST)) return std::move(*addresses);
 
   // The system's look-up can't be ended: it goes on by itself, and nobody takes its answer.
@@ -342,7 +345,7 @@ Result<std::vector<SocketAddress>> resolve(std::string_view host, uint16_t port,
   if (!started) return std::unexpected(system_error(EAGAIN));
   auto received = found.receive_for(limit);
   if (received.state == ReceiveState::TimedOut) return std::unexpected(system_error(ETIMEDOUT));
-  if (!received || !*received || (*received)->empty()) return fail(no_addresses);
+  if (!received || !*received || (*received)->empty()) return fail(no_addresses());
   return std::move(**received);
 }
 
