@@ -1,5 +1,6 @@
 #include "cast/cast_state.h"
 
+#include <algorithm>
 #include <cmath>
 #include <thread>
 
@@ -9,6 +10,7 @@
 #include "cast/recording_control.h"
 #include "state/app.h"
 #include "state/events.h"
+#include "state/running_flag.h"
 
 namespace zuno {
 
@@ -83,6 +85,10 @@ void run_cast_status_thread(App& app) {
     std::this_thread::sleep_for(std::chrono::seconds(1));
     if (app.exiting) return;
     CastStatus status = app.cast->status();
+    const auto runs = [&](PipelineKind kind) {
+      return std::ranges::any_of(status.outputs, [&](const NamedStatus& output) { return output.status.kind == kind; });
+    };
+    note_outgoing({.recording = runs(PipelineKind::Recording), .stream = runs(PipelineKind::Stream)});
     bool active = status.running || !status.outputs.empty();
     if (active || was_active) emit_event("main", "cast", build_cast_state(app).dump());
     was_active = active;

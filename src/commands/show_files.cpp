@@ -22,6 +22,7 @@
 #include "slides/slides.h"
 #include "state/events.h"
 #include "state/input_check.h"
+#include "state/running_flag.h"
 
 // Making, opening and saving the show, and the offer to restore Program after an abnormal end. What is on the
 // air stays there: a channel plays its own copy of its cue.
@@ -188,6 +189,7 @@ Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
 Result<CommandAnswer> recover(App& app, const CommandArgs& args) {
   const auto accept = TRY(args.get<bool>("accept"));
   const auto offer = std::exchange(*app.shared->recovery.lock(), std::nullopt);
+  forget_lost_outgoing();
   if (accept && offer) {
     for (const RecoveryItem& item : *offer) {
       CuePtr cue = app.shared->find_cue(item.cue_id);

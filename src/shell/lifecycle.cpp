@@ -4,8 +4,6 @@
 #include <unistd.h>
 
 #include <chrono>
-#include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "base/log.h"
@@ -14,9 +12,9 @@
 #include "platform/desktop.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
-#include "state/data_dir.h"
 #include "state/exit_steps.h"
 #include "state/running.h"
+#include "state/running_flag.h"
 #include "state/save_queue.h"
 
 namespace zuno {
@@ -25,8 +23,6 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-std::filesystem::path running_flag() { return data_dir() / "running.flag"; }
-
 Result<> exit_on_thread(App& app, const char* name) {
   auto thread = TRY(start_thread(name, [&app] { exit_app(app, 0); }));
   thread.detach();
@@ -34,18 +30,6 @@ Result<> exit_on_thread(App& app, const char* name) {
 }
 
 }  // namespace
-
-bool raise_running_flag() {
-  std::error_code ignored;
-  const bool stood = std::filesystem::exists(running_flag(), ignored);
-  std::ofstream(running_flag()) << "1";
-  return stood;
-}
-
-void remove_running_flag() {
-  std::error_code ignored;
-  std::filesystem::remove(running_flag(), ignored);
-}
 
 void exit_app(App& app, int code) {
   if (app.exiting.exchange(true) && code == 0) return;

@@ -5,11 +5,6 @@
 
 namespace zuno {
 
-// The file that stands in the data directory while the program runs. Found at the start, it means that the
-// previous run ended abnormally.
-bool raise_running_flag();  // whether it stood there already
-void remove_running_flag();
-
 // Ends the program in order: what runs is stopped, what was changed is written. Does not return, except when an
 // exit has begun already and `code` is 0. Never on the UI thread.
 void exit_app(App& app, int code);

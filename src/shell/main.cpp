@@ -20,6 +20,7 @@
 #include "shell/setup.h"
 #include "shell/stack_dump.h"
 #include "state/data_dir.h"
+#include "state/running_flag.h"
 #include "state/startup.h"
 
 using namespace zuno;

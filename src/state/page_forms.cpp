@@ -2,6 +2,7 @@
 
 #include "base/record_table.h"
 #include "state/log_ring.h"
+#include "state/running_flag.h"
 
 namespace zuno {
 
@@ -66,6 +67,13 @@ Json build_app_state(App& app, Json outputs) {
   const ShowFile show = app.shared->show.copy();
   const auto path = app.shared->show_path.copy();
   const auto recovery = app.shared->recovery.copy();
+  const Outgoing lost = lost_outgoing();
+  Json before_crash;
+  if (recovery || lost != Outgoing{}) {
+    before_crash = Json::Object{{"items", record_to_json(recovery.value_or(std::vector<RecoveryItem>()))},
+                                {"recording", lost.recording},
+                                {"stream", lost.stream}};
+  }
   return Json::Object{
       {"show", Json::Object{{"show", record_to_json(show)},
                             {"path", path ? record_to_json(path->native()) : Json()},
@@ -74,7 +82,7 @@ Json build_app_state(App& app, Json outputs) {
       {"outputs", std::move(outputs)},
       {"active", app.active_channel.load()},
       {"logs", record_to_json(recent_logs())},
-      {"recovery", recovery ? Json(Json::Object{{"items", record_to_json(*recovery)}}) : Json()},
+      {"recovery", std::move(before_crash)},
   };
 }
 

@@ -1,6 +1,6 @@
 // New, open, save, and adding files to the show.
 
-import { addTexts, t } from '../../shared/i18n.js';
+import { addTexts, t, TEXTS } from '../../shared/i18n.js';
 import { $, fileName, LS, S, setClass, setText, setTitle, showActions, when } from './core.js';
 import { confirmBox, toast } from './dialogs.js';
 import { call, cmd } from './commands.js';
@@ -14,8 +14,14 @@ function mediaFilter() {
   return { name: t('filter.media'), extensions: [...documents, ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
 }
 
+// After a crash the show is there with its name, while its file is not known any more.
+function nameWithoutFile() {
+  const { name } = S.show, isNew = !name || TEXTS['show.new'].includes(name);
+  return isNew ? t('show.untitled') : t('show.unsaved', { name });
+}
+
 function drawShowName() {
-  setText($('showName'), S.showPath ? fileName(S.showPath) : t('show.untitled'));
+  setText($('showName'), S.showPath ? fileName(S.showPath) : nameWithoutFile());
   setTitle($('showName'), S.showPath ?? '');
 }
 when('show', drawShowName);
@@ -105,6 +111,7 @@ addTexts({
   'top.recheck.title': ['Check the files of all inputs again', 'Kiểm tra lại tệp của mọi input'],
   'show.new': ['New show', 'Chương trình mới'],
   'show.untitled': ['New show (unsaved)', 'Chương trình mới (chưa lưu)'],
+  'show.unsaved': ['{name} (unsaved)', '{name} (chưa lưu)'],
   'confirm.newShow': [
     'Clear the current cue list (Program on air will not stop)?',
     'Xóa danh sách cue hiện tại (Program đang phát không bị dừng)?',

@@ -26,7 +26,7 @@ function drawBanners() {
     const windowed = outputs.find(output => !output.settings.monitor && output.monitors.length > 1);
     list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, windowed && { monitorOf: windowed.ch }]);
   }
-  if (S.recovery?.items?.length) list.push(['bad', recoveryText(S.recovery.items), { recovery: true }]);
+  if (S.recovery) list.push(['bad', recoveryText(S.recovery), { recovery: S.recovery.items.length ? 'offer' : 'news' }]);
 
   if (S.health && S.health.state !== 'ok' && S.health.message) {
     const bad = ['unresponsive', 'needsConfirm', 'failed', 'recovering'].includes(S.health.state);
@@ -54,7 +54,7 @@ function drawBanners() {
   const buttons = ({ monitorOf, recovery, restart, remote } = {}) => [
     remote && el('button', { onclick: showRemote }, t('top.settings')),
     monitorOf !== undefined && el('button', { onclick: chooseFor(monitorOf) }, t('banner.monitor')),
-    recovery && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
+    recovery === 'offer' && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
     recovery && el('button', { onclick: answer(false) }, t('recovery.dismiss')),
     restart && el('button', { class: 'accent', onclick: () => call('ppt_force_restart') }, t('ppt.forceRestart')),
   ];
@@ -80,13 +80,15 @@ async function checkRemote() {
 when('start', () => listen('remote', () => checkRemote().catch(() => {})));
 when('ready', () => checkRemote().catch(() => {}));
 
-function recoveryText(items) {
+function recoveryText({ items, recording, stream }) {
   const lines = items.map(
     ({ ch, cueName, index }) =>
       (items.length > 1 || ch > 0 ? t('screen.n', { n: ch + 1 }) + ': ' : '') +
       t('recovery.item', { name: cueName || t('recovery.unknown'), i: index }),
   );
-  return t('recovery.text', { items: lines.join('; ') });
+  const off = recording && stream ? 'both' : recording ? 'recording' : stream ? 'stream' : '';
+  return [t(lines.length ? 'recovery.text' : 'recovery.empty', { items: lines.join('; ') }), off && t('recovery.off.' + off)]
+    .filter(Boolean).join(' ');
 }
 
 // The window was asked to close.
@@ -115,6 +117,13 @@ addTexts({
     'The app closed unexpectedly. Program at that time: {items}.',
     'Ứng dụng đã đóng đột ngột. Program lúc đó: {items}.',
   ],
+  'recovery.empty': ['The app closed unexpectedly.', 'Ứng dụng đã đóng đột ngột.'],
+  'recovery.off.both': [
+    'Recording and stream were running; they are off now.',
+    'Ghi hình và livestream lúc đó đang chạy; giờ đã tắt.',
+  ],
+  'recovery.off.recording': ['A recording was running; it is off now.', 'Lúc đó đang ghi hình; giờ đã tắt.'],
+  'recovery.off.stream': ['The stream was running; it is off now.', 'Lúc đó đang livestream; giờ đã tắt.'],
   'recovery.item': ['{name} — slide/page {i}', '{name} — slide/trang {i}'],
   'recovery.unknown': ['(unknown)', '(không rõ)'],
   'recovery.accept': ['Send to Preview', 'Đưa vào Preview'],
