@@ -35,6 +35,7 @@ struct Runner {
   ChannelPtr screen;  // where it plays, or did
   size_t next = 0;    // the entry after the one on air
   bool gone = false;  // the one on air has been taken out of the list
+  std::optional<VideoEnd> film_end;  // the last one on that screen
 };
 Runner& runner() {
   static Runner& only = *new Runner;
@@ -126,10 +127,10 @@ class Turn {
     const std::string name(is_blank(item.transition) ? "Fade" : trimmed(item.transition));
     taken_ = Clock::now();
     if (const auto transition = transition_named(name)) {
-      app_.engine->send(request::TakeCue{.ch = screen_->index, .cue = cue, .transition = transition, .from_start = true});
+      app_.engine->send(request::TakeCue{.ch = screen_->index, .cue = cue, .transition = transition, .from_start = true, .lent = true});
       return wait_until_on_air(cue);
     }
-    app_.engine->send(request::LoadPreview{cue, {}, screen_->index});
+    app_.engine->send(request::LoadPreview{.cue = cue, .index = {}, .ch = screen_->index, .lent = true});
     if (!wait_for(cue, &ChannelSnapshot::preview)) return false;
     if (auto done = app_.functions.run(name, "", "", screen_->window_number); !done) log_warn(target, "Playlist: {}", done.error().full());
     return true;
@@ -165,7 +166,7 @@ class Turn {
                                       std::chrono::duration<double>(duration > 0 ? std::min<double>(duration, 1e6) : picture_time));
     EntryEnd end(cue, taken_);
     Clock::time_point told;
-    for (auto now = arrived; now - arrived < time && !is_screen_gone() && !(until_end && is_over(end, now));
+    for (auto now = arrived; now - arrived < time && !is_screen_gone() && !(until_end && is_over(cue, end, now));
          now = Clock::now()) {
       if (now - told > 500ms) {
         told = now;
@@ -177,11 +178,19 @@ class Turn {
     return wait_in_turn(turn_, 0s);
   }
 
-  bool is_over(EntryEnd& end, Clock::time_point now) const {
+  bool is_over(const CuePtr& cue, EntryEnd& end, Clock::time_point now) const {
+    app_.engine->poll();  // it looks by itself four times a second: too late for a mark
+    {
+      std::lock_guard held(runner().lock);
+      const auto& film = runner().film_end;
+      if (film && film->cue->id == cue->id && film->taken >= taken_) return true;
+    }
     const auto state = app_.engine->latest();
     const auto channel = std::ranges::find(state->channels, screen_->window_number, &ChannelSnapshot::window);
-    return end.is_over(channel == state->channels.end() ? std::nullopt : channel->program,
-                       find_video_report(window_label("program", *screen_)), now);
+    const auto program = channel == state->channels.end() ? std::nullopt : channel->program;
+    const auto* film = program ? std::get_if<RenderVideo>(&program->render) : nullptr;
+    const std::string page = window_label("program", *screen_);
+    return end.is_over(program, film ? find_video_report(page, film->path) : find_video_report(page), now);
   }
 
   App& app_;
@@ -303,6 +312,13 @@ PlaylistStatus save_playlist(App& app, Playlist playlist) {
     all.status.index = moved.place.value_or(moved.next ? moved.next - 1 : 0);
   });
   return playlist_status();
+}
+
+void follow_films(EngineServices& services) {
+  services.video_ended.push_back([](const VideoEnd& end) {
+    std::lock_guard held(runner().lock);
+    if (runner().screen && runner().screen->window_number == end.window) runner().film_end = end;
+  });
 }
 
 void add_playlist_commands(App& app) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/record.h"
+#include "engine/services.h"
 #include "model/show.h"
 #include "output/channels.h"
 
@@ -39,6 +40,8 @@ struct PlaceAfterEdit {
 };
 PlaceAfterEdit place_after_edit(const std::vector<PlaylistItem>& before, const std::vector<PlaylistItem>& after, size_t at);
 
+// During set-up: hears from the engine when films end.
+void follow_films(EngineServices& services);
 // The commands playlist_set and playlist_cmd, and the functions that start, stop and move it.
 void add_playlist_commands(App& app);
 

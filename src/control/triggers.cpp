@@ -264,8 +264,9 @@ void start_triggers(App& app, EngineServices& services) {
     add_preview_event(*before, *now, app.active_channel, events);
     run_triggers(app, std::move(events));
   });
-  services.video_ended.push_back(
-      [&app](const CuePtr& cue, uint64_t window) { run_triggers(app, {{cue->id, "end", window}}); });
+  services.video_ended.push_back([&app](const VideoEnd& end) {
+    if (end.how == FilmEnd::Over) run_triggers(app, {{end.cue->id, "end", end.window}});
+  });
   on_overlay_change([&app](const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came) {
     if (channel.index != app.active_channel) return;
     std::vector<CueEvent> events;

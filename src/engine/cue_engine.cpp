@@ -16,6 +16,7 @@ constexpr auto bounce_time = 150ms;
 constexpr auto opening_moment = 20ms;  // how long a request waits for its source before it goes on without it
 constexpr auto step_patience = 1s;     // whoever steps later than this means what the audience sees
 constexpr auto preview_limit = 8s;     // how long a cue taken directly may need to get ready in Preview
+constexpr auto failure_shown = 1s;
 constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
 
 std::string_view source_name(ScreenSource source) {
@@ -137,6 +138,47 @@ void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, const st
   refresh_preview_render();
 }
 
+CueEngine::Place CueEngine::place_of(SourceSession& session) {
+  return {session.cue(), item_of(session, session.status()), session.position(), session.inner_place()};
+}
+
+void CueEngine::load_preview_at(const Place& place) {
+  load_preview(place.cue, place.item, place.inner_place);
+  if (!place.position || !previews(*place.cue)) return;
+  preview_->start_at(*place.position);
+  refresh_preview_render();
+}
+
+void CueEngine::lend_preview(const CuePtr& to) {
+  if (!to) return loan_.reset();
+  // The cue lent to before may still be there, because it failed or was never taken.
+  if (preview_ && is_preview_lent_to(*preview_->cue())) {
+    loan_->to = to->id;
+    loan_->failed.reset();
+    return;
+  }
+  loan_ = Loan{to->id, preview_ ? std::optional(place_of(*preview_)) : std::nullopt, {}};
+}
+
+void CueEngine::give_preview_back() {
+  const Loan loan = *std::exchange(loan_, {});
+  if (loan.kept) return load_preview_at(*loan.kept);
+  preview_.reset();
+  if (source_ == ScreenSource::Preview) refresh_output();
+  refresh_preview_render();
+}
+
+// What has failed stands in Preview for a moment, so that whoever sent it there can see that.
+bool CueEngine::end_failed_loan() {
+  if (!preview_ || !is_preview_lent_to(*preview_->cue())) return false;
+  if (preview_->status().state != SessionState::Error) return false;
+  const auto now = Clock::now();
+  if (!loan_->failed) loan_->failed = now;
+  if (now - *loan_->failed < failure_shown) return false;
+  give_preview_back();
+  return true;
+}
+
 template <class Act>
 void CueEngine::with_preview(Act act) {
   if (!preview_ || !is_ready(*preview_)) return;
@@ -221,6 +263,7 @@ bool CueEngine::take_when_ready() {
   } else if (late) {
     set_error(trf("TAKE given up, keeping Program. '{}'", "TAKE đã bỏ, giữ nguyên Program. '{}'", preview_->cue()->display_name),
               Error(std::string(tr("not ready after 8 s", "chưa sẵn sàng sau 8 giây"))));
+    if (is_preview_lent_to(*preview_->cue())) give_preview_back();
   }
   return true;
 }
@@ -236,9 +279,11 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
         return false;
       }
       next_program_.reset();
+      taken_ = Clock::now();
       transition_ = how.transition;
       refresh_output();
       log_info(target, "TAKE (goto) '{}' #{} {} ms", cue->display_name, how.item, ms_since(began));
+      if (is_preview_lent_to(*cue)) give_preview_back();
       return true;
     }
   }
@@ -287,29 +332,20 @@ bool CueEngine::put_on_program(Arrival arrival) {
     shown_render_ = std::move(view);
   }
 
-  struct Left {
-    CuePtr cue;
-    uint32_t item;
-    std::optional<double> position;
-    std::vector<uint32_t> inner_place;
-  };
-  std::optional<Left> left;
+  std::optional<Place> left;
+  const bool lent = is_preview_lent_to(*session.cue());
   // Not when Preview has the operator's next choice by now: this source was slow to open.
-  const bool swap = arrival.how.swap && swap_on_take && previews(*session.cue());
+  const bool swap = !lent && arrival.how.swap && swap_on_take && previews(*session.cue());
   if (program_ && swap && program_->cue()->id != session.cue()->id) {
-    left = {program_->cue(), item_of(*program_, program_->status()), program_->position(), program_->inner_place()};
+    left = place_of(*program_);
   }
   next_program_.reset();  // whatever else was on its way has been overtaken
   transition_.reset();
   program_ = std::move(arrival.session);
+  taken_ = Clock::now();
   log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));
-  if (left) {
-    load_preview(left->cue, left->item, left->inner_place);
-    if (left->position && preview_ && preview_->cue()->id == left->cue->id) {
-      preview_->start_at(*left->position);
-      refresh_preview_render();
-    }
-  }
+  if (left) load_preview_at(*left);
+  if (lent) give_preview_back();
   return true;
 }
 
@@ -454,6 +490,11 @@ void CueEngine::input_step(bool forward) {
 // Edits, polling, the end
 
 void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::optional<bool> looped) {
+  if (loan_ && loan_->kept && loan_->kept->cue->id == edited.id) {
+    auto merged = std::make_shared<Cue>(*loan_->kept->cue);
+    take_live_changes(*merged, edited);
+    loan_->kept->cue = std::move(merged);
+  }
   bool found = false;
   auto arriving = [](std::optional<Arrival>& arrival) { return arrival ? arrival->session.get() : nullptr; };
   for (SourceSession* session :
@@ -550,6 +591,7 @@ bool CueEngine::poll_sessions() {
   bool arrived = poll_arrivals();
   bool taken = take_when_ready();
   bool stepped = step_after_take();
+  taken |= end_failed_loan();
   return program_changed || preview_changed || input_changed || arrived || taken || stepped;
 }
 

@@ -28,6 +28,8 @@ class CueEngine {
   bool swap_on_take = false;  // a TAKE moves the previous Program into Preview
 
   void load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place = {});
+  // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
+  void lend_preview(const CuePtr& to);
   void preview_goto(uint32_t item);
   void preview_step(bool forward);
   void preview_video_op(const VideoOp& op);
@@ -59,6 +61,9 @@ class CueEngine {
   void update_cue(const Cue& edited, std::optional<bool> muted = {}, std::optional<bool> looped = {});
   // On every tick and whenever a source has news; true when something changed.
   bool poll_sessions();
+  // Once for each time that the film on Program has played through.
+  std::optional<FilmEnd> take_film_end() { return program_ ? program_->take_end() : std::nullopt; }
+  Clock::time_point taken() const { return taken_; }  // when Program's cue came there, or was taken again
   void clear();
   ChannelSnapshot snapshot();
   // What is on Program, for a look at it; null when it is empty.
@@ -93,6 +98,24 @@ class CueEngine {
   void set_error(std::string_view context, const Error& error);
   Result<> open(SourceSession& session, uint32_t item);
 
+  // A cue and where it stands.
+  struct Place {
+    CuePtr cue;
+    uint32_t item = 1;
+    std::optional<double> position;
+    std::vector<uint32_t> inner_place;
+  };
+  static Place place_of(SourceSession& session);
+  void load_preview_at(const Place& place);
+  struct Loan {
+    Uuid to;
+    std::optional<Place> kept;  // none: Preview was empty
+    std::optional<Clock::time_point> failed;
+  };
+  bool is_preview_lent_to(const Cue& cue) const { return loan_ && loan_->to == cue.id && previews(cue); }
+  void give_preview_back();
+  bool end_failed_loan();
+
   void take(std::optional<Transition> transition, std::optional<double> position = {}, bool from_start = false);
   bool take_when_ready();
   CuePtr just_taken() const;
@@ -122,9 +145,11 @@ class CueEngine {
   NewsBell* bell_;
 
   SessionPtr preview_, program_, input_;
+  Clock::time_point taken_;
   std::optional<Arrival> next_program_, next_input_;
   std::vector<LaterStep> after_take_;
   std::optional<DirectTake> direct_take_;
+  std::optional<Loan> loan_;
   std::optional<Transition> transition_;  // of a take that turned Program to another item, until its picture is there
   ScreenSource source_ = ScreenSource::Program;
   std::optional<std::string> last_error_;

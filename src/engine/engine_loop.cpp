@@ -124,10 +124,12 @@ void EngineLoop::handle(PostedRequest& posted) {
           [&](request::TakeCue& wanted) {
             if (!engine || !wanted.cue) return;
             engine->swap_on_take = links_.shared->settings.lock()->swap_on_take;
+            engine->lend_preview(wanted.lent ? wanted.cue : nullptr);
             engine->load_and_take(wanted);
           },
           [&](request::LoadPreview& wanted) {
             if (!engine || !wanted.cue || (wanted.again && !engine->previews(*wanted.cue))) return;
+            if (!wanted.again) engine->lend_preview(wanted.lent ? wanted.cue : nullptr);
             engine->load_preview(wanted.cue, wanted.index);
           },
           [&](request::PreviewGoto& wanted) {
@@ -248,7 +250,13 @@ void EngineLoop::stop(request::Stop& request) {
 
 bool EngineLoop::poll_sessions() {
   bool changed = false;
-  for (Channel& channel : channels_) changed |= channel.engine.poll_sessions();
+  for (Channel& channel : channels_) {
+    changed |= channel.engine.poll_sessions();
+    if (const auto how = channel.engine.take_film_end()) {
+      const VideoEnd end{channel.engine.program()->cue(), channel.window, *how, channel.engine.taken()};
+      for (const auto& tell : links_.services->video_ended) guarded("end of a video", [&] { tell(end); });
+    }
+  }
   for (VirtualOutput& output : virtual_outputs_) {
     if (output.engine) output.engine->poll_sessions();
   }

@@ -85,9 +85,12 @@ struct TakeCue {
   std::optional<uint32_t> item = {};
   std::optional<double> position = {};
   bool from_start = false;  // a film begins anew, also when it is on Program already
+  bool lent = false;        // see LoadPreview
 };
 // `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out.
-struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false; };
+// `lent`: Preview is the way of this cue to Program and no more. After its take, or when it fails, Preview holds again what
+// the operator had there, unless he has loaded something else meanwhile.
+struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false, lent = false; };
 struct PreviewGoto { uint64_t ch; uint32_t index; };
 struct PreviewStep { uint64_t ch; bool forward; };
 struct ProgramGoto { uint64_t ch; uint32_t index; };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -128,6 +129,14 @@ struct LiveInputStatus {
   bool receiving = false;  // data arrived during the last 2 s
 };
 
+// The film of the cue on Program has come to its end.
+struct VideoEnd {
+  CuePtr cue;
+  uint64_t window = 0;  // number of the screen's window
+  FilmEnd how = FilmEnd::Over;
+  std::chrono::steady_clock::time_point taken;  // when the cue came on air
+};
+
 struct EngineServices {
   // Screens.
   std::function<std::shared_ptr<OutputScreen>(const std::shared_ptr<OutputChannel>&)> screen;
@@ -169,9 +178,9 @@ struct EngineServices {
   // The page that shows a guest call; none when the source is no call.
   std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
 
-  // Who wants to know that the video of a cue has played to its end on Program of the screen with this window number.
-  // Called on a worker thread.
-  std::vector<std::function<void(const CuePtr& cue, uint64_t window)>> video_ended;
+  // Who wants to know when a film on Program has come to its end, at its mark, its last picture or that of its list.
+  // Called on the engine thread: hand on what takes time.
+  std::vector<std::function<void(const VideoEnd& end)>> video_ended;
   // Who follows what is on the channels. Called on the engine thread for every state that it publishes, in their order,
   // with the one before: hand on what takes time. See program_changes (engine/requests.h).
   std::vector<std::function<void(const EngineSnapshotPtr& before, const EngineSnapshotPtr& now)>> published;

@@ -22,6 +22,13 @@ struct VideoFlags {
   bool operator==(const VideoFlags&) const = default;
 };
 
+// How a film, or a list of them, has come to its end.
+enum class FilmEnd {
+  Over,    // it stands at its last picture or its mark
+  Again,   // it begins again by itself
+  Failed,  // it cannot be played
+};
+
 // What a session tells the console and the engine about itself.
 struct SessionInfo {
   SessionState state = SessionState::Idle;
@@ -89,6 +96,8 @@ class SourceSession {
   virtual bool outdated() { return false; }  // its file has been changed since: only a new session shows that
   virtual bool lags() { return false; }  // the picture of the last goto_item is on its way; the one before stands in
   virtual bool poll() { return false; }  // true when status or output_view may have changed
+  // Once for each time that its film has played through on Program.
+  virtual std::optional<FilmEnd> take_end() { return {}; }
   virtual void on_air() {}               // the output has accepted this session's view on Program
 
  protected:

@@ -18,6 +18,7 @@ struct VideoReport {
   double rate = 1;
   std::chrono::steady_clock::time_point arrived = std::chrono::steady_clock::now();
   bool failed = false;  // the page cannot play it
+  std::string run;      // which start or jump of the film it speaks of; empty when the page does not say
 
   double position_now() const;
   bool is_of_file(std::string_view path) const { return !path.empty() && source.ends_with(path); }

@@ -41,6 +41,8 @@ const JsonShape& json_shape(const VideoStats*) {
       field<&VideoStats::volume>("volume"),
       field<&VideoStats::looped>("looped"),
       field<&VideoStats::above>("above"),
+      field<&VideoStats::between>("between"),
+      field<&VideoStats::run>("run"),
   });
   return table;
 }
@@ -113,8 +115,8 @@ std::optional<std::string> find_stutter(const std::string& name, const VideoStat
       name, dropped, stats.width, stats.height, stats.presented);
 }
 
-// Keeps the report; answers what the operator should read, and whether the video has just come to its end.
-std::pair<std::vector<LogLine>, bool> keep(const std::string& label, const std::string& name, VideoStats stats) {
+// Keeps the report; answers what the operator should read.
+std::vector<LogLine> keep(const std::string& label, const std::string& name, VideoStats stats) {
   std::vector<LogLine> lines;
   auto table = entries().lock();
   VideoStatsEntry& entry = (*table)[label];
@@ -136,8 +138,6 @@ std::pair<std::vector<LogLine>, bool> keep(const std::string& label, const std::
     entry.fault_logged = true;
     lines.push_back({LogLevel::Error, std::move(*fault)});
   }
-  bool ended = before.playing && !stats.playing && stats.time >= stats.duration - 0.35 && stats.duration > 0 &&
-               !stats.looped && before.src == stats.src;
   auto now = Clock::now();
   if (auto stutter = find_stutter(name, before, stats);
       stutter && (!entry.stutter_logged || now - *entry.stutter_logged >= stutter_pause)) {
@@ -147,24 +147,7 @@ std::pair<std::vector<LogLine>, bool> keep(const std::string& label, const std::
   entry.history.push_back(stats);
   if (entry.history.size() > history_limit) entry.history.pop_front();
   entry.last = std::move(stats);
-  return {std::move(lines), ended};
-}
-
-bool shows_video(const RenderSpec& view, const VideoReport& report) {
-  if (auto* video = std::get_if<RenderVideo>(&view)) return report.is_of_file(video->path);
-  auto* multi = std::get_if<RenderMulti>(&view);
-  return multi && std::ranges::any_of(multi->items, [&](const MultiItem& item) { return shows_video(item.render, report); });
-}
-
-// The cue that has ended with this video: a page also reports clips that the T-bar only shows, and a list goes on
-// after each of its files.
-CuePtr ended_cue(EngineHandle& engine, uint64_t window, const VideoReport& report) {
-  auto state = engine.latest();
-  auto channel = std::ranges::find(state->channels, window, &ChannelSnapshot::window);
-  if (channel == state->channels.end() || !channel->program) return nullptr;
-  const BusState& program = *channel->program;
-  bool goes_on = program.info.item_index < program.info.item_count || (program.cue->list && program.cue->loop_video);
-  return !goes_on && shows_video(program.render, report) ? program.cue : nullptr;
+  return lines;
 }
 
 std::optional<uint64_t> program_window(std::string_view label) {
@@ -181,17 +164,16 @@ void take_video_stats(EngineHandle& engine, const EngineServices& services, cons
   VideoReport report{valid_utf8(percent_decoded(stats.src)), stats.duration, stats.time, stats.playing,
                      usable_rate ? stats.rate : 1};
   report.failed = stats.error.has_value();
+  report.run = std::move(stats.run);
   store_video_report(label, report, !stats.above);
-  if (stats.above) return;
+  engine.poll();
+  if (stats.above || stats.between) return;
 
   auto window = program_window(label);
   std::string name = window ? services.screen_name(*window) : std::string();
-  auto [lines, ended] = keep(label, name.empty() ? label : name, std::move(stats));
-  for (const LogLine& line : lines) log_message(line.level, target, line.text);
-  if (!ended || !window) return;
-  CuePtr cue = ended_cue(engine, *window, report);
-  if (!cue) return;
-  for (const auto& tell : services.video_ended) guarded("end of a video", [&] { tell(cue, *window); });
+  for (const LogLine& line : keep(label, name.empty() ? label : name, std::move(stats))) {
+    log_message(line.level, target, line.text);
+  }
 }
 
 std::optional<VideoStatsEntry> get_video_stats(const std::string& label) {

@@ -30,6 +30,8 @@ struct VideoStats {
   double volume = 0;
   bool looped = false;
   bool above = false;  // it lies over another video, which counts as the picture's own
+  bool between = false;  // sent at once because the film has started or runs at another speed: its figures are no second's
+  std::string run;       // see VideoReport
   bool operator==(const VideoStats&) const = default;
 };
 const JsonShape& json_shape(const VideoStats*);
@@ -41,8 +43,8 @@ struct VideoStatsEntry {
   bool announced = false, fault_logged = false;
 };
 
-// Takes a report from the page in the window `label`: keeps it for the sessions, tells the operator of a video that
-// cannot be seen, and says when the one on Program has ended. Any thread.
+// Takes a report from the page in the window `label`: keeps it for the sessions, which know when a film has ended, and
+// tells the operator of a video that cannot be seen. Any thread.
 void take_video_stats(EngineHandle& engine, const EngineServices& services, const std::string& label, VideoStats stats);
 // What that window reported; nothing when it never did.
 std::optional<VideoStatsEntry> get_video_stats(const std::string& label);

@@ -91,6 +91,7 @@ EngineServices engine_services(App& app) {
   add_ink_services(app, services);
   services.online = is_online;
   start_triggers(app, services);
+  follow_films(services);
   return services;
 }
 

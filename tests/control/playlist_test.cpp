@@ -61,33 +61,17 @@ Cue film_cue() {
 
 }  // namespace
 
-TEST(EntryEnd, IsWhereTheFilmEnds) {
-  Film film(film_cue());
-  EXPECT_FALSE(film.at(0s, 10, false)) << "the page still speaks of the film before";
-  EXPECT_FALSE(film.at(1s, 1));
-  EXPECT_FALSE(film.at(60s, 1, false)) << "a pause does not count";
-  EXPECT_TRUE(film.at(70s, 9.99, false));
+TEST(EntryEnd, OfAFilmThatWasReplacedGoesByTheClock) {
+  Film film(film_cue(), 60s);
+  EXPECT_FALSE(film.at(1s, 5));
+  EXPECT_FALSE(film.at(50s, 5, false)) << "a pause does not count";
+  film.program.reset();
+  EXPECT_FALSE(film.end.is_over({}, {}, film.start + 53s));
+  EXPECT_TRUE(film.end.is_over({}, {}, film.start + 56s));
 
-  Cue trimmed_cue = film_cue();
-  trimmed_cue.mark_out = 4;
-  Film trimmed(trimmed_cue, 4s);
-  EXPECT_FALSE(trimmed.at(1s, 3.5));
-  EXPECT_TRUE(trimmed.at(2s, 3.99, false));
-
-  Film looped(film_cue(), 10s);
-  EXPECT_FALSE(looped.at(1s, 9.8));
-  EXPECT_TRUE(looped.at(2s, 0.1)) << "it has begun again";
-
-  Film again(film_cue(), 20ms);
-  EXPECT_FALSE(again.at(20ms, 9.97)) << "the page still speaks of its first run";
-  EXPECT_FALSE(again.at(40ms, 0.1));
-  EXPECT_TRUE(again.at(10s, 9.99, false));
-
-  Film replaced(film_cue(), 5s);
-  EXPECT_FALSE(replaced.at(1s, 5));
-  replaced.program.reset();
-  EXPECT_FALSE(replaced.end.is_over({}, {}, replaced.start + 4s));
-  EXPECT_TRUE(replaced.end.is_over({}, {}, replaced.start + 7s));
+  Film never_begun(film_cue());
+  EXPECT_FALSE(never_begun.end.is_over(never_begun.program, {}, never_begun.start + 14s));
+  EXPECT_TRUE(never_begun.end.is_over(never_begun.program, {}, never_begun.start + 16s));
 }
 
 TEST(EntryEnd, GivesEachPhotoItsTime) {

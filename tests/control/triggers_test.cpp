@@ -105,7 +105,7 @@ TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
 TEST_F(Triggers, ActOnTheScreenOfTheirEvent) {
   const CuePtr film = add_cue({{"in", "Say", "", "in", 0}, {"end", "Say", "", "end", 0}, {"out", "Say", "", "out", 0}});
   publish({{nullptr, nullptr}, {film, nullptr}});
-  for (const auto& tell : services_.video_ended) tell(film, 11);
+  for (const auto& tell : services_.video_ended) tell({film, 11, FilmEnd::Over, {}});
   publish({{nullptr, nullptr}});  // the screen is removed
   EXPECT_THAT(calls(), ElementsAre("Say in", "Say end", "Say out"));
   EXPECT_THAT(windows_.copy(), ElementsAre(11, 11, 11, std::nullopt));

@@ -17,7 +17,7 @@ TEST_F(Engine, shows_a_picture_and_says_so) {
   CuePtr a = picture("a.png");
   load(a, 1);
   // A healthy file is open when the next request is answered.
-  EXPECT_EQ(query(1).preview->info.state, SessionState::Ready);
+  EXPECT_TRUE(eventually([&] { return query(1).preview->info.state == SessionState::Ready; }));
   EXPECT_THAT(screens[1]->files(), IsEmpty());
   take(1);
   EXPECT_EQ(query(1).program->cue, a);

@@ -187,8 +187,9 @@ class House : public testing::Test {
     services.small_video_copy = [](const std::string& path) { return std::optional(path + ".small"); };
     services.list_play_order = [](const Cue& cue) { return cue.list->files; };
     services.online = [&world] { return world.online.load(); };
-    services.video_ended.push_back([&world](const CuePtr& cue, uint64_t window) {
-      world.ended.lock()->push_back(fmt::format("{} on {}", cue->display_name, window));
+    services.video_ended.push_back([&world](const VideoEnd& end) {
+      const char* how[] = {"", ", begins again", ", failed"};
+      world.ended.lock()->push_back(fmt::format("{} on {}{}", end.cue->display_name, end.window, how[static_cast<int>(end.how)]));
     });
     services.published.push_back([&world](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
       for (const ProgramChange& change : program_changes(*before, *now)) {

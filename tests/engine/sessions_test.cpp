@@ -41,6 +41,7 @@ TEST_F(Sessions, video_does_what_the_page_is_told) {
   clip->speed = std::numeric_limits<float>::quiet_NaN();
   clip->audio_fx = AudioFx{};
   load(clip);
+  ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   control(VideoSeek{12.5}, false);
   auto in_preview = std::get<RenderVideo>(query().preview->render);
   EXPECT_TRUE(in_preview.muted && !in_preview.playing && !in_preview.fx);
@@ -388,6 +389,98 @@ TEST_F(Sessions, pages_beside_a_film_turn_without_it) {
   command(Action::PrevItem);
   EXPECT_EQ(std::get<RenderImage>(part(1)).path, "zupage:doc-p3-1280x720");
   EXPECT_EQ(part(0), film);
+}
+
+TEST_F(Sessions, films_tell_once_that_they_have_played_through) {
+  start(1);
+  const auto ends = [&] {  // with time for a second one
+    EXPECT_TRUE(eventually([&] { return !world.ended.lock()->empty(); }));
+    std::this_thread::sleep_for(600ms);
+    return std::exchange(*world.ended.lock(), {});
+  };
+  auto film = video("film.mp4"), marked = video("marked.mp4"), looped = video("looped.mp4"), broken = video("broken.mp4");
+  marked->mark_out = 4;
+  looped->loop_video = true;
+
+  put_on_air(film);
+  settle();
+  report(1, film->source, 60, 60, false);
+  EXPECT_THAT(ends(), ElementsAre("film.mp4 on 1"));
+
+  // Taken again, while the page still tells of the end of the first run.
+  send(request::TakeCue{.ch = 0, .cue = film, .from_start = true});
+  ASSERT_TRUE(eventually([&] { return video_on().playing; }));
+  const auto tell = [&](double position, bool playing, const std::string& run) {
+    store_video_report("program-1", {.source = film->source, .duration = 60, .position = position, .playing = playing, .run = run});
+  };
+  settle();
+  tell(60, false, "0/0");
+  std::this_thread::sleep_for(600ms);
+  EXPECT_TRUE(video_on().playing);
+  tell(60, false, fmt::format("{}/{}", video_on().restart, video_on().seek));
+  EXPECT_THAT(ends(), ElementsAre("film.mp4 on 1"));
+
+  put_on_air(marked);
+  settle();
+  report(1, marked->source, 3.9);
+  EXPECT_THAT(ends(), ElementsAre("marked.mp4 on 1"));
+
+  put_on_air(looped);
+  settle();
+  report(1, looped->source, 59.7);
+  EXPECT_THAT(ends(), ElementsAre("looped.mp4 on 1, begins again"));
+
+  put_on_air(broken);
+  settle();
+  store_video_report("program-1", {.source = broken->source, .failed = true});
+  EXPECT_THAT(ends(), ElementsAre("broken.mp4 on 1, failed"));
+
+  auto films = list(SourceKind::Video, {"short.mp4", "long.mp4"});
+  put_on_air(films);
+  settle();
+  report(1, folder / "short.mp4", 3, 3, false);
+  ASSERT_TRUE(eventually([&] { return file_of(video_on()) == "long.mp4"; }));
+  settle();
+  report(1, folder / "short.mp4", 3, 3, false);  // it has not gone on yet
+  std::this_thread::sleep_for(600ms);
+  EXPECT_THAT(world.ended.copy(), testing::IsEmpty());
+  report(1, folder / "long.mp4", 12, 12, false);
+  EXPECT_THAT(ends(), ElementsAre(HasSubstr(" on 1")));
+}
+
+TEST_F(Sessions, preview_that_was_lent_comes_back_as_it_was) {
+  start(1);
+  app.shared->settings.lock()->swap_on_take = true;
+  auto a = picture("a.png"), b = picture("b.png"), chosen = picture("chosen.png"), film = video("film.mp4");
+  const auto lend = [&](const CuePtr& cue) {
+    send(request::TakeCue{.ch = 0, .cue = cue, .lent = true});
+    EXPECT_TRUE(eventually([&] { return query().program && query().program->cue->id == cue->id; }));
+  };
+  const auto in_preview = [&] {
+    const auto preview = query().preview;
+    return preview ? preview->cue->display_name : "nothing";
+  };
+  lend(a);
+  EXPECT_EQ(in_preview(), "nothing");
+  load(film);
+  ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
+  control(VideoSeek{12.5}, false);
+  lend(b);
+  EXPECT_EQ(in_preview(), "film.mp4");
+  EXPECT_EQ(std::get<RenderVideo>(query().preview->render).seek_to, 12.5);
+  lend(b);  // it is there already
+  EXPECT_EQ(in_preview(), "film.mp4");
+
+  // Chosen while the next entry is on its way.
+  send(request::LoadPreview{.cue = a, .index = {}, .ch = 0, .lent = true});
+  load(chosen);
+  take();
+  EXPECT_TRUE(eventually([&] { return query().program->cue->id == chosen->id; }));
+  EXPECT_EQ(in_preview(), "b.png");
+
+  load(film);
+  send(request::TakeCue{.ch = 0, .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
+  EXPECT_TRUE(eventually([&] { return in_preview() == "film.mp4"; }));
 }
 
 TEST_F(Sessions, an_ended_film_starts_again_with_one_press) {

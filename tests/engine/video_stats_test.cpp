@@ -62,31 +62,6 @@ TEST_F(VideoReports, tell_the_operator_what_the_audience_cannot_see) {
   EXPECT_EQ(get_video_stats("program-1")->history.size(), 600u);
 }
 
-TEST_F(VideoReports, say_when_the_cue_on_program_has_ended) {
-  start(1);
-  auto clip = video("my clip.mp4"), other = video("tbar.mp4");
-  auto address = [&](const std::string& name) { return "zuno://files" + folder.string() + "/" + name; };
-  auto play_to_end = [&](const std::string& src, bool looped = false) {
-    take_in(playing(src, 9));
-    VideoStats end = playing(src, 9.7);
-    end.playing = false;
-    end.looped = looped;
-    take_in(end);
-    take_in(end);
-    return std::exchange(*world.ended.lock(), {});
-  };
-  EXPECT_THAT(play_to_end(address("my%20clip.mp4")), IsEmpty());  // nothing is on Program
-  put_on_air(clip);
-  EXPECT_THAT(play_to_end(address("my%20clip.mp4")), ElementsAre("my clip.mp4 on 1"));
-  EXPECT_THAT(play_to_end(address("my%20clip.mp4"), true), IsEmpty());
-  EXPECT_THAT(play_to_end(address("tbar.mp4")), IsEmpty());  // the T-bar only shows it
-
-  auto files = cue(SourceKind::Video, "");
-  files->list = ListCfg{{clip->source, other->source}};
-  put_on_air(files);
-  EXPECT_THAT(play_to_end(address("my%20clip.mp4")), IsEmpty());  // the list goes on
-}
-
 TEST_F(VideoReports, come_in_as_a_command) {
   start(1);
   auto run = [&](const std::string& stats) {

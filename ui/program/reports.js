@@ -24,8 +24,11 @@ function watchVideo(video) {
   };
   video.requestVideoFrameCallback(onFrame);
   video.addEventListener('error', () => reportStats(record), { once: true });
+  const reportNow = (between) => findVideosOnAir().includes(record) && reportStats(record, between);
   // The program goes on with a list, and lets the film be started again.
-  video.addEventListener('ended', () => findVideosOnAir().includes(record) && reportStats(record));
+  video.addEventListener('ended', () => reportNow(false));
+  // Until the next second it works out where the film is; a short one has ended by then.
+  for (const event of ['playing', 'ratechange']) video.addEventListener(event, () => reportNow(true));
 }
 
 // Their marks and ends count, whatever the T-bar shows meanwhile. Of several videos the lowest is the cue's own; a list of
@@ -43,7 +46,7 @@ function countPaint() {
 
 const finite = (value) => (Number.isFinite(value) ? value : 0);
 
-async function reportStats(record) {
+async function reportStats(record, between = false) {
   const { video } = record;
   const quality = video.getVideoPlaybackQuality();
   const stats = {
@@ -66,8 +69,10 @@ async function reportStats(record) {
     volume: +video.dataset.volume,
     looped: video.loop,
     above: findVideosOnAir().indexOf(record) > 0,
+    between,
+    run: video.dataset.run,
   };
-  record.presented = record.maxGapMs = paintedFrames = 0;
+  if (!between) record.presented = record.maxGapMs = paintedFrames = 0;
   try {
     await invoke('video_stats', { stats });
   } catch (error) {
@@ -81,7 +86,7 @@ setInterval(() => {
   const onAir = findVideosOnAir();
   if (onAir.length && !watched) requestAnimationFrame(countPaint);
   watched = onAir[0] ?? null;
-  onAir.forEach(reportStats);
+  for (const record of onAir) reportStats(record);
 }, 1000);
 
 // --- position of the live Program video, for the console

@@ -262,6 +262,7 @@ const ZunoPicture = (() => {
     const sought = !!spec.seek && spec.seek !== before?.seek;
     if (restarted) video.currentTime = 0;
     if (sought) video.currentTime = spec.seekTo || 0;
+    video.dataset.run = `${spec.restart || 0}/${spec.seek || 0}`;
 
     // Only the operator starts an ended video again, never a change of volume.
     const asked = !before?.playing || restarted || sought;

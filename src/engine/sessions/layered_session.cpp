@@ -94,6 +94,17 @@ bool LayeredSession::poll() {
   return changed;
 }
 
+// The lowest film counts as the picture's own.
+std::optional<FilmEnd> LayeredSession::take_end() {
+  std::optional<FilmEnd> lowest;
+  bool found = false;
+  for (Layer& layer : layers_) {
+    const auto end = layer.session->take_end();
+    if (!found && layer.session->cue()->kind == SourceKind::Video) lowest = end, found = true;
+  }
+  return lowest;
+}
+
 SessionInfo LayeredSession::status() {
   SessionInfo info;
   // A cue with others over it is still that cue: its pages and its place in them.

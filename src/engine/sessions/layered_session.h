@@ -37,6 +37,7 @@ class LayeredSession : public SourceSession {
   bool outdated() override;
   bool lags() override { return base() && base()->lags(); }
   bool poll() override;
+  std::optional<FilmEnd> take_end() override;
   void on_air() override;
 
  protected:

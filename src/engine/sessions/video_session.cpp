@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 // A page needs a moment to obey; what it reports before that is still about the time before the command.
 constexpr auto page_delay = 150ms;
 constexpr auto mark_out_pause = 1500ms;
+constexpr double last_moment = 0.35;  // a film that stands still within these seconds has ended
 
 // Unique in the whole program, so that no page takes one session's seek for another's. 0 means none.
 uint32_t next_seek_id() {
@@ -82,7 +83,10 @@ void VideoSession::opened(Result<Opened> result) {
   if (!result) {
     if (state_ == SessionState::Ready) {  // it stays with what it plays
       item_ = played_item_;
-      if (std::exchange(went_on_, false)) armed_ = playing_ = false;
+      if (std::exchange(went_on_, false)) {  // nothing behind it can be played
+        armed_ = playing_ = false;
+        end_ = FilmEnd::Over;
+      }
       return;
     }
     state_ = SessionState::Error;
@@ -92,6 +96,8 @@ void VideoSession::opened(Result<Opened> result) {
   bool same_file = file_ == result->file;
   file_ = std::move(result->file);
   kept_ = std::move(result->kept);
+  const bool left_out_the_last = went_on_ && played_item_ + 1 < entries_.size() && result->item <= played_item_;
+  if (left_out_the_last) end_ = FilmEnd::Again;
   item_ = played_item_ = result->item;
   went_on_ = false;
   if (state_ == SessionState::Ready) {
@@ -160,10 +166,15 @@ RenderSpec VideoSession::output_view() {
   return view;
 }
 
+// As the page names it in its reports: they change with every command that moves the film.
+std::string VideoSession::run() const { return fmt::format("{}/{}", restart_, seek_id_); }
+
 // Notes where the video stands now, so that its position is known until the page reports again.
 void VideoSession::stand_at(double seconds) {
   position_ = seconds;
   moved_at_ = Clock::now();
+  end_told_ = false;
+  left_ = 0;
 }
 
 void VideoSession::seek(double seconds) {
@@ -185,6 +196,10 @@ void VideoSession::set_playing(bool playing) {
   if (playing && ended_) {
     back_to_start();
   } else if (auto now = position()) {
+    const auto report = fresh_report();
+    // Whoever stops a film at its last pictures has let it end.
+    const bool at_end = report && report->duration > 0 && *now >= report->duration - last_moment;
+    if (playing_ && !playing && at_end && !looped_ && entries_.size() < 2) end_ = FilmEnd::Over;
     stand_at(*now);
   }
   playing_ = playing;
@@ -270,6 +285,8 @@ void VideoSession::cue_updated(const Cue& previous) {
 std::optional<VideoReport> VideoSession::fresh_report() const {
   auto report = find_video_report(context_->report_key, played_file());
   if (!report) return {};
+  // On a busy machine a page still tells of the end of a film when it has been taken again.
+  if (!report->run.empty() && report->run != run()) return {};
   if (report->arrived < moved_at_ + (report->failed ? 0ms : page_delay)) return {};  // a failure is reported only once
   return report;
 }
@@ -294,19 +311,38 @@ bool VideoSession::obey_mark_out(const VideoReport& report) {
   marked_out_at_ = now;
   if (looped_) {
     seek(cue()->mark_in);
+    end_ = FilmEnd::Again;
   } else {
     playing_ = false;
     seek(mark_out);
     ended_ = true;
+    end_ = FilmEnd::Over;
   }
   return true;
 }
 
+// A single film that the page begins again by itself: it comes near its end, or has just been there.
+void VideoSession::note_loop(const VideoReport& report) {
+  if (!(report.duration > 0)) return;
+  const double left = (report.duration - report.position_now()) / report.rate;
+  const double before = std::exchange(left_, left);
+  const bool began_again = before > 0 && before < 0.5 && left > before + 0.5;
+  if (!end_told_ && (left <= 0.06 || began_again)) end_ = FilmEnd::Again;
+  end_told_ = left <= 0.5 && (end_told_ || end_);
+}
+
 bool VideoSession::note_end(const VideoReport& report) {
-  const bool at_end = report.duration > 0 && report.position >= report.duration - 0.35;
-  if (entries_.size() >= 2 || looped_ || report.playing || report.failed || !at_end) return false;
+  if (entries_.size() >= 2) return false;
+  if (report.failed) {
+    if (!std::exchange(end_told_, true)) end_ = FilmEnd::Failed;
+    return false;
+  }
+  if (looped_) return note_loop(report), false;
+  const bool at_end = report.duration > 0 && report.position >= report.duration - last_moment;
+  if (report.playing || !at_end) return false;
   playing_ = false;
   ended_ = true;
+  end_ = FilmEnd::Over;
   return true;
 }
 
@@ -323,12 +359,15 @@ bool VideoSession::follow_list(const VideoReport& report) {
     if (!ended) return false;
     failed_ = 0;
   }
-  if ((item_ + 1 < entries_.size() || looped_) && failed_ < entries_.size()) {
+  const bool is_last = item_ + 1 == entries_.size();
+  if ((!is_last || looped_) && failed_ < entries_.size()) {
+    if (is_last) end_ = FilmEnd::Again;
     went_on_ = true;
     open_entry((item_ + 1) % entries_.size());
   } else {
     armed_ = false;
     playing_ = false;
+    end_ = report.failed ? FilmEnd::Failed : FilmEnd::Over;
   }
   return true;
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/session.h"
@@ -32,6 +34,7 @@ class VideoSession : public SourceSession {
   void start_over() override;
   void play_copy(std::string path) override { copy_ = std::move(path); }
   bool poll() override;
+  std::optional<FilmEnd> take_end() override { return std::exchange(end_, {}); }
 
  protected:
   void cue_updated(const Cue& previous) override;
@@ -62,6 +65,8 @@ class VideoSession : public SourceSession {
   bool obey_mark_out(const VideoReport& report);
   bool follow_list(const VideoReport& report);
   bool note_end(const VideoReport& report);
+  void note_loop(const VideoReport& report);
+  std::string run() const;
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
@@ -85,6 +90,9 @@ class VideoSession : public SourceSession {
   double position_ = 0;  // where the last command left the video, and when
   Clock::time_point moved_at_ = Clock::now();
   std::optional<Clock::time_point> marked_out_at_;
+  std::optional<FilmEnd> end_;  // until it has been told
+  bool end_told_ = false;       // of this round, or this failure
+  double left_ = 0;             // seconds of a film that the page begins again by itself
   bool armed_ = false;  // the file of the list was seen well before its end
   size_t failed_ = 0;   // files of the list, one after the other, that the page could not play
 };
