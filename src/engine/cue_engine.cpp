@@ -149,15 +149,16 @@ void CueEngine::load_preview_at(const Place& place) {
   refresh_preview_render();
 }
 
-void CueEngine::lend_preview(const CuePtr& to) {
+void CueEngine::lend_preview(const CuePtr& to, bool takes_itself) {
   if (!to) return loan_.reset();
   // The cue lent to before may still be there, because it failed or was never taken.
   if (preview_ && is_preview_lent_to(*preview_->cue())) {
     loan_->to = to->id;
+    loan_->takes_itself = takes_itself;
     loan_->failed.reset();
     return;
   }
-  loan_ = Loan{to->id, preview_ ? std::optional(place_of(*preview_)) : std::nullopt, {}};
+  loan_ = Loan{to->id, takes_itself, preview_ ? std::optional(place_of(*preview_)) : std::nullopt, {}};
 }
 
 void CueEngine::give_preview_back() {
@@ -166,6 +167,13 @@ void CueEngine::give_preview_back() {
   preview_.reset();
   if (source_ == ScreenSource::Preview) refresh_output();
   refresh_preview_render();
+}
+
+void CueEngine::recall_preview() {
+  if (!preview_ || !is_preview_lent_to(*preview_->cue()) || !loan_->takes_itself || !loan_->kept) return;
+  direct_take_.reset();
+  next_program_.reset();
+  give_preview_back();
 }
 
 // What has failed stands in Preview for a moment, so that whoever sent it there can see that.
@@ -209,9 +217,12 @@ void CueEngine::program_command(Action action, Clock::time_point sent, std::opti
   }
   switch (action) {
     case Action::Take:
+      recall_preview();
       if (!transition && preview_) transition = preview_->cue()->transition;
       return take(transition);
-    case Action::TakeNow: return take(transition);
+    case Action::TakeNow:
+      recall_preview();
+      return take(transition);
     case Action::NextStep: return step_program(&SourceSession::next_step, "Next Step");
     case Action::PrevStep: return step_program(&SourceSession::prev_step, "Previous Step");
     case Action::NextItem: return step_program(&SourceSession::next_item, "Next Slide");

@@ -29,7 +29,8 @@ class CueEngine {
 
   void load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place = {});
   // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
-  void lend_preview(const CuePtr& to);
+  // `takes_itself`: the cue goes on by itself, so that a TAKE meanwhile means what the operator had there.
+  void lend_preview(const CuePtr& to, bool takes_itself = false);
   void preview_goto(uint32_t item);
   void preview_step(bool forward);
   void preview_video_op(const VideoOp& op);
@@ -109,11 +110,13 @@ class CueEngine {
   void load_preview_at(const Place& place);
   struct Loan {
     Uuid to;
+    bool takes_itself = false;
     std::optional<Place> kept;  // none: Preview was empty
     std::optional<Clock::time_point> failed;
   };
   bool is_preview_lent_to(const Cue& cue) const { return loan_ && loan_->to == cue.id && previews(cue); }
   void give_preview_back();
+  void recall_preview();  // before the operator's own TAKE
   bool end_failed_loan();
 
   void take(std::optional<Transition> transition, std::optional<double> position = {}, bool from_start = false);

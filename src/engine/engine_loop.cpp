@@ -124,7 +124,7 @@ void EngineLoop::handle(PostedRequest& posted) {
           [&](request::TakeCue& wanted) {
             if (!engine || !wanted.cue) return;
             engine->swap_on_take = links_.shared->settings.lock()->swap_on_take;
-            engine->lend_preview(wanted.lent ? wanted.cue : nullptr);
+            engine->lend_preview(wanted.lent ? wanted.cue : nullptr, true);
             engine->load_and_take(wanted);
           },
           [&](request::LoadPreview& wanted) {
