@@ -275,7 +275,7 @@ TEST_F(Commands, LoopMuteAndVolumeStayWithTheCue) {
 }
 
 TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
-  const CuePtr page = add_cue({.kind = SourceKind::Canva});
+  const CuePtr page = add_cue({.kind = SourceKind::WebPage});
   run("web_audio", R"({"ch":0,"volume":100,"muted":true,"cue":")" + page->id.text() + "\"}");
   run("input_volume", R"({"volume":30,"id":")" + page->id.text() + "\"}");
   const auto told = sent<request::CueUpdated>();

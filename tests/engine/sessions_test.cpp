@@ -140,7 +140,7 @@ TEST_F(Sessions, an_input_muted_while_it_waits_is_silent_on_air) {
 
 TEST_F(Sessions, what_is_muted_on_air_is_silent_when_preview_brings_it_back) {
   start(1);
-  const auto film = video("a.mp4"), page = cue(SourceKind::Canva, "https://example.org/");
+  const auto film = video("a.mp4"), page = cue(SourceKind::WebPage, "https://example.org/");
   for (const auto& input : {film, page}) {
     put_on_air(input);
     load(input);
