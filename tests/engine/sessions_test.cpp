@@ -481,6 +481,12 @@ TEST_F(Sessions, preview_that_was_lent_comes_back_as_it_was) {
   load(film);
   send(request::TakeCue{.ch = 0, .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
   EXPECT_TRUE(eventually([&] { return in_preview() == "film.mp4"; }));
+
+  // CUT while an entry that goes on air by itself still stands in Preview.
+  load(a);
+  send(request::TakeCue{.ch = 0, .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
+  take();
+  EXPECT_TRUE(eventually([&] { return query().program->cue->id == a->id; }));
 }
 
 TEST_F(Sessions, an_ended_film_starts_again_with_one_press) {
