@@ -244,12 +244,16 @@ const JsonShape& json_shape(const PlaylistStatus*) {
 void start_playlist(const ChannelPtr& screen, uint64_t index) { begin_turn(screen, index, 1); }
 
 void stop_playlist() {
-  change_status(std::nullopt, [](Runner& all) {
+  ChannelPtr screen;
+  change_status(std::nullopt, [&](Runner& all) {
+    screen = all.screen;
     ++all.turn;
     all.status.running = false;
     all.status.remaining = 0;
   });
   runner().turned.notify_all();
+  // The next entry may still be opening.
+  if (screen) screen->app.engine->send(request::EndLoan{screen->index});
 }
 
 void jump_playlist(const ChannelPtr& screen, int offset) {

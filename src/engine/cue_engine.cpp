@@ -169,17 +169,22 @@ void CueEngine::give_preview_back() {
   refresh_preview_render();
 }
 
-void CueEngine::recall_preview() {
-  if (!preview_ || !is_preview_lent_to(*preview_->cue()) || !loan_->takes_itself || !loan_->kept) return;
+void CueEngine::end_loan() {
+  if (!preview_ || !is_preview_lent_to(*preview_->cue())) return;
   direct_take_.reset();
   next_program_.reset();
   give_preview_back();
 }
 
-// What has failed stands in Preview for a moment, so that whoever sent it there can see that.
+void CueEngine::recall_preview() {
+  if (loan_ && loan_->takes_itself && loan_->kept) end_loan();
+}
+
+// What has failed, or did not get to Program, stands in Preview for a moment, so that whoever sent it there can see that.
 bool CueEngine::end_failed_loan() {
   if (!preview_ || !is_preview_lent_to(*preview_->cue())) return false;
-  if (preview_->status().state != SessionState::Error) return false;
+  const bool is_stranded = loan_->takes_itself && !is_on_its_way(loan_->to);
+  if (preview_->status().state != SessionState::Error && !is_stranded) return false;
   const auto now = Clock::now();
   if (!loan_->failed) loan_->failed = now;
   if (now - *loan_->failed < failure_shown) return false;
@@ -504,6 +509,8 @@ void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::op
   if (loan_ && loan_->kept && loan_->kept->cue->id == edited.id) {
     auto merged = std::make_shared<Cue>(*loan_->kept->cue);
     take_live_changes(*merged, edited);
+    merged->muted = muted.value_or(merged->muted);
+    merged->loop_video = looped.value_or(merged->loop_video);
     loan_->kept->cue = std::move(merged);
   }
   bool found = false;

@@ -31,6 +31,8 @@ class CueEngine {
   // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
   // `takes_itself`: the cue goes on by itself, so that a TAKE meanwhile means what the operator had there.
   void lend_preview(const CuePtr& to, bool takes_itself = false);
+  // That cue is no longer wanted, wherever it is on its way.
+  void end_loan();
   void preview_goto(uint32_t item);
   void preview_step(bool forward);
   void preview_video_op(const VideoOp& op);

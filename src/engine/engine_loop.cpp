@@ -144,6 +144,9 @@ void EngineLoop::handle(PostedRequest& posted) {
           [&](request::EndProgram&) {
             if (engine) engine->end_program();
           },
+          [&](request::EndLoan&) {
+            if (engine) engine->end_loan();
+          },
           [&](request::VideoControl& wanted) {
             if (!engine) return;
             wanted.program ? engine->program_video_op(wanted.op) : engine->preview_video_op(wanted.op);

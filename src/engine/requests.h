@@ -95,6 +95,8 @@ struct PreviewGoto { uint64_t ch; uint32_t index; };
 struct PreviewStep { uint64_t ch; bool forward; };
 struct ProgramGoto { uint64_t ch; uint32_t index; };
 struct EndProgram { uint64_t ch; };
+// The cue that Preview is lent to is no longer wanted.
+struct EndLoan { uint64_t ch; };
 struct VideoControl { VideoOp op; uint64_t ch; bool program; };
 // `muted` and `looped` only when this edit switched them: else what was chosen on the playing source stays.
 struct CueUpdated { CuePtr cue; std::optional<bool> muted = {}, looped = {}; };
@@ -114,8 +116,8 @@ struct Stop { ReplySlot<Done> reply; };
 
 using EngineRequest =
     std::variant<request::ProgramCommand, request::TakeCue, request::LoadPreview, request::PreviewGoto,
-                 request::PreviewStep, request::ProgramGoto, request::EndProgram, request::VideoControl,
-                 request::CueUpdated, request::SetScreenSource, request::AuxStep, request::AddOutput,
+                 request::PreviewStep, request::ProgramGoto, request::EndProgram, request::EndLoan,
+                 request::VideoControl, request::CueUpdated, request::SetScreenSource, request::AuxStep, request::AddOutput,
                  request::RemoveOutput, request::Refresh, request::RefreshProgram, request::Query, request::Poll,
                  request::SetVirtualOutput, request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;
 
