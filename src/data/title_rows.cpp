@@ -123,7 +123,12 @@ Result<TablePtr> table_for_step(App& app, const std::string& id) {
     report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}}, done);
   });
   std::unique_lock held(reading->lock);
-  if (reading->ended.wait_for(held, 1s, [&] { return reading->table.has_value(); })) return *reading->table;
+  if (reading->ended.wait_for(held, 1s, [&] { return reading->table.has_value(); })) {
+    if (*reading->table) return *reading->table;
+    report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}},
+                        std::unexpected(reading->table->error()));
+    return last.table;
+  }
   reading->is_late = true;
   (*last_tables().lock())[id].is_awaited = true;
   return last.table;

@@ -97,6 +97,7 @@ EngineServices engine_services(App& app) {
 
 // What runs as long as the program does, one line each, in this order. All commands are there; no window is.
 void start_threads(App& app) {
+  start_drawing_titles(app);  // before any thread can change the show
   start_detached("zuno-online", connectivity_loop);
   if (!is_background_task_disabled("status")) {
     start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
@@ -108,7 +109,6 @@ void start_threads(App& app) {
   start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
   start_detached("zuno-osc", [&app] { run_osc_server(app); });
   start_detached("zuno-tally-tsl", [&app] { run_tsl_tally(app); });
-  start_drawing_titles(app);
   start_reading_tables(app);
   start_social_readers(app);
   start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });

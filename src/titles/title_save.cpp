@@ -91,7 +91,8 @@ std::mutex& one_at_a_time() {
   return lock;
 }
 
-Result<> store(App& app, const Uuid& id, DrawnTitle title, bool only_known) {
+// `edited` is the input that the title was made from; without one it may be new.
+Result<> store(App& app, const Uuid& id, DrawnTitle title, const CuePtr& edited) {
   const fs::path path = TRY(page_file(id));
   TRY(replace_page(path, with_title_pictures(std::move(title.page))));
   take_out_title_pictures(title.title);
@@ -102,7 +103,7 @@ Result<> store(App& app, const Uuid& id, DrawnTitle title, bool only_known) {
     auto show = app.shared->show.lock();
     const auto found = std::ranges::find(show->cues, id, &Cue::id);
     is_new = found == show->cues.end();
-    if (is_new && only_known) return {};
+    if (edited && (is_new || (*found)->title != edited->title)) return {};  // removed, or another show is open
     auto cue = std::make_shared<Cue>(is_new ? new_title_cue(id) : **found);
     cue->source = path.native();
     const std::string_view name = trimmed(title.name);
@@ -121,7 +122,8 @@ Result<> store(App& app, const Uuid& id, DrawnTitle title, bool only_known) {
     return {};
   }
   app.engine->send(request::CueUpdated{saved});
-  title.live.as_object() ? send_to_shown_title(app, *saved, title.live) : show_new_page(app, saved);
+  show_new_page(app, saved);  // for live texts, too: an overlay may show the page from before the show was opened anew
+  if (title.live.as_object()) send_to_shown_title(app, *saved, title.live);
   return {};
 }
 
@@ -133,7 +135,7 @@ Result<Uuid> save_title(App& app, std::optional<Uuid> known, DrawnTitle title) {
   if (const CuePtr cue = app.shared->find_cue(id); cue && !cue->title) {
     return fail(trf("\"{}\" is not a title", "\"{}\" không phải title", cue->display_name));
   }
-  TRY(store(app, id, std::move(title), false));
+  TRY(store(app, id, std::move(title), nullptr));
   return id;
 }
 
@@ -142,7 +144,7 @@ Result<> edit_title(App& app, const Uuid& id, const TitleEdit& edit) {
   const CuePtr newest = app.shared->find_cue(id);
   if (!newest || !newest->title) return {};
   DrawnTitle title = TRY(edit(*newest));
-  return title.title.is_null() ? Result<>() : store(app, id, std::move(title), true);
+  return title.title.is_null() ? Result<>() : store(app, id, std::move(title), newest);
 }
 
 Result<> write_title_pages(App& app, const std::vector<CuePtr>& titles, const TitlePageMaker& make_page) {
