@@ -153,7 +153,7 @@ class Listener {
         greet_callers(0ms);
         if (*next_.lock()) return fail(tr("the sender fell silent", "bên gửi im lặng quá lâu"));
       } else if (message && message->type == RtmpType::Command) {
-        TRY(answer(link, decode_amf0(message->payload)));
+        if (TRY(answer(link, decode_amf0(message->payload)))) TRY(welcome(link));  // it begins anew
       } else if (message) {
         media.handle_rtmp_media(*message, sink_, report_);
       }

@@ -41,6 +41,7 @@ constexpr const char* xml_filter = "Impress MS PowerPoint 2007 XML";
 constexpr auto longest_transition = 5s;
 constexpr auto first_picture = 10s;
 constexpr auto plain_picture = 1200ms;  // after that, a slide that may be all black or white has nothing on it
+constexpr auto empty_beginning = 3s;    // after that, any slide: its content comes with a click, or by itself
 constexpr auto longest_replay = 2s;
 constexpr auto step_limit = 1000ms;  // a step that has had no effect by then has none
 
@@ -299,7 +300,8 @@ void Deck::wait_for_picture(unsigned plain) {
     const auto passed = std::chrono::steady_clock::now() - begun;
     if (passed > first_picture) return;
     const Stage::Look look = stage_->look();
-    const bool is_plain = passed > plain_picture && (static_cast<unsigned>(look) & plain);
+    const bool is_plain =
+        passed > empty_beginning || (passed > plain_picture && (static_cast<unsigned>(look) & plain));
     steady = look == Stage::Look::Picture || is_plain ? steady + 1 : 0;
   }
 }

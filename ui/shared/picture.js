@@ -21,6 +21,7 @@
 const ZunoPicture = (() => {
   // A stream whose sender is silent may never deliver. All else comes or fails, however busy the machine is.
   const SILENT_LIMIT_MS = 1500;
+  const CAMERA_LIMIT_MS = 4000; // a capture card without a signal may send nothing
   const LIMIT_MS = 8000;
   const PAGE_LIMIT_MS = 2500;
 
@@ -197,8 +198,10 @@ const ZunoPicture = (() => {
     const missing = new Set(videos);
     const all = Promise.all(videos.map((video) => firstPicture(video).then(() => missing.delete(video))));
     await Promise.race([all, pause(SILENT_LIMIT_MS)]);
-    const isSilent = (video) => video.dataset.live && !ZunoLive.isArriving(video);
-    for (let waited = SILENT_LIMIT_MS; waited < LIMIT_MS && ![...missing].every(isSilent); waited += 50) await pause(50);
+    let waited = SILENT_LIMIT_MS;
+    const isSilent = (video) =>
+      video.dataset.camera ? waited >= CAMERA_LIMIT_MS : video.dataset.live && !ZunoLive.isArriving(video);
+    for (; waited < LIMIT_MS && ![...missing].every(isSilent); waited += 50) await pause(50);
     return !missing.size;
   }
 

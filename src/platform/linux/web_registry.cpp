@@ -1,8 +1,10 @@
 #include "platform/linux/web_registry.h"
 
 #include <QWebEnginePage>
+#include <algorithm>
 #include <map>
 #include <thread>
+#include <tuple>
 
 #include "base/channel.h"
 #include "base/guarded.h"
@@ -164,7 +166,12 @@ bool was_opened(const QUrl& address) {
   };
   const QByteArray asked = plain(address);
   const auto known = facts().lock();
-  return std::ranges::any_of(*known, [&](const auto& window) { return plain(window.second.opened) == asked; });
+  // A site leads on from there, as from "/" to "/login". What a remote control is to do stands in the query.
+  const auto site = [](const QUrl& url) { return std::tuple(url.scheme(), url.host(), url.port()); };
+  return std::ranges::any_of(*known, [&](const auto& window) {
+    const QUrl& opened = window.second.opened;
+    return plain(opened) == asked || (!address.hasQuery() && site(opened) == site(address));
+  });
 }
 
 const WebWindowEvents& window_events() { return events; }
