@@ -74,7 +74,7 @@ std::vector<std::string> list_what_runs(App& app) {
   }
   bool records = false, streams = false;
   for (const NamedStatus& pipeline : app.cast->status().outputs) {
-    if (pipeline.status.ended()) continue;
+    if (pipeline.status.ended() || pipeline.status.end) continue;  // or is being stopped: a new one may begin
     records |= pipeline.status.kind == PipelineKind::Recording;
     streams |= pipeline.status.kind == PipelineKind::Stream;
   }

@@ -11,10 +11,14 @@
 namespace zuno {
 
 namespace {
-Guarded<std::shared_ptr<const EventSink>> sink;
+// Threads that nobody joins emit until the process is gone.
+Guarded<std::shared_ptr<const EventSink>>& sink() {
+  static auto& only = *new Guarded<std::shared_ptr<const EventSink>>;
+  return only;
+}
 
 void send(std::string window, std::string_view event, std::string json) {
-  if (auto held = sink.copy()) (*held)(std::move(window), std::string(event), std::move(json));
+  if (auto held = sink().copy()) (*held)(std::move(window), std::string(event), std::move(json));
 }
 
 // The number of the last event of each series. Held while an event is handed over: the order here is the order in
@@ -54,7 +58,7 @@ bool emit_state_to_all(std::string_view event, uint64_t number, std::string json
 }
 
 void set_event_sink(EventSink new_sink) {
-  *sink.lock() = new_sink ? std::make_shared<const EventSink>(std::move(new_sink)) : nullptr;
+  *sink().lock() = new_sink ? std::make_shared<const EventSink>(std::move(new_sink)) : nullptr;
 }
 
 }  // namespace zuno

@@ -70,9 +70,9 @@ Json build_app_state(App& app, Json outputs) {
   const Outgoing lost = lost_outgoing();
   Json before_crash;
   if (recovery || lost != Outgoing{}) {
-    before_crash = Json::Object{{"items", record_to_json(recovery.value_or(std::vector<RecoveryItem>()))},
-                                {"recording", lost.recording},
-                                {"stream", lost.stream}};
+    before_crash = Json::Object{{"items", record_to_json(recovery.value_or(std::vector<RecoveryItem>()))}};
+    if (lost.recording) before_crash["recording"] = true;
+    if (lost.stream) before_crash["stream"] = true;
   }
   return Json::Object{
       {"show", Json::Object{{"show", record_to_json(show)},
