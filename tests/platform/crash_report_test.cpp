@@ -49,10 +49,12 @@ int end_of(const std::filesystem::path& logs, const std::function<void()>& body)
 }
 void destroy_heap() {
   start_detached("zuno-other", [] { std::this_thread::sleep_for(20s); });  // alone, it would take no lock
-  static char* volatile block = static_cast<char*>(std::malloc(100'000));
-  std::free(std::malloc(5'000));
-  std::memset(block + 100'000, 0xff, 4'000);
-  for (size_t i = 0; i < 10'000; ++i) block = static_cast<char*>(std::malloc(2'000 + i));
+  // Freed twice: the library finds that out with its lock held. The second block keeps the first from the heap's end.
+  static void* volatile block = std::malloc(5'000);
+  static void* volatile behind = std::malloc(5'000);
+  std::free(block);
+  std::free(block);
+  std::free(behind);
 }
 
 struct Core {
@@ -117,7 +119,7 @@ TEST(CrashReport, LeavesALineAndADumpWhateverHasBroken) {
       {"abort", [] { std::abort(); }, SIGABRT, "CRASH 0xC0000409 at libc.so.6\\+0x[0-9a-f]+ in thread 'main'", "abort"},
       {"recursion", [] { start_detached("zuno-deep", [] { int depth = 0; recurse(&depth); }); }, SIGSEGV, "in thread 'zuno-deep'",
        "recurse"},
-      {"heap", destroy_heap, SIGABRT, "CRASH 0xC0000409", "malloc"},
+      {"heap", destroy_heap, SIGABRT, "CRASH 0xC0000409", "free"},
       {"a call into nowhere", [] { reinterpret_cast<void (*)()>(0x123450)(); }, SIGSEGV,
        "at 0x123450 \\(no module\\) \\(execute 0x123450\\) in thread 'main'", ""},
   };
