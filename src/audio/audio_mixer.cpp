@@ -141,7 +141,8 @@ std::vector<InputReading> AudioMixer::read_inputs() {
 }
 
 bool AudioMixer::is_silent(AudioCaptureMode mode) {
-  return mode == AudioCaptureMode::App && is_page_sound_apart() && !are_pages_playing() && inputs_->lock()->empty();
+  if (mode != AudioCaptureMode::App || !is_page_sound_apart() || are_pages_playing()) return false;
+  return std::ranges::none_of(running_.copy(), [](const RunningInput& one) { return one.capture.is_running(); });
 }
 
 LoudnessReadout AudioMixer::read_loudness(AudioCaptureMode mode) {
