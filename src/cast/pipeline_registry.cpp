@@ -37,6 +37,7 @@ std::string_view pipeline_kind_name(PipelineKind kind) {
     case PipelineKind::ScreenStream: return "screenStream";
     case PipelineKind::Ndi: return "ndi";
     case PipelineKind::NdiSend: return "ndiSend";
+    case PipelineKind::ScreenSend: return "screenSend";
     case PipelineKind::LiveInput: return "liveInput";
   }
   return "";

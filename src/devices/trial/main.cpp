@@ -1,0 +1,24 @@
+// zuno-library-trial FUNCTION FILE...: loads the files in this order and calls the function of the last one, if it has
+// it. Says "ok" on its standard input, a socket, or why a file can't be loaded.
+
+#include <unistd.h>
+
+#include "platform/load_library.h"
+
+int main(int count, char** words) {
+  constexpr unsigned longest_start_secs = 45;
+  alarm(longest_start_secs);  // ends this program even when the library hangs
+  std::string answer = "ok";
+  for (int i = 2; i < count; ++i) {
+    const auto library = zuno::load_library({words[i]});
+    if (!library) {
+      answer = library.error().full();
+      break;
+    }
+    if (i + 1 < count) continue;
+    if (auto* begin = library->function<bool()>(words[1])) begin();
+  }
+  answer += '\n';
+  const bool told = write(STDIN_FILENO, answer.data(), answer.size()) == ssize_t(answer.size());
+  _exit(told ? 0 : 1);  // without the library's own end, which tells nothing about its use
+}
