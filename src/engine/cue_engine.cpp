@@ -357,6 +357,7 @@ bool CueEngine::put_on_program(Arrival arrival) {
   }
   next_program_.reset();  // whatever else was on its way has been overtaken
   transition_.reset();
+  preview_render_.reset();  // the screen keeps what it has in Preview until it is told anew
   program_ = std::move(arrival.session);
   taken_ = Clock::now();
   log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));

@@ -159,7 +159,9 @@ class CueEngine {
   ScreenSource source_ = ScreenSource::Program;
   std::optional<std::string> last_error_;
   std::optional<std::string> program_error_;  // what the source on Program said when it failed; settled once it is well again
-  RenderSpec shown_render_, preview_render_;  // the views last accepted, so that no view is sent twice
+  // The views last accepted, so that no view is sent twice.
+  RenderSpec shown_render_;
+  std::optional<RenderSpec> preview_render_;
   std::map<Action, Clock::time_point> recent_actions_;
 };
 

@@ -5,6 +5,7 @@
 #include "base/worker_pool.h"
 #include "model/layers.h"
 #include "output/arrange.h"
+#include "output/design_preparation.h"
 #include "output/geometry.h"
 #include "output/page_drawn.h"
 #include "output/page_events.h"
@@ -196,6 +197,7 @@ class ChannelScreen final : public OutputScreen {
 }  // namespace
 
 void add_output_services(App& app, EngineServices& services) {
+  prepare_designs();
   services.screen = [](const ChannelPtr& channel) { return std::make_shared<ChannelScreen>(channel); };
   services.window_of_channel = [&app](uint64_t ch) -> std::optional<uint64_t> {
     auto channels = list_channels(app);

@@ -12,6 +12,8 @@ bool WebPair::put_on_air(const std::string& url, bool keep_program_window) {
   const bool instant = preview().url == url && preview().ready();
   if (instant || (keep_program_window && program().url != url)) swapped = !swapped;
   program().url = url;
+  // Preview's next page has not been named yet: the one that was taken is not loaded once more for a moment.
+  if (wanted == url) wanted = preview().url;
   if (program().failed) program().loaded.clear();
   return instant;
 }

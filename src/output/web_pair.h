@@ -40,7 +40,7 @@ struct WebPair {
   const WebPage& program() const { return windows[swapped]; }
   const WebPage& preview() const { return windows[!swapped]; }
 
-  // Program shows `url` from now on. True when the page was ready in Preview and only the roles had to change. A window
+  // Program shows `url` from now on, and what Preview shows is told next. True when the page was ready in Preview and only the roles had to change. A window
   // that must be kept, since the audience is looking at it, loads nothing: the other one takes over.
   bool put_on_air(const std::string& url, bool keep_program_window);
   void take_off_air() { on_air = painted = false; }

@@ -54,6 +54,8 @@ TEST_F(WebPages, APageFromPreviewGoesOnAirAndComesBackWithoutLoadingAgain) {
   EXPECT_EQ(web_window_label(*screen, false), label);
   EXPECT_TRUE(shows(a));
   EXPECT_TRUE(is_heard(a));
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_NE(fake_web_windows().page(web_window_label(*screen, true)), a) << "nobody asked for it in Preview";
   Cue muted = *cues[a];
   muted.muted = true;
   refresh_output_for_cue(*screen, muted);
