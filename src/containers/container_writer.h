@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -23,6 +24,8 @@ struct ContainerSettings {
   ProResProfile prores = ProResProfile::None;  // for MovProRes
   bool sound = true;
   bool multitrack = false;  // MP4 and MOV: a track each for the microphones and the program sound
+  // MP4 and MOV: the film begins then. The pictures from the key frame on are only there to decode what follows.
+  std::optional<int64_t> shown_from;
 };
 
 // Puts bytes at a place of the file. Headers are written again at the end, so places repeat.

@@ -19,11 +19,16 @@ uint64_t sample_time(const Mp4Track& track) {
   return total;
 }
 
+uint64_t shown_time(const Mp4Track& track) {
+  const uint64_t all = sample_time(track);
+  return all - std::min(all, track.skip);
+}
+
 uint64_t to_movie_time(const Mp4Track& track, uint64_t time) { return time * movie_time_scale / track.time_scale; }
 
 // With its pause before the first sample.
 uint64_t movie_duration(const Mp4Track& track) {
-  return track.samples.empty() ? 0 : to_movie_time(track, track.start + sample_time(track));
+  return track.samples.empty() ? 0 : to_movie_time(track, track.start + shown_time(track));
 }
 
 void matrix(Boxes& b) {
@@ -75,10 +80,10 @@ void track_header(Boxes& b, const Mp4Track& track, size_t number) {
   });
 }
 
-// A track whose first sample comes later than the picture starts with a pause.
+// A track whose first sample comes later than the picture starts with a pause; another one inside its samples.
 void edit_list(Boxes& b, const Mp4Track& track) {
-  if (track.start == 0 || track.samples.empty()) return;
-  uint64_t length = to_movie_time(track, sample_time(track));
+  if ((track.start == 0 && track.skip == 0) || track.samples.empty()) return;
+  uint64_t length = to_movie_time(track, shown_time(track));
   uint32_t version = version_for(length);
   b.box("edts", [&] {
     b.full_box("elst", version, 0, [&] {
@@ -87,9 +92,9 @@ void edit_list(Boxes& b, const Mp4Track& track) {
         version ? b.u64(media_time) : b.u32(media_time);
         b.u32(0x10000);
       };
-      b.u32(2);
-      entry(to_movie_time(track, track.start), ~uint64_t{0});
-      entry(length, 0);
+      b.u32(track.start ? 2 : 1);
+      if (track.start) entry(to_movie_time(track, track.start), ~uint64_t{0});
+      entry(length, track.skip);
     });
   });
 }
@@ -237,6 +242,17 @@ void times_and_sizes(Boxes& b, const std::vector<Mp4Sample>& samples) {
               b.u32(value);
             }));
   });
+  const auto later = [](const Mp4Sample& s) { return s.shown_later; };
+  if (std::ranges::any_of(samples, later)) {
+    b.full_box("ctts", 1, 0, [&] {
+      const size_t count_at = b.bytes.size();
+      b.u32(0);
+      b.patch(count_at, runs_of(samples, later, [&](size_t count, int32_t value) {
+                b.u32(count);
+                b.u32(static_cast<uint32_t>(value));
+              }));
+    });
+  }
   bool every_key = std::all_of(samples.begin(), samples.end(), [](const Mp4Sample& s) { return s.key; });
   if (!every_key) {
     b.full_box("stss", 0, 0, [&] {
@@ -305,6 +321,7 @@ void track_box(Boxes& b, const Mp4Track& track, size_t number, bool quicktime) {
         b.box("stbl", [&] {
           b.full_box("stsd", 0, 0, [&] {
             b.u32(1);
+            if (!track.description.empty()) return b.data(track.description);
             video ? video_description(b, track) : sound_description(b, track, quicktime);
           });
           sample_tables(b, track);

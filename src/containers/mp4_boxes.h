@@ -19,6 +19,7 @@ struct Mp4Sample {
   uint32_t size = 0;
   uint32_t duration = 0;
   bool key = true;
+  int32_t shown_later = 0;  // than it is decoded
 };
 
 // Samples that lie one after the other in the file.
@@ -32,8 +33,12 @@ struct Mp4Track {
   std::string name;
   uint32_t time_scale = 0;
   uint64_t start = 0;  // when the first sample is shown
+  uint64_t skip = 0;   // so much of its beginning is never shown: what follows cannot be decoded without it
   std::vector<Mp4Sample> samples;
   std::vector<Mp4Chunk> chunks;
+
+  // The description of its samples, where one came with them: it takes the place of all that follows but the size.
+  std::vector<uint8_t> description;
 
   // Video.
   uint32_t width = 0, height = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "containers/growing_movie.h"
 #include "containers/mp4_boxes.h"
 
 namespace zuno {
@@ -26,7 +27,7 @@ class Mp4Writer final : public ContainerWriter {
       : settings_(settings),
         prores_(settings.container == Container::MovProRes),
         quicktime_(prores_ || settings.container == Container::Mov),
-        write_(std::move(write)) {
+        file_(std::move(write)) {
     Mp4Track video;
     video.kind = TrackKind::Video;
     video.name = "Video";
@@ -61,22 +62,10 @@ class Mp4Writer final : public ContainerWriter {
     if (!zero_) return {};
     TRY(write_fragment());
     if (prores_) hold_pictures(states_[0].track);
-    // Behind the fragments first, so that the file can be played whatever happens between these steps.
-    uint64_t end = position_;
-    TRY(append(movie_box(tracks(), quicktime_)));
-    std::vector<uint8_t> cover;  // a media data box over all fragments, with a 64-bit size
-    append_u32(cover, 1);
-    cover.insert(cover.end(), {'m', 'd', 'a', 't'});
-    append_u32(cover, (end - cover_at_) >> 32);
-    append_u32(cover, end - cover_at_);
-    TRY(write_(cover_at_, std::move(cover)));
-    // The old description is now mere data; tools that search the bytes must not find its boxes.
-    return write_(cover_at_ + cover_size, std::vector<uint8_t>(description_size_));
+    return file_.finish(movie_box(tracks(), quicktime_));
   }
 
  private:
-  static constexpr uint64_t cover_size = 16;
-
   struct TrackState {
     Mp4Track track;
     std::optional<uint64_t> last_time;  // of the newest sample, in the track's scale; of PCM the end of it
@@ -105,30 +94,20 @@ class Mp4Writer final : public ContainerWriter {
     return tracks;
   }
 
-  Result<> append(std::vector<uint8_t> bytes) {
-    uint64_t at = position_;
-    position_ += bytes.size();
-    return write_(at, std::move(bytes));
-  }
-
   Result<> begin(const EncodedVideoPacket& picture) {
     if (!prores_) {
       parameters_ = find_parameter_sets(*picture.data, settings_.hevc);
       if (!parameters_.complete()) return {};
       states_[0].track.configuration = decoder_configuration(parameters_);
     }
-    std::vector<uint8_t> head = file_type_box(quicktime_);
-    cover_at_ = head.size();
-    append_u32(head, cover_size);
-    head.insert(head.end(), {'f', 'r', 'e', 'e'});
-    head.resize(head.size() + 8);
     std::vector<Mp4Track> described;
     for (const TrackState& state : states_) described.push_back(state.track);
-    std::vector<uint8_t> description = fragmented_movie_box(described, quicktime_);
-    description_size_ = description.size();
-    head.insert(head.end(), description.begin(), description.end());
-    zero_ = fragment_time_ = picture.time;
-    return append(std::move(head));
+    zero_ = sound_zero_ = fragment_time_ = picture.time;
+    if (settings_.shown_from && *settings_.shown_from > *zero_) {
+      sound_zero_ = *settings_.shown_from;
+      states_[0].track.skip = scaled(states_[0], sound_zero_);
+    }
+    return file_.begin(file_type_box(quicktime_), fragmented_movie_box(described, quicktime_));
   }
 
   Result<> write_picture(const EncodedVideoPacket& picture) {
@@ -174,7 +153,7 @@ class Mp4Writer final : public ContainerWriter {
   }
 
   Result<> write_sound(size_t track, const AacPacket& packet) {
-    if (!zero_ || track >= states_.size() || packet.time < *zero_) return {};
+    if (!zero_ || track >= states_.size() || packet.time < sound_zero_) return {};
     TrackState& state = states_[track];
     state.data.insert(state.data.end(), packet.data->begin(), packet.data->end());
     add_sample(state, packet.time, packet.data->size(), true, aac_samples);
@@ -183,7 +162,7 @@ class Mp4Writer final : public ContainerWriter {
 
   // These samples carry no times: what is missing before a block becomes silence, and one that comes twice is left out.
   Result<> write_pcm(const PcmBlock& block) {
-    if (!zero_ || states_.size() < 2 || block.time < *zero_) return {};
+    if (!zero_ || states_.size() < 2 || block.time < sound_zero_) return {};
     TrackState& state = states_[1];
     const auto wanted = static_cast<int64_t>(scaled(state, block.time));
     const int64_t late = wanted - static_cast<int64_t>(state.last_time.value_or(0));
@@ -204,7 +183,8 @@ class Mp4Writer final : public ContainerWriter {
   }
 
   uint64_t scaled(const TrackState& state, int64_t time) const {
-    auto since = static_cast<uint64_t>(std::max<int64_t>(time - *zero_, 0));
+    const int64_t zero = state.track.kind == TrackKind::Sound ? sound_zero_ : *zero_;
+    auto since = static_cast<uint64_t>(std::max<int64_t>(time - zero, 0));
     return (since * state.track.time_scale + 5'000'000) / 10'000'000;
   }
 
@@ -221,7 +201,9 @@ class Mp4Writer final : public ContainerWriter {
     if (state.last_time) {
       set_last_duration(state, at);
     } else {
-      state.track.start = at;
+      // Browsers refuse a film that begins in the middle of its pictures and has a pause before its sound.
+      const bool at_once = settings_.shown_from && state.track.kind == TrackKind::Sound && at < aac_samples;
+      state.track.start = at_once ? 0 : at;
     }
     if (state.first == state.track.samples.size()) state.fragment_start = at;
     state.track.samples.push_back({static_cast<uint32_t>(size), usual_duration, key});
@@ -273,23 +255,22 @@ class Mp4Writer final : public ContainerWriter {
     for (const Mp4Run& run : runs) {
       TrackState& state = states_[run.track];
       const auto samples = state.track.pcm ? run.bytes / 4 : static_cast<uint32_t>(run.samples.size());
-      state.track.chunks.push_back({position_ + bytes.size(), samples});
+      state.track.chunks.push_back({file_.position() + bytes.size(), samples});
       bytes.insert(bytes.end(), state.data.begin(), state.data.end());
       state.data.clear();
       state.first = state.track.samples.size();
     }
-    return append(std::move(bytes));
+    return file_.append(std::move(bytes));
   }
 
   ContainerSettings settings_;
   bool prores_, quicktime_;
-  WriteAt write_;
+  GrowingMovie file_;
   std::vector<TrackState> states_;
   ParameterSets parameters_;
   std::optional<int64_t> zero_;
-  int64_t fragment_time_ = 0;
+  int64_t sound_zero_ = 0, fragment_time_ = 0;
   uint32_t fragments_ = 0;
-  uint64_t position_ = 0, cover_at_ = 0, description_size_ = 0;
 };
 
 }  // namespace

@@ -160,7 +160,7 @@ class DesktopCapture {
       formats_ = muxer_.formats();
       channel_->set_live_init(muxer_.init_segment(), muxer_.codecs());
     }
-    channel_->push_live_fragment(std::move(fragment->data), fragment->key);
+    channel_->push_live_fragment(std::move(fragment->data), fragment->key, fragment->after_pause);
   }
 
   App& app_;

@@ -27,7 +27,7 @@ void feed_channel(const PipelineParts& parts, const std::string& label, LiveChan
         channel.set_live_init(muxer.init_segment(), muxer.codecs());
         channel.set_live_status(fmt::format("{} {}x{}", label, muxer.width(), muxer.height()));
       }
-      channel.push_live_fragment(std::move(fragment->data), fragment->key);
+      channel.push_live_fragment(std::move(fragment->data), fragment->key, fragment->after_pause);
     }
     parts.status->lock()->secs = std::chrono::duration<double>(std::chrono::steady_clock::now() - started).count();
   }

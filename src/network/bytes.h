@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "base/big_endian.h"
+
 namespace zuno {
 
 // What the network protocols are made of: numbers with their highest byte first.
@@ -16,15 +18,5 @@ template <size_t Count>
 void append_number(Bytes& out, uint64_t value) {
   for (size_t i = Count; i-- > 0;) out.push_back(static_cast<uint8_t>(value >> (8 * i)));
 }
-
-// The caller has checked that the bytes are there.
-template <size_t Count>
-uint64_t number_at(ByteView bytes, size_t place) {
-  uint64_t value = 0;
-  for (size_t i = 0; i < Count; ++i) value = value << 8 | bytes[place + i];
-  return value;
-}
-inline uint16_t u16_at(ByteView bytes, size_t place) { return static_cast<uint16_t>(number_at<2>(bytes, place)); }
-inline uint32_t u32_at(ByteView bytes, size_t place) { return static_cast<uint32_t>(number_at<4>(bytes, place)); }
 
 }  // namespace zuno

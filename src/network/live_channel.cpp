@@ -60,16 +60,17 @@ void LiveChannel::set_live_init(std::vector<uint8_t> init, std::string codecs, b
   backlog_.clear();
   backlog_bytes_ = 0;
   std::erase_if(readers_, [&](const Reader& reader) { return more_tracks || reader.on_new_format == NewFormat::End; });
-  send({LivePiece::Kind::Format, init_});
+  send({LivePiece::Kind::Format, init_, std::chrono::steady_clock::now()});
   format_came_.notify_all();
 }
 
-void LiveChannel::push_live_fragment(std::vector<uint8_t> fragment, bool key_picture) {
+void LiveChannel::push_live_fragment(std::vector<uint8_t> fragment, bool key_picture, bool after_pause) {
+  const auto now = std::chrono::steady_clock::now();
   const LivePiece piece{key_picture ? LivePiece::Kind::KeyPicture : LivePiece::Kind::Picture,
-                        std::make_shared<const std::vector<uint8_t>>(std::move(fragment))};
+                        std::make_shared<const std::vector<uint8_t>>(std::move(fragment)), now, after_pause};
   std::lock_guard held(lock_);
   if (closed_) return;
-  pushed_ = std::chrono::steady_clock::now();
+  pushed_ = now;
   if (key_picture || backlog_bytes_ > most_backlog) {
     backlog_.clear();
     backlog_bytes_ = 0;

@@ -28,6 +28,8 @@ struct LivePiece {
   enum class Kind { Format, KeyPicture, Picture };
   Kind kind = Kind::Picture;
   SharedBytes data;
+  std::chrono::steady_clock::time_point came;
+  bool after_pause = false;  // the sender was away before this picture; only `came` says for how long
 };
 
 // What a reader gets: the way the stream began, and then every piece in its order. The queue closes when the input ends
@@ -54,7 +56,7 @@ class LiveChannel {
 
   // The same again changes nothing. `more_tracks`: nobody can follow, all readers begin anew.
   void set_live_init(std::vector<uint8_t> init, std::string codecs, bool more_tracks = false);
-  void push_live_fragment(std::vector<uint8_t> fragment, bool key_picture);
+  void push_live_fragment(std::vector<uint8_t> fragment, bool key_picture, bool after_pause = false);
 
   // None while there is no format yet.
   std::optional<LiveSubscription> subscribe_live_channel(NewFormat on_new_format, size_t most_pieces = 240);

@@ -128,7 +128,7 @@ void LiveFeed::mux(const VideoFrame& frame) {
     const bool more_tracks = muxer_.has_sound() && !std::exchange(sounded_, muxer_.has_sound());
     channel_->set_live_init(muxer_.init_segment(), muxer_.codecs(), more_tracks);
   }
-  channel_->push_live_fragment(std::move(fragment->data), fragment->key);
+  channel_->push_live_fragment(std::move(fragment->data), fragment->key, fragment->after_pause);
   if (frame.key || Clock::now() - reported_ > 1s) report();
 }
 

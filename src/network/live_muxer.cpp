@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "containers/picture_size.h"
+#include "platform/audio_encoder.h"
 
 namespace zuno {
 
@@ -62,13 +63,15 @@ void LiveMuxer::renew_format(const VideoFrame& frame) {
   ++formats_;
 }
 
-// Each picture begins where the one before it ended: what was lost between them, the later one lasts the longer.
-void LiveMuxer::place(const VideoFrame& frame) {
+// Each picture begins where the one before it ended: what was lost between them, the later one lasts the longer. Whether
+// the sender's time has jumped.
+bool LiveMuxer::place(const VideoFrame& frame) {
   const int64_t step = last_ ? frame.decode_time - *last_ : 0;
+  const bool jumped = step < 0 || step > longest_gap;
   if (!last_) {
     end_ = line_start;
     shift_ = old_shift_ = line_start - frame.decode_time;
-  } else if (step < 0 || step > longest_gap) {
+  } else if (jumped) {
     old_shift_ = shift_;
     shift_ = end_ - frame.decode_time;
   } else if (step > 0) {
@@ -78,6 +81,7 @@ void LiveMuxer::place(const VideoFrame& frame) {
   last_ = frame.decode_time;
   start_ = end_;
   end_ = std::max(frame.decode_time + shift_ + step_, start_ + step_ / 4 + 1);
+  return jumped;
 }
 
 int64_t LiveMuxer::sound_end() const { return static_cast<int64_t>(next_sound_ * second / sound_->rate); }
@@ -98,11 +102,9 @@ void LiveMuxer::add_sound(std::span<const uint8_t> frame, std::vector<uint8_t>& 
 }
 
 void LiveMuxer::add_silence(uint64_t until, std::vector<uint8_t>& data) {
-  static constexpr uint8_t mono[] = {0x01, 0x18, 0x20, 0x07}, stereo[] = {0x21, 0x10, 0x04, 0x60, 0x8c, 0x1c};
-  if (sound_->channels > 2) return;
-  while (next_sound_ + frame_samples <= until) {
-    add_sound(sound_->channels == 1 ? std::span<const uint8_t>(mono) : std::span<const uint8_t>(stereo), data);
-  }
+  const std::span<const uint8_t> silence = silent_aac_frame(sound_->channels);
+  if (silence.empty()) return;
+  while (next_sound_ + frame_samples <= until) add_sound(silence, data);
 }
 
 void LiveMuxer::add_queued_sound(std::vector<uint8_t>& data) {
@@ -135,7 +137,7 @@ void LiveMuxer::fill_missing_sound(std::vector<uint8_t>& data) {
 
 std::optional<LiveFragment> LiveMuxer::mux_live_sample(const VideoFrame& frame) {
   if (init_.empty() && !frame.key) return {};
-  place(frame);
+  const bool jumped = place(frame);
   if (frame.key) renew_format(frame);
   if (init_.empty()) return {};
 
@@ -151,7 +153,7 @@ std::optional<LiveFragment> LiveMuxer::mux_live_sample(const VideoFrame& frame) 
     fill_missing_sound(data);
   }
 
-  LiveFragment fragment{build_live_moof(++fragments_, pictures, sound_run_), frame.key};
+  LiveFragment fragment{build_live_moof(++fragments_, pictures, sound_run_), frame.key, jumped};
   for (int shift = 24; shift >= 0; shift -= 8) fragment.data.push_back(static_cast<uint8_t>((data.size() + 8) >> shift));
   for (char letter : {'m', 'd', 'a', 't'}) fragment.data.push_back(static_cast<uint8_t>(letter));
   fragment.data.insert(fragment.data.end(), data.begin(), data.end());

@@ -14,6 +14,7 @@ namespace zuno {
 struct LiveFragment {
   std::vector<uint8_t> data;
   bool key = false;
+  bool after_pause = false;  // the sender was away before it, or its time jumped: our line goes on as if nothing had been
 };
 
 // Makes the fragmented MP4 of one live input: a fragment for each picture, with the sound that belongs to it. Whatever
@@ -38,7 +39,7 @@ class LiveMuxer {
 
  private:
   void renew_format(const VideoFrame& frame);
-  void place(const VideoFrame& frame);
+  bool place(const VideoFrame& frame);
   std::optional<int64_t> place_sound(int64_t time) const;
   void add_queued_sound(std::vector<uint8_t>& data);
   void add_silence(uint64_t until, std::vector<uint8_t>& data);

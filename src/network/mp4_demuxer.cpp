@@ -4,34 +4,14 @@
 #include <array>
 #include <string_view>
 
+#include "containers/box_reader.h"
+
 namespace zuno {
 
 namespace {
 
 constexpr size_t largest_box = 64 << 20, most_samples = 100'000;
 constexpr std::array<uint32_t, 13> rates{96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350};
-
-// Calls visit(type, content) for each box. Damaged ones end it.
-template <class Visit>
-void each_box(ByteView data, Visit visit) {
-  while (data.size() >= 8) {
-    const size_t size = u32_at(data, 0);
-    if (size < 8 || size > data.size()) return;
-    visit(std::string_view(reinterpret_cast<const char*>(data.data()) + 4, 4), data.subspan(8, size - 8));
-    data = data.subspan(size);
-  }
-}
-
-ByteView find_box(ByteView data, std::initializer_list<std::string_view> path) {
-  for (std::string_view wanted : path) {
-    ByteView found;
-    each_box(data, [&](std::string_view type, ByteView content) {
-      if (type == wanted && found.empty()) found = content;
-    });
-    data = found;
-  }
-  return data;
-}
 
 // Reads numbers one after the other; past the end they are 0.
 class Numbers {

@@ -26,4 +26,11 @@ Result<std::unique_ptr<AacEncoder>> open_aac_encoder(uint32_t kbps, uint64_t sta
 // What a container or a receiver needs to know about every stream these encoders make (AudioSpecificConfig).
 inline constexpr uint8_t aac_config[2] = {0x11, 0x90};
 
+// 1024 samples of nothing, for AAC LC at any rate. Empty for more than two channels.
+inline std::span<const uint8_t> silent_aac_frame(uint32_t channels) {
+  static constexpr uint8_t mono[] = {0x01, 0x18, 0x20, 0x07}, stereo[] = {0x21, 0x10, 0x04, 0x60, 0x8c, 0x1c};
+  if (channels > 2) return {};
+  return channels == 1 ? std::span<const uint8_t>(mono) : std::span<const uint8_t>(stereo);
+}
+
 }  // namespace zuno

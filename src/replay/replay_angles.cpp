@@ -1,0 +1,119 @@
+#include "replay/replay_angles.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+
+#include "base/guarded.h"
+#include "base/log.h"
+#include "base/thread.h"
+#include "live/live_inputs.h"
+#include "model/live_key.h"
+#include "replay/angle_ring.h"
+#include "state/app.h"
+
+namespace zuno {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t most_waiting = 600;  // pieces
+
+struct Angle {
+  CuePtr cue;  // as it was when it began
+  AngleRing ring;
+  std::atomic<bool> stop{false};
+};
+using AnglePtr = std::shared_ptr<Angle>;
+
+Guarded<std::vector<AnglePtr>>& present_angles() {
+  static auto* all = new Guarded<std::vector<AnglePtr>>;  // threads use it until the process ends
+  return *all;
+}
+
+LiveChannelPtr find_pictures(const Cue& cue) { return find_live_channel(live_key(cue)); }
+
+void follow(Angle& angle) {
+  const LiveChannelPtr channel = find_pictures(*angle.cue);
+  const auto stream = channel ? channel->subscribe_live_channel(NewFormat::Follow, most_waiting) : std::nullopt;
+  if (!stream) return std::this_thread::sleep_for(100ms);
+  angle.ring.begin(stream->init);
+  for (const LivePiece& piece : stream->backlog) angle.ring.push(piece);
+  while (!angle.stop) {
+    auto piece = stream->pieces.receive_for(300ms);
+    if (piece.state == ReceiveState::Closed) return;  // the receiver was started anew, or we were too slow
+    if (!piece) continue;
+    if (piece->kind == LivePiece::Kind::Format) {
+      angle.ring.begin(piece->data);
+    } else {
+      angle.ring.push(std::move(*piece));
+    }
+  }
+}
+
+void run_replay_input_camera(App& app, const AnglePtr& angle) {
+  const Cue& cue = *angle->cue;
+  if (cue.kind == SourceKind::Stream) {
+    if (auto started = start_live_input(app, cue); !started) {
+      log_warn("zuno::replay", "Replay {}: {}", cue.display_name, started.error().full());
+    }
+  }
+  while (!angle->stop) follow(*angle);
+}
+
+}  // namespace
+
+void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::chrono::seconds window) {
+  std::vector<AnglePtr> begun;
+  {
+    auto present = present_angles().lock();
+    std::vector<AnglePtr> before = std::exchange(*present, {});
+    for (const CuePtr& cue : app.shared->cues()) {
+      if (std::ranges::find(inputs, cue->id.text()) == inputs.end()) continue;
+      if (cue->kind != SourceKind::Stream && cue->kind != SourceKind::Camera) continue;
+      const auto same = std::ranges::find_if(before, [&](const AnglePtr& angle) {
+        return angle && angle->cue->id == cue->id && angle->cue->source == cue->source;
+      });
+      AnglePtr angle = same == before.end() ? std::make_shared<Angle>() : std::exchange(*same, nullptr);
+      if (!angle->cue) {
+        angle->cue = cue;
+        begun.push_back(angle);
+      }
+      angle->ring.set_window(window);
+      present->push_back(std::move(angle));
+    }
+    for (const AnglePtr& angle : before) {
+      if (angle) angle->stop = true;
+    }
+  }
+  for (const AnglePtr& angle : begun) start_detached("zuno-angle", [&app, angle] { run_replay_input_camera(app, angle); });
+}
+
+std::vector<AngleState> replay_angles() {
+  std::vector<AngleState> states;
+  for (const AnglePtr& angle : present_angles().copy()) states.push_back({angle->cue->display_name, angle->ring.seconds()});
+  return states;
+}
+
+std::vector<AngleClip> write_camera_angle_clips(uint32_t event, std::chrono::steady_clock::time_point from,
+                                                std::chrono::steady_clock::time_point to,
+                                                const std::filesystem::path& folder) {
+  std::vector<AngleClip> clips;
+  const std::vector<AnglePtr> angles = present_angles().copy();
+  for (size_t place = 0; place < angles.size(); ++place) {
+    const std::string& name = angles[place]->cue->display_name;
+    auto written = angles[place]->ring.write(from, to, folder / fmt::format("event_{}_cam{}.mp4", event, place));
+    if (!written) continue;
+    if (*written) {
+      clips.push_back({name, **written});
+    } else {
+      log_warn("zuno::replay", "Replay {}: {}", name, written->error().full());
+    }
+  }
+  return clips;
+}
+
+}  // namespace zuno
