@@ -131,4 +131,29 @@ void convert_to_nv12(const PixelView& pixels, uint8_t* picture, Size out) {
   }
 }
 
+void convert_uyvy_to_nv12(const uint8_t* uyvy, size_t pitch, uint8_t* picture, Size size) {
+  const auto width = static_cast<size_t>(size.w), height = static_cast<size_t>(size.h);
+  uint8_t* colours = picture + width * height;
+  for (size_t y = 0; y < height; ++y, uyvy += pitch, picture += width) {
+    size_t x = 0;
+#ifdef __SSE2__
+    const __m128i low_bytes = _mm_set1_epi16(0xff);
+    for (; x + 16 <= width; x += 16) {
+      const __m128i first = _mm_loadu_si128(reinterpret_cast<const __m128i*>(uyvy + 2 * x));
+      const __m128i second = _mm_loadu_si128(reinterpret_cast<const __m128i*>(uyvy + 2 * x + 16));
+      const __m128i luma = _mm_packus_epi16(_mm_srli_epi16(first, 8), _mm_srli_epi16(second, 8));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(picture + x), luma);
+      if (y % 2) continue;
+      const __m128i colour = _mm_packus_epi16(_mm_and_si128(first, low_bytes), _mm_and_si128(second, low_bytes));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(colours + x), colour);
+    }
+#endif
+    for (; x < width; ++x) {
+      picture[x] = uyvy[2 * x + 1];
+      if (y % 2 == 0) colours[x] = uyvy[2 * x];
+    }
+    if (y % 2 == 0) colours += width;
+  }
+}
+
 }  // namespace zuno

@@ -23,4 +23,8 @@ Rect upright_slice(Rect picture, double position);
 // Writes the pixels into the middle of a picture, black around them. Their size is even and fits into it.
 void convert_to_nv12(const PixelView& pixels, uint8_t* picture, Size out);
 
+// The same picture as UYVY: rows of U, Y, V, Y for every two pixels, `pitch` bytes from one to the next. The colours are
+// those of the even rows.
+void convert_uyvy_to_nv12(const uint8_t* uyvy, size_t pitch, uint8_t* picture, Size size);
+
 }  // namespace zuno

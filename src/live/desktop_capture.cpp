@@ -12,11 +12,11 @@
 #include "capture/nv12.h"
 #include "cast/capture_sources.h"
 #include "network/input_address.h"
+#include "network/live_encoder.h"
 #include "network/live_muxer.h"
 #include "output/channels.h"
 #include "platform/monitors.h"
 #include "platform/sound.h"
-#include "platform/video_encoder.h"
 
 namespace zuno {
 
@@ -25,7 +25,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 constexpr uint32_t rate = 30;
-constexpr Size largest{1920, 1080};
+constexpr Size largest = largest_live_picture;
 constexpr auto look_again = 500ms;  // for the target's size, and whether it is still there
 
 // The window with this title, or the first that has it as a part of its own.
@@ -123,7 +123,7 @@ class DesktopCapture {
         if (now != size) {
           size = now;
           reader.emplace(size);
-          encoder = TRY(open_encoder(size));
+          encoder = TRY(open_live_encoder(size, rate));
           channel_->set_live_status(trf("Capture: {} {}x{}", "Quay màn hình: {} {}x{}", name(), size.w, size.h));
         }
       }
@@ -139,16 +139,6 @@ class DesktopCapture {
     if (formats_ == 0 || channel_->has_readers()) return;
     while (!channel_->has_readers() && Clock::now() < until && !stop_.is_set()) std::this_thread::sleep_for(20ms);
     if (channel_->has_readers()) encoder.request_key();
-  }
-
-  static Result<std::unique_ptr<VideoEncoder>> open_encoder(Size size) {
-    VideoEncoderSettings settings;
-    settings.width = static_cast<uint32_t>(size.w);
-    settings.height = static_cast<uint32_t>(size.h);
-    settings.fps = rate;
-    settings.kbps = std::clamp(static_cast<uint32_t>(uint64_t{15} * settings.width * settings.height * rate / 100'000), 2000u, 20'000u);
-    settings.keyframe_secs = 1;
-    return open_video_encoder(settings);
   }
 
   int64_t time() const { return std::chrono::duration_cast<std::chrono::nanoseconds>(Clock::now() - started_).count() / 100; }

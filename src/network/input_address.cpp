@@ -165,4 +165,11 @@ Result<DesktopTarget> parse_desk_address(std::string_view text) {
   return DesktopTarget{DesktopTarget::Kind::Window, 1, std::string(trimmed(rest))};
 }
 
+std::string parse_omt_address(std::string_view text) {
+  constexpr std::string_view scheme = "omt://";
+  const std::string rest(trimmed(trimmed(text).substr(scheme.size())));
+  const bool is_name = rest.find(" (") != rest.npos;  // as in "HOST (Camera 1)"
+  return is_name || lower_ascii(rest).starts_with(scheme) ? rest : std::string(scheme) + rest;
+}
+
 }  // namespace zuno

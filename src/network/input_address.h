@@ -62,4 +62,8 @@ struct DesktopTarget {
 // desk://monitor/n, desk://output/n, desk://window/title
 Result<DesktopTarget> parse_desk_address(std::string_view text);
 
+// omt://address or omt://source name: what the OMT library wants, a name as its list of sources has it, or an address
+// with its scheme.
+std::string parse_omt_address(std::string_view text);
+
 }  // namespace zuno

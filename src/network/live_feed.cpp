@@ -39,7 +39,7 @@ void LiveFeed::take_sound(FeedPacket packet) {
   const auto now = Clock::now();
   if (now - heard_ > patience) hearing_since_ = now;
   heard_ = now;
-  if (now - std::max(seen_, hearing_since_) > patience) {
+  if (!label_.empty() && now - std::max(seen_, hearing_since_) > patience) {
     channel_->set_live_status(trf("{}: only sound arrives, without a picture", "{}: chỉ có tiếng, không có hình", label_));
   }
   if (auto* unplayable = std::get_if<UnplayableSound>(&packet)) {
@@ -133,6 +133,7 @@ void LiveFeed::mux(const VideoFrame& frame) {
 }
 
 void LiveFeed::report() {
+  if (label_.empty()) return;
   const std::string picture =
       arriving_.empty() ? fmt::format("{}x{} H.264", muxer_.width(), muxer_.height()) : arriving_;
   const auto now = reported_ = Clock::now();

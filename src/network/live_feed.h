@@ -56,7 +56,8 @@ class LiveFeed {
   std::unique_ptr<PictureConverter> converter_;
 };
 
-// What receivers get. `waits_for_sound`: the sender does not say beforehand whether it has any.
+// What receivers get. `waits_for_sound`: the sender does not say beforehand whether it has any. Without a label the
+// receiver itself says what arrives.
 MediaSink new_media_sink(LiveChannelPtr channel, std::string label, bool waits_for_sound);
 TsSink new_ts_sink(LiveChannelPtr channel, std::string label);
 StatusCallback new_status_callback(LiveChannelPtr channel);

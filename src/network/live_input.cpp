@@ -56,12 +56,21 @@ LiveInput& LiveInput::operator=(LiveInput&& other) noexcept {
 void LiveInput::end() {
   if (threads_.empty()) return;  // also what was moved from
   stop_.set();
-  for (std::thread& thread : threads_) thread.join();
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  for (auto& [thread, ended] : threads_) {
+    if (ended.receive_until(limit).state == ReceiveState::Closed) {
+      thread.join();
+    } else {
+      thread.detach();
+    }
+  }
   threads_.clear();
 }
 
 Result<> LiveInput::run(std::string thread_name, std::function<void()> body) {
-  threads_.push_back(TRY(start_thread(std::move(thread_name), std::move(body))));
+  auto [running, ended] = make_channel<int>();
+  auto thread = TRY(start_thread(std::move(thread_name), [body = std::move(body), running = std::move(running)] { body(); }));
+  threads_.push_back({std::move(thread), std::move(ended)});
   return {};
 }
 
@@ -75,11 +84,13 @@ Result<LiveInput> open_live_input(const LiveChannelPtr& channel, std::string_vie
       if (lower.starts_with(scheme) && lower.size() > scheme.size()) opener = open;
     }
   }
-  if (!opener) {
-    return fail(tr("the address must start with srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// or omt://",
-                   "địa chỉ phải bắt đầu bằng srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// hoặc omt://"));
-  }
+  if (!opener) return std::unexpected(unknown_scheme_error());
   return opener(channel, text);
+}
+
+Error unknown_scheme_error() {
+  return Error(tr("the address must start with srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// or omt://",
+                  "địa chỉ phải bắt đầu bằng srt://, rtsp://, rtmp://, udp://, rtp://, http(s)://, ndi:// hoặc omt://"));
 }
 
 void add_live_input_scheme(std::string scheme, LiveInputOpener opener) {

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/channel.h"
 #include "base/result.h"
 #include "network/live_channel.h"
 
@@ -37,7 +38,8 @@ class EndingLog {
   std::string last_;
 };
 
-// A running receiver. Letting go of it asks its threads to end and waits for them, half a second at most as a rule.
+// A running receiver. Letting go of it asks its threads to end and waits for them, half a second at most as a rule. One
+// that hangs in a library goes on alone, with all that it uses, and ends when it can.
 class LiveInput {
  public:
   LiveInput() = default;
@@ -54,7 +56,11 @@ class LiveInput {
   void end();
 
   StopFlag stop_;
-  std::vector<std::thread> threads_;
+  struct Thread {
+    std::thread thread;
+    Receiver<int> ended;  // closed then
+  };
+  std::vector<Thread> threads_;
 };
 
 // Opens the receiver of an address, whatever its scheme, to write into the channel. May wait a moment. It goes on for as
@@ -65,5 +71,7 @@ Result<LiveInput> open_live_input(const LiveChannelPtr& channel, std::string_vie
 // case.
 using LiveInputOpener = std::function<Result<LiveInput>(const LiveChannelPtr& channel, const std::string& address)>;
 void add_live_input_scheme(std::string scheme, LiveInputOpener opener);
+// What is said of an address whose scheme nobody knows.
+Error unknown_scheme_error();
 
 }  // namespace zuno

@@ -4,15 +4,14 @@
 #include <memory>
 
 #include "base/thread.h"
+#include "network/live_encoder.h"
 #include "platform/video_decoder.h"
-#include "platform/video_encoder.h"
 
 namespace zuno {
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr Size largest{1920, 1080};
 constexpr auto latest = std::chrono::seconds(1);
 constexpr size_t most_waiting = 300;
 
@@ -26,7 +25,7 @@ class Conversion {
     }
     before_ = frame.decode_time;
     if (!decoder_ || frame.hevc != hevc_) {
-      decoder_ = TRY(open_video_decoder(frame.hevc, largest));
+      decoder_ = TRY(open_video_decoder(frame.hevc, largest_live_picture));
       hevc_ = frame.hevc;
     }
     const auto pictures = decoder_->decode(frame.data, frame.show_time);
@@ -38,13 +37,7 @@ class Conversion {
  private:
   Result<> encode(const DecodedPicture& picture) {
     if (!encoder_ || size_ != picture.size) {
-      VideoEncoderSettings settings;
-      settings.width = static_cast<uint32_t>(picture.size.w);
-      settings.height = static_cast<uint32_t>(picture.size.h);
-      settings.fps = rate_;
-      settings.kbps = std::clamp(static_cast<uint32_t>(uint64_t{15} * settings.width * settings.height * rate_ / 100'000), 2000u, 20'000u);
-      settings.keyframe_secs = 1;
-      encoder_ = TRY(open_video_encoder(settings));
+      encoder_ = TRY(open_live_encoder(picture.size, rate_));
       size_ = picture.size;
     }
     for (const EncodedVideoPacket& packet : TRY(encoder_->encode(picture.nv12, picture.time))) {

@@ -18,6 +18,7 @@
 #include "data/data_commands.h"
 #include "data/social_commands.h"
 #include "data/title_rows.h"
+#include "devices/device_commands.h"
 #include "engine/start.h"
 #include "live/live_inputs.h"
 #include "media/input_check.h"
@@ -77,6 +78,7 @@ void add_commands(App& app) {
   add_title_commands(app);
   add_data_commands(app);
   add_playlist_commands(app);
+  add_device_commands(app);
 }
 
 // What the engine asks of the features, one line each.
@@ -103,6 +105,7 @@ void start_threads(App& app) {
     start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });
   }
   start_live_inputs(app);
+  start_device_inputs();
   start_slides(app);
   start_media(app);
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });

@@ -14,8 +14,11 @@ let TYPES = {
   hls: { fields: ['stUrlRow'], example: 'https://example.com/live/index.m3u8' },
   rtmpc: { fields: ['stUrlRow'], example: 'rtmp://server/live/stream' },
   udp: { fields: ['stUrlRow'], example: 'udp://@239.1.1.1:5000' },
+  ndi: { fields: ['stNdiRow'], find: findNdi },
+  omt: { fields: ['stOmtRow'], find: findOmt },
 };
 let ownAddress = '';
+let missing = {};  // by type: why its sources cannot be looked for
 
 function tcpPort() { return clampInt($('stTcp').value, 1024, 65535, 1935); }
 function streamKey() { return $('stKey').value.replace(/[^\w.-]/g, ''); }
@@ -24,16 +27,58 @@ function drawType() {
   const type = $('stType').value, { fields, example = '' } = TYPES[type];
   for (const row of $('dlgStream').querySelectorAll('[data-row]')) setHidden(row, !fields.includes(row.id));
   $('stUrl').placeholder = example;
-  setText($('stHint'), t('st.hint.' + type, {
+  setText($('stHint'), missing[type] ?? t('st.hint.' + type, {
     address: `rtmp://${ownAddress || '<IP>'}:${tcpPort()}/live`,
     key: streamKey() || t('st.anyKey'),
   }));
   setHidden($('stOpen'), type !== 'rtmpl' || Boolean(streamKey()));
 }
 
+// --- Sources that say themselves that they are there ---
+
+// Their names; none when they cannot be looked for.
+async function findSources(type, button) {
+  button.disabled = true;
+  delete missing[type];
+  const found = await invoke(type + '_sources').catch(error => {
+    missing[type] = String(error);
+    return [];
+  });
+  button.disabled = false;
+  drawType();
+  return found;
+}
+
+async function findNdi() {
+  const chosen = $('stNdi').value;
+  fillSelect($('stNdi'), [['', t('st.searching')]]);
+  const found = await findSources('ndi', $('stNdiFind'));
+  fillSelect($('stNdi'), found.length ? found.map(name => [name, name]) : [['', t('st.noNdi')]],
+             found.includes(chosen) ? chosen : found[0]);
+  $('stName').value ||= found[0] ?? '';
+}
+
+async function findOmt() {
+  const found = await findSources('omt', $('stOmtFind'));
+  $('stOmtList').replaceChildren(...found.map(name => new Option(name, name)));
+  if (!found.length && !missing.omt) toast(t('st.noOmt'), true);
+  $('stOmt').value ||= found[0] ?? '';
+  $('stName').value ||= found[0] ?? '';
+}
+
+function chooseType() {
+  drawType();
+  TYPES[$('stType').value].find?.();
+}
+
 // The address that stands for what was chosen; empty when nothing was. None after a notice.
 function streamAddress() {
   const type = $('stType').value, key = streamKey();
+  if (type === 'ndi') return $('stNdi').value && 'ndi://' + $('stNdi').value;
+  if (type === 'omt') {
+    const source = $('stOmt').value.trim().replace(/^omt:\/\//i, '');
+    return source && 'omt://' + source;
+  }
   if (type === 'rtmpl') return `rtmp://:${tcpPort()}/live` + (key && '/' + key);
   let address = type === 'srtl' ? 'srt://:' + clampInt($('stUdp').value, 1024, 65535, 9000) : $('stUrl').value.trim();
   if (!address || !type.startsWith('srt')) return address;
@@ -48,9 +93,9 @@ function streamAddress() {
 }
 
 export async function openStreamDialog() {
-  for (const id of ['stUrl', 'stKey', 'stPass', 'stName']) $(id).value = '';
+  for (const id of ['stUrl', 'stKey', 'stPass', 'stOmt', 'stName']) $(id).value = '';
   fillSelect($('stType'), Object.keys(TYPES).map(type => [type, t('st.' + type)]), 'rtmpl');
-  $('stType').onchange = drawType;
+  $('stType').onchange = chooseType;
   drawType();
   const answer = openDialog('dlgStream');
   invoke('remote_get').then(({ ip }) => {
@@ -88,6 +133,9 @@ function addMix() {
 
 when('start', () => {
   for (const id of ['stTcp', 'stKey']) $(id).oninput = drawType;
+  $('stNdi').onchange = () => { $('stName').value = $('stNdi').value; };
+  $('stNdiFind').onclick = findNdi;
+  $('stOmtFind').onclick = findOmt;
   $('scrSource').onchange = nameScreen;
   $('scrReload').onclick = loadScreens;
 });
@@ -109,6 +157,11 @@ addDialog('dlgStream', { title: 'ai2.stream', ok: 'canva.add' }, `
         spellcheck="false" data-i18n-placeholder="st.anyKey"></label>
     <label class="field" id="stUrlRow" data-row><span data-i18n="canva.url"></span><input id="stUrl" type="text"
         spellcheck="false"></label>
+    <div class="field" id="stNdiRow" data-row><span data-i18n="st.source"></span><div class="row"><select id="stNdi"></select>
+      <button type="button" id="stNdiFind" data-i18n="st.find"></button></div></div>
+    <div class="field" id="stOmtRow" data-row><span data-i18n="st.source"></span><div class="row"><input id="stOmt" type="text"
+        list="stOmtList" spellcheck="false" placeholder="STUDIO-PC (Camera 1)"><datalist id="stOmtList"></datalist>
+      <button type="button" id="stOmtFind" data-i18n="st.find"></button></div></div>
     <label class="field" id="stPassRow" data-row><span data-i18n="st.pass"></span><input id="stPass" type="password"
         maxlength="79" autocomplete="off"></label>
     <label class="field" id="stCryptRow" data-row><span data-i18n="st.crypt"></span><select id="stCrypt">
@@ -128,7 +181,7 @@ addDialog('dlgScreen', { title: 'ai2.screen', ok: 'canva.add' }, `
 `);
 
 addTexts({
-  'ai2.stream': ['Stream · IP camera', 'Luồng · camera IP'],
+  'ai2.stream': ['Stream · NDI · IP camera', 'Luồng · NDI · camera IP'],
   'ai2.stream.d': ['From an encoder, a phone, a camera or another studio', 'Từ bộ mã hóa, điện thoại, camera hoặc trường quay khác'],
   'ai2.screen': ['Desktop · window capture', 'Chụp màn hình · cửa sổ'],
   'ai2.screen.d': ['A monitor, a window or another screen, as it is now', 'Một màn hình, cửa sổ hoặc đầu ra khác, đang hiện'],
@@ -148,6 +201,13 @@ addTexts({
   'st.hls': ['Web stream (HLS, HTTP)', 'Luồng web (HLS, HTTP)'],
   'st.rtmpc': ['Fetch from an RTMP server', 'Lấy từ máy chủ RTMP'],
   'st.udp': ['Transport stream (UDP, RTP)', 'Luồng truyền tải (UDP, RTP)'],
+  'st.ndi': ['Camera or studio in this network (NDI)', 'Camera hoặc trường quay trong mạng này (NDI)'],
+  'st.omt': ['Camera or studio in this network (OMT)', 'Camera hoặc trường quay trong mạng này (OMT)'],
+  'st.source': ['Source', 'Nguồn'],
+  'st.find': ['Find sources', 'Tìm nguồn'],
+  'st.searching': ['Searching…', 'Đang tìm…'],
+  'st.noNdi': ['(no NDI source found)', '(không tìm thấy nguồn NDI)'],
+  'st.noOmt': ['(no OMT source found)', '(không tìm thấy nguồn OMT)'],
   'st.port': ['Port', 'Cổng'],
   'st.key': ['Stream key', 'Khóa luồng'],
   'st.anyKey': ['(any)', '(bất kỳ)'],
@@ -175,6 +235,14 @@ addTexts({
   'st.hint.rtmpc': [
     'The address names the server, the application and the stream.',
     'Địa chỉ gồm máy chủ, ứng dụng và luồng.',
+  ],
+  'st.hint.ndi': [
+    'Sources of this network appear by themselves once they send.',
+    'Nguồn trong mạng này tự xuất hiện khi đang phát.',
+  ],
+  'st.hint.omt': [
+    'Choose a source of this network, or type its address and port.',
+    'Chọn một nguồn trong mạng này, hoặc gõ địa chỉ và cổng của nó.',
   ],
   'st.hint.udp': [
     'With @ and a group address, Zuno joins a multicast.',
