@@ -105,6 +105,11 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   return channel;
 }
 
+// Null when it has been removed.
+ChannelPtr find_screen(App& app, const CaptureSource& source) {
+  return source.window ? find_channel(app, *source.window) : get_channel(app, source.screen.value_or(0));
+}
+
 // A slice is cut out of the usual wide picture, and a picture that fills whatever shape it is given is a wide one, too.
 Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
   if (form == SourceForm::UprightSlice) return {1920, 1080};
@@ -125,7 +130,7 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
   }
   if (source.form == SourceForm::Monitor) return SourceHold{};
   if (source.form != SourceForm::Preview && source.form != SourceForm::Input) {
-    const ChannelPtr channel = get_channel(app, source.screen.value_or(0));
+    const ChannelPtr channel = find_screen(app, source);
     if (!channel) return SourceHold{};
     const Size size{static_cast<int32_t>(width), static_cast<int32_t>(height)};
     return draw_in_full_size(channel, drawing_size(*channel, source.form, size));
@@ -157,7 +162,7 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
   }
   if (source.form == SourceForm::Multiview) return WindowPicture{.window = first_wall_window()};
   const bool is_hidden = source.form == SourceForm::Preview || source.form == SourceForm::Input;
-  const ChannelPtr channel = is_hidden ? find_hidden_screen(normal_source(text)) : get_channel(app, source.screen.value_or(0));
+  const ChannelPtr channel = is_hidden ? find_hidden_screen(normal_source(text)) : find_screen(app, source);
   auto picture = channel ? find_output_picture(*channel, source.form == SourceForm::Clean) : std::nullopt;
   if (!picture) return {};
   if (source.form == SourceForm::UprightSlice) picture->upright = source.position;

@@ -28,7 +28,10 @@ Result<CommandAnswer> cast_set(App& app, const CommandArgs& args) {
   std::vector<bool> clear_keys;
   for (Flag flag : flags.value_or(std::vector<Flag>())) clear_keys.push_back(flag.on);
   TRY(store_cast_settings(app, std::move(config), clear_keys));
-  return run_cast_get(app);
+  return Rest{[&app]() -> Result<CommandAnswer> {
+    cast_settings_changed();
+    return run_cast_get(app);
+  }};
 }
 
 // The name that recorder 1 would give its first file. Containers other than these two show as MP4.

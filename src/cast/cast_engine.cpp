@@ -125,6 +125,8 @@ CastStatus CastEngine::status() {
   CastStatus status;
   if (std::shared_ptr<CastRun> run = current_run()) {
     status.running = true;
+    status.fps = run->fps;
+    status.sound = run->mode;
     status.engine = run->status.copy();
   }
   status.outputs = parts_.registry->statuses();

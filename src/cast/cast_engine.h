@@ -10,6 +10,9 @@ namespace zuno {
 
 struct CastStatus {
   bool running = false;
+  // What its pipelines share for as long as any of them runs.
+  uint32_t fps = 0;
+  AudioCaptureMode sound = AudioCaptureMode::Off;
   EngineStatus engine;
   std::vector<NamedStatus> outputs;  // sorted by id
 };

@@ -32,6 +32,16 @@ constexpr Service services[] = {
     {"tiktok", ""},  // every account has its own
 };
 
+// What other features have given.
+struct Hooks {
+  std::vector<std::function<void(Json&)>> view;
+  std::vector<std::function<void()>> changed;
+};
+Hooks& hooks() {
+  static Hooks all;
+  return all;
+}
+
 Json::Array service_entries() {
   Json::Array entries;
   for (const Service& service : services) {
@@ -106,6 +116,12 @@ Result<std::string> sealed(std::string_view secret) {
 
 }  // namespace
 
+void add_to_cast_settings(std::function<void(Json& view)> add) { hooks().view.push_back(std::move(add)); }
+void on_cast_settings_changed(std::function<void()> listener) { hooks().changed.push_back(std::move(listener)); }
+void cast_settings_changed() {
+  for (const auto& listener : hooks().changed) listener();
+}
+
 std::string_view service_address(std::string_view service) {
   const auto found = std::ranges::find(services, service, &Service::id);
   return found == std::end(services) ? std::string_view() : found->address;
@@ -125,13 +141,11 @@ Json run_cast_get(App& app) {
   view["passSet"] = std::move(pass_set);
   view["recordDir"] = valid_utf8(default_recording_folder().string());
   view["status"] = build_cast_state(app);
-  view["ndi"] = tr("This version has no NDI", "Phiên bản này chưa có NDI");
-  view["ndiInfo"] = Json();
-  view["omt"] = tr("This version has no OMT", "Phiên bản này chưa có OMT");
   view["screens"] = screen_entries(app);
   view["monitors"] = monitor_entries();
   view["cues"] = cue_entries(app);
   view["services"] = service_entries();
+  for (const auto& add : hooks().view) add(view);
   return view;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -14,6 +15,11 @@ struct App;
 // Everything the console's recording and streaming dialogs need in one answer: the settings without their secrets,
 // what may be chosen as a source, and the present state.
 Json run_cast_get(App& app);
+// Features enter what their dialogs need. During set-up; called on any thread, and must not wait.
+void add_to_cast_settings(std::function<void(Json& view)> add);
+// Called after the console has changed the settings, before it gets its answer; may wait. Given during set-up.
+void on_cast_settings_changed(std::function<void()> listener);
+void cast_settings_changed();
 
 // Where a service takes its streams; empty for one that has no fixed address.
 std::string_view service_address(std::string_view service);

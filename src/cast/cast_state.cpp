@@ -16,6 +16,11 @@ namespace zuno {
 
 namespace {
 
+std::vector<std::function<void(Json&)>>& additions() {
+  static std::vector<std::function<void(Json&)>> all;
+  return all;
+}
+
 Json text_or_null(const std::optional<std::string>& text) { return text ? Json(*text) : Json(); }
 
 Json finite_or_null(double value) { return std::isfinite(value) ? Json(value) : Json(); }
@@ -59,6 +64,8 @@ Json hidden_input_entries(App& app) {
 
 }  // namespace
 
+void add_to_cast_state(std::function<void(Json& state)> add) { additions().push_back(std::move(add)); }
+
 Json build_cast_state(App& app) {
   CastStatus status = app.cast->status();
   Json state;
@@ -76,8 +83,11 @@ Json build_cast_state(App& app) {
   Json::Array outputs;
   for (const NamedStatus& output : status.outputs) outputs.push_back(output_entry(output));
   state["outputs"] = std::move(outputs);
+  for (const auto& add : additions()) add(state);
   return state;
 }
+
+void emit_cast_state(App& app) { emit_event("main", "cast", build_cast_state(app).dump()); }
 
 void run_cast_status_thread(App& app) {
   bool was_active = false;
@@ -90,7 +100,7 @@ void run_cast_status_thread(App& app) {
     };
     note_outgoing({.recording = runs(PipelineKind::Recording), .stream = runs(PipelineKind::Stream)});
     bool active = status.running || !status.outputs.empty();
-    if (active || was_active) emit_event("main", "cast", build_cast_state(app).dump());
+    if (active || was_active) emit_cast_state(app);
     was_active = active;
   }
 }

@@ -43,6 +43,7 @@ CaptureSource parse_capture_source(std::string_view text) {
     double position = colon == std::string_view::npos ? 50 : read_position(rest.substr(colon + 1));
     return {.form = SourceForm::UprightSlice, .screen = read_number(rest.substr(0, colon)), .position = position};
   }
+  if (begins("window:")) return {.form = SourceForm::Program, .window = read_number(rest)};
   if (begins("pgm:")) return {.form = SourceForm::Program, .screen = read_number(rest)};
   return {};
 }

@@ -10,6 +10,7 @@ namespace zuno {
 // What a recording, a stream or a send takes its picture from, as the settings store it:
 //
 //   pgm:N          Program of screen N (from 0) as the audience sees it; also what an empty text means
+//   window:W       the same of the screen with that window number, which it keeps when others are removed
 //   clean:N        the same without its overlays
 //   vpgm:N:P       an upright 9:16 slice of it; P = 0 (left) to 100 (right), 50 when missing
 //   vfit:N         all of it, for an upright picture
@@ -22,6 +23,7 @@ enum class SourceForm { Program, Clean, UprightSlice, UprightFit, Preview, Input
 struct CaptureSource {
   SourceForm form = SourceForm::Program;
   std::optional<uint64_t> screen;  // none when the text names none
+  std::optional<uint64_t> window;
   double position = 50;
   std::string id;  // of the input or the monitor
   bool operator==(const CaptureSource&) const = default;

@@ -3,8 +3,9 @@
 #include "cast/recording_control.h"
 #include "cast/streaming_control.h"
 #include "commands/functions.h"
+#include "devices/screen_sends.h"
 
-// Recording and streaming, as with the console's buttons.
+// Recording, streaming and NDI, as with the console's buttons.
 
 namespace zuno {
 namespace {
@@ -32,6 +33,7 @@ void add_switch(App& app, std::string_view what, bool ShowState::* runs, Switch 
 void add_recording_functions(App& app) {
   add_switch(app, "Recording", &ShowState::recording, run_cast_record);
   add_switch(app, "Streaming", &ShowState::streaming, run_cast_stream);
+  add_switch(app, "External", &ShowState::external, run_cast_ndi);
 }
 
 }  // namespace zuno

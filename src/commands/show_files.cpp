@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <map>
@@ -95,8 +96,25 @@ Result<CommandAnswer> new_show(App& app, const CommandArgs&) {
   return Json();
 }
 
+// A stranger's show could send Program, with the microphones, to an address of theirs. Streams to addresses that the
+// present show doesn't send to stay off until the operator says yes; the console asks about those listed here.
+Json::Array hold_new_streams(std::vector<OutputSettings>& loaded, const std::vector<OutputSettings>& present) {
+  Json::Array held;
+  for (size_t ch = 0; ch < loaded.size(); ++ch) {
+    OutputSettings& output = loaded[ch];
+    const auto sends_there = [&](const OutputSettings& known) { return known.srt && known.srt_url == output.srt_url; };
+    if (!output.srt || is_blank(output.srt_url) || std::ranges::any_of(present, sends_there)) continue;
+    output.srt = false;
+    const std::string address(trimmed(output.srt_url).substr(0, trimmed(output.srt_url).find('?')));  // no passphrase
+    held.push_back(Json::Object{{"ch", ch}, {"name", output.name}, {"address", address}});
+  }
+  return held;
+}
+
 Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::string& path) {
   ShowFile loaded = TRY(load_show_or_backup(path));
+  const auto present = app.shared->show.lock()->outputs;
+  Json::Array held_streams = hold_new_streams(loaded.outputs, present);
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
   bool is_wanted = false;
@@ -120,6 +138,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   const auto screens = match_output_channels(app, outputs);
   app.shared->autosave_and_emit_show();
   TRY(screens);
+  if (!held_streams.empty()) emit_event("main", "streams-held", Json(std::move(held_streams)).dump());
   spawn_input_check(app, cues);
   plan_pdf_prerender(app, cues);
   prepare_presentations(app, cues);

@@ -19,6 +19,7 @@
 #include "data/social_commands.h"
 #include "data/title_rows.h"
 #include "devices/device_commands.h"
+#include "devices/screen_sends.h"
 #include "engine/start.h"
 #include "live/live_inputs.h"
 #include "media/input_check.h"
@@ -66,6 +67,7 @@ void add_commands(App& app) {
   add_output_page_commands(app);
   add_media_commands(app);
   add_cast_commands(app);
+  add_send_commands(app);
   add_mixer_commands(app);
   add_operator_commands(app);
   add_watchdog_commands(app);
@@ -106,6 +108,7 @@ void start_threads(App& app) {
   }
   start_live_inputs(app);
   start_device_inputs();
+  start_sends(app);
   start_slides(app);
   start_media(app);
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });

@@ -81,6 +81,32 @@
       same(await question(title), [false, true, true]);
       same(await question(S.show.cues[0]), [true, false, false]);
     },
+    async 'sends speak up when something is wrong, and say what they lack'() {
+      const send = { kind: 'ndiSend', name: 'Zuno Main', state: 'live', error: null, connections: 0, kbps: 0, bytes: 0 };
+      const report = changes => standIn.emit('cast', { running: true, inputs: [], outputs: [{ ...send, ...changes }] });
+      report({});
+      await pause(50);
+      same([$('castInfo').textContent, $('btnNdi').classList.contains('on')], ['', false]);
+      report({ state: 'error', error: 'no library' });
+      await until('the fault', () => $('castInfo').textContent === 'Zuno Main: no library');
+      report({ kind: 'ndi', connections: 2 });
+      await until('the receivers', () => $('castInfo').textContent === 'NDI 2 receiver(s)' && $('btnNdi').matches('.on'));
+
+      const view = commands.cast_get;
+      commands.cast_get = () => ({ ...view(), ndi: 'install libndi.so.6' });
+      openSettings();
+      setTab('outputs');
+      outDraft[0].open = true;
+      outDraft[0].settings.ndi = true;
+      renderOutRows();
+      await until('what is missing', () => $('outRows').textContent.includes('install libndi.so.6'));
+      $('outSize').value = '1280x720';
+      $('dlgSettings').close('ok');
+      await until('the size', () => standIn.calls.some(([name]) => name === 'set_output_size'));
+      const sent = name => standIn.calls.find(([called]) => called === name)[1];
+      same([sent('set_output').settings.ndi, sent('set_output_size')], [true, { width: 1280, height: 720, fps: 30 }]);
+      commands.cast_get = view;
+    },
   };
 
   await standIn.run(tests);

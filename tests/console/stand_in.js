@@ -83,6 +83,14 @@ function outputSettings(name) {
     stinger2: null,
     stinger2CutMs: 500,
     hideOverlays: 0,
+    ndi: false,
+    ndiName: '',
+    omt: false,
+    omtName: '',
+    srt: false,
+    srtUrl: '',
+    decklink: '',
+    decklinkMode: '1080p30',
   };
 }
 
@@ -178,6 +186,11 @@ let world = {
     audio: 'app',
     outWidth: 1920,
     outHeight: 1080,
+    ndiName: 'Zuno',
+    ndiSource: '',
+    ndiWidth: 1920,
+    ndiHeight: 1080,
+    ndiInputs: false,
     streams: [],
     recorders: [0, 1].map(i => ({
       enabled: i === 0,
@@ -442,6 +455,7 @@ let commands = {
     world.recording = on ? performance.now() : null;
     return castStatus();
   },
+  decklink_devices: () => ({ devices: [], error: 'no driver' }),
   cast_name_preview: ({ pattern, format }) =>
     pattern.replace('{date}', '2026-01-05').replace('{time}', '18-02-11') + '.' + format,
   get_gpu: () => world.gpu,

@@ -15,7 +15,7 @@
 //   args      the words after the switch; sample files (tests/samples) are found by their names
 //   samples   more of these files, to be made before
 //   limit     seconds that it may take
-//   env       for the program
+//   env       for the program; or gives it, from the run's folder
 //   beside    starts what must run beside it; gives `args` and `end`, which ends that and says what is wrong
 //   option, folder, report   where they are no --eval-<id> and eval_<id>/REPORT.md
 import {execFileSync} from 'node:child_process';
@@ -56,7 +56,7 @@ async function run(id, desktop) {
   const words = [option, ...args.map((word) => isSample(word) ? path.join(samples, word) : word), ...company?.args ?? []];
 
   let text = '', problem = '';
-  const zuno = await startZuno(desktop, {args: words, env, cwd: folder, data: path.join(folder, 'data'), ready: false});
+  const zuno = await startZuno(desktop, {args: words, env: typeof env === 'function' ? env(folder) : env, cwd: folder, data: path.join(folder, 'data'), ready: false});
   try {
     const code = await zuno.exitCode(limit * 1000);
     if (code !== 0) problem = `the program ended with ${code}`;

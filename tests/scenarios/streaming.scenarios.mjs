@@ -30,5 +30,6 @@ export const steady = {
 };
 
 export const measuring = {
+  castdlg: {},
   netdrop: {samples: [film], limit: 300},
 };

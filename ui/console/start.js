@@ -52,11 +52,14 @@ import './titles/social.js';
 import './program/pen.js';
 import './cast/recorder-settings.js';
 import './cast/stream-settings.js';
+import './cast/ndi.js';
+import './cast/held-streams.js';
 import './settings/settings-general.js';
 import './settings/settings-graphics.js';
 import './settings/settings-keys.js';
 import './settings/settings-remote.js';
 import './settings/settings-screens.js';
+import './settings/settings-sends.js';
 import './settings/settings-shortcuts.js';
 import './window-names.js';
 

@@ -56,7 +56,7 @@ std::string escaped(const std::string& name) {
   for (const unsigned char letter : name) {
     char code[4];
     snprintf(code, sizeof code, "%%%02x", letter);
-    text += isalnum(letter) ? std::string(1, char(letter)) : code;
+    text += letter == '/' || letter == '%' ? code : std::string(1, char(letter));  // a socket's path has 107 bytes
   }
   return text;
 }

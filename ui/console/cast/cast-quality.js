@@ -93,12 +93,16 @@ let QUALITY_FIELDS = [
   ['encoder', 'cast.encoder'],
 ];
 
-function qualityChoices(quality) {
-  const size = quality.width + 'x' + quality.height;
+// The usual sizes, and `size` ("1920x1080") when it's none of them.
+export function sizeChoices(size) {
   const sizes = SIZES.map(([w, h, name]) => [w + 'x' + h, `${name} (${w}×${h})`]);
   if (!sizes.some(([id]) => id === size)) sizes.push([size, size.replace('x', '×')]);
+  return sizes;
+}
+
+function qualityChoices(quality) {
   return {
-    size: sizes,
+    size: sizeChoices(quality.width + 'x' + quality.height),
     fps: [[0, t('cast.fpsSame')], [25, '25'], [30, '30'], [50, '50'], [60, '60']],
     audioKbps: [96, 128, 160, 192, 256, 320].map(rate => [rate, rate]),
     rate: [['cbr', t('cast.rate.cbr')], ['vbr', t('cast.rate.vbr')]],

@@ -7,7 +7,7 @@ import {
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { fillQuality, fillSources, presetChoices, presetOf, readQuality, takePreset } from './cast-quality.js';
-import { castDialogs, castInfo, castStatus, openCast, recordings, saveCast } from './recording.js';
+import { castDialogs, castInfo, holdsCapture, openCast, recordings, saveCast } from './recording.js';
 
 let openRecorder = 0;
 
@@ -41,7 +41,7 @@ function drawRecorderTabs() {
   });
   for (const id of ['recSource', 'recFormat', 'recPreset']) setDisabled($(id), recorderRuns(openRecorder));
   for (const field of $('recQuality').querySelectorAll('input, select')) setDisabled(field, recorderRuns(openRecorder));
-  for (const id of ['castFps', 'castAudio']) setDisabled($(id), castStatus?.running);
+  for (const id of ['castFps', 'castAudio']) setDisabled($(id), holdsCapture());
 }
 
 function fillRecorder() {

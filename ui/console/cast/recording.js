@@ -2,7 +2,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
-import { $, el, happened, setClass, setText, setTitle, when } from '../common/core.js';
+import { $, el, findCue, happened, setClass, setText, setTitle, when } from '../common/core.js';
 import { confirmBox, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 
@@ -12,6 +12,15 @@ export let castStatus = null;
 function ofKind(kind) { return (castStatus?.outputs ?? []).filter(output => output.kind === kind); }
 export function recordings() { return ofKind('recording'); }
 export function streams() { return ofKind('stream'); }  // of the STREAM button
+export function ndiSends() { return ofKind('ndi'); }  // of the NDI button
+
+// What screens and inputs send by themselves may run all day, and is told of only when something is wrong.
+let SENDS = ['ndi', 'ndiSend', 'screenSend', 'screenStream'];
+function faultySends() {
+  return ['ndiSend', 'screenSend', 'screenStream'].flatMap(ofKind).filter(output => output.error);
+}
+// What keeps the frame rate and the sound of all that goes out as they are.
+export function holdsCapture() { return (castStatus?.outputs ?? []).some(({ kind }) => !SENDS.includes(kind)); }
 
 export function longClock(seconds) {
   const two = value => String(Math.floor(value)).padStart(2, '0');
@@ -43,16 +52,26 @@ function streamingText() {
   return running.length ? `LIVE ${live}/${running.length} · ${(kbps / 1000).toFixed(1)} Mbps` : '';
 }
 
-function onCast(status) {
+function ndiText() {
+  const running = ndiSends();
+  return running.length ? t('cast.ndiInfo', { n: running.reduce((sum, output) => sum + output.connections, 0) }) : '';
+}
+
+export function onCast(status) {
   castStatus = status;
   lightButton($('btnRec'), recordings());
   lightButton($('btnStream'), streams());
+  lightButton($('btnNdi'), ndiSends());
 
-  const running = [...recordings(), ...streams()];
-  let text = [recordingText(), streamingText()].filter(Boolean).join('  |  ');
+  const running = [...recordings(), ...streams(), ...ndiSends(), ...faultySends()];
+  let text = [recordingText(), streamingText(), ndiText()].filter(Boolean).join('  |  ');
   // The first fault is said in words: nobody hovers over a button during a show.
   const fault = running.find(output => output.error);
-  if (fault) text += ' · ' + fault.error + (fault.state === 'reconnecting' ? t('cast.again') : '');
+  if (fault) {
+    // Several of these may run: which of them it is stands in front.
+    const name = faultySends().includes(fault) ? fault.name + ': ' : '';
+    text += (text && ' · ') + name + fault.error + (fault.state === 'reconnecting' ? t('cast.again') : '');
+  }
   const info = $('castInfo');
   setText(info, text);
   setClass(info, 'live', text);
@@ -73,9 +92,15 @@ function onCast(status) {
       )
       .join('\n\n'),
   );
-  drawHiddenInputs(status.inputs ?? []);
+  drawHiddenInputs((status.inputs ?? []).filter(hasItems));
   drawEncoder(status);
   happened('cast');
+}
+
+// Only these can be stepped through: every camera that is sent is here, too.
+function hasItems({ key }) {
+  const cue = findCue(key.slice('in:'.length));
+  return cue && (cue.list || ['Pdf', 'PowerPoint'].includes(cue.kind));
 }
 
 function drawHiddenInputs(inputs) {
@@ -120,7 +145,7 @@ function drawEncoder(status) {
 
 // A recording or a stream takes a moment to start and to end: meanwhile the button says that it was pressed, and takes no
 // second press.
-function answering(button, work) {
+export function answering(button, work) {
   setClass(button, 'waiting', true);
   return work.finally(() => setClass(button, 'waiting', false));
 }
@@ -189,6 +214,7 @@ addTexts({
   'cast.state.reconnecting': ['reconnecting', 'đang kết nối lại'],
   'cast.state.error': ['error', 'lỗi'],
   'cast.state.stopped': ['stopped', 'đã dừng'],
+  'cast.ndiInfo': ['NDI {n} receiver(s)', 'NDI {n} máy nhận'],
   'cast.dropped': ['{n} frames dropped', 'mất {n} khung hình'],
   'cast.inputTitle': ['Rendered in the background for a recording', 'Đang dựng ngầm cho bản ghi'],
   'cast.encInfo': [

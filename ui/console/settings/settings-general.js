@@ -54,11 +54,13 @@ addSettingsTab('general', 'set.tab.general', {
       data-i18n="cast.cfg.recBtn"></button></div>
   <div class="field"><span data-i18n="cast.cfg.stream"></span><button type="button" id="setStream"
       data-i18n="cast.cfg.streamBtn"></button></div>
+  <div class="field"><span data-i18n="cast.cfg.ndi"></span><button type="button" id="setNdi"
+      data-i18n="cast.cfg.ndiBtn"></button></div>
 `);
 
 when('start', () => {
   $('selLang').onchange = event => switchLanguage(event.target.value);
-  for (const [button, kind] of [['setRec', 'rec'], ['setStream', 'stream']]) {
+  for (const [button, kind] of [['setRec', 'rec'], ['setStream', 'stream'], ['setNdi', 'ndi']]) {
     $(button).onclick = () => {
       $('dlgSettings').close('cancel');
       openCast(kind);
@@ -70,6 +72,7 @@ when('start', () => {
 addTexts({
   'cast.cfg.recBtn': ['Recording…', 'Ghi hình…'],
   'cast.cfg.streamBtn': ['Streaming…', 'Phát trực tiếp…'],
+  'cast.cfg.ndiBtn': ['NDI…', 'NDI…'],
   'settings.language': ['Language / Ngôn ngữ', 'Language / Ngôn ngữ'],
   'settings.swapOnTake': ['After CUT / FADE: swap Preview and Program', 'Sau CUT / FADE: hoán đổi Preview và Program'],
   'settings.pptAutoRecover': [

@@ -9,6 +9,10 @@ import { addOutput, monitorLabel, monitorName, removeOutput } from '../program/s
 import { TRANSITIONS } from '../program/transitions.js';
 import { addSettingsTab } from './settings.js';
 
+// Other files add to a screen's opened part, and say in its row what is on: functions of the screen's settings and its
+// number, the first giving nodes, the second texts.
+export let screenParts = [], screenMarks = [];
+
 export let outDraft = [];  // one entry a screen: {settings, source, open}, and in `before` what both were
 
 function screenSource(ch) {
@@ -31,17 +35,17 @@ export function renderOutRows() {
   );
   redraw($('outRows'), [
     head,
-    ...outDraft.flatMap((draft, ch) => (draft.open ? [outRow(draft, ch), outMoreRow(draft)] : [outRow(draft, ch)])),
+    ...outDraft.flatMap((draft, ch) => (draft.open ? [outRow(draft, ch), outMoreRow(draft, ch)] : [outRow(draft, ch)])),
   ]);
 }
 
 // A control bound to one field of a record.
-function bound(record, name, node, read = value => value) {
+export function bound(record, name, node, read = value => value) {
   node.onchange = () => { record[name] = node.type === 'checkbox' ? node.checked : read(node.value); };
   return node;
 }
 
-function selectOf(options, value) {
+export function selectOf(options, value) {
   const select = el('select');
   fillSelect(select, options, value);
   return select;
@@ -84,6 +88,7 @@ function outRow(draft, ch) {
         'name',
         el('input', { type: 'text', maxlength: 40, value: settings.name, placeholder: t('screen.n', { n: ch + 1 }) }),
       ),
+      el('small', { class: 'note' }, screenMarks.flatMap(marks => marks(settings)).join(' · ')),
     ),
     el('td', {}, monitor),
     el('td', {}, bound(draft, 'source', selectOf(sources, draft.source))),
@@ -148,7 +153,7 @@ function outRow(draft, ch) {
   );
 }
 
-function outMoreRow({ settings }) {
+function outMoreRow({ settings }, ch) {
   const number = (name, label) =>
     el(
       'label',
@@ -234,6 +239,7 @@ function outMoreRow({ settings }) {
             ),
           ),
         ),
+        screenParts.flatMap(part => part(settings, ch)),
         el('div', { class: 'field' }, el('span', {}, t('out.ovl')), el('div', { class: 'checks' }, overlays)),
         file('stillImage', t('settings.still'), pictures),
         file('stinger', t('out.stinger') + ' 1', videos, 'stingerCutMs'),

@@ -1,0 +1,102 @@
+#include "devices/wanted_sends.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+#include "base/strings.h"
+#include "cast/source_text.h"
+
+namespace zuno {
+namespace {
+
+class Names {
+ public:
+  std::string take(std::string name) {
+    std::string free = name;
+    for (int number = 2; !taken_.insert(free).second; ++number) free = fmt::format("{} {}", name, number);
+    return free;
+  }
+
+ private:
+  std::set<std::string> taken_;
+};
+
+// What the operator typed, else `otherwise`.
+std::string text_or(std::string_view typed, std::string otherwise) {
+  typed = trimmed(typed);
+  return typed.empty() ? std::move(otherwise) : std::string(typed);
+}
+
+bool is_live_input(const Cue& cue) {
+  return (cue.kind == SourceKind::Camera || cue.kind == SourceKind::Stream) && !cue.source.starts_with("desk:");
+}
+
+}  // namespace
+
+std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program, const std::vector<SendingScreen>& screens,
+                                          const std::vector<CuePtr>& cues) {
+  std::vector<WantedSend> sends;
+  Names ndi_names, omt_names;
+  const uint32_t width = std::clamp(config.out_width, 320u, 3840u) & ~1u;
+  const uint32_t height = std::clamp(config.out_height, 180u, 2160u) & ~1u;
+
+  if (program) {
+    WantedSend send;
+    send.pipeline = "ndi";
+    send.owner = SendOwner::Program;
+    send.target = ndi_names.take(text_or(config.ndi_name, "Zuno"));
+    send.source = normal_source(config.ndi_source);
+    send.width = config.ndi_width;
+    send.height = config.ndi_height;
+    sends.push_back(std::move(send));
+  }
+
+  for (size_t i = 0; i < screens.size(); ++i) {
+    const OutputSettings& settings = screens[i].settings;
+    const std::string name = text_or(settings.name, std::to_string(i + 1));
+    const auto add = [&](SendWay way, std::string_view prefix, std::string target) {
+      WantedSend send;
+      send.pipeline = fmt::format("{}:{}", prefix, screens[i].window_number);
+      send.way = way;
+      send.owner_name = name;
+      send.target = std::move(target);
+      if (way == SendWay::Decklink) send.mode = text_or(settings.decklink_mode, "1080p30");
+      send.source = fmt::format("window:{}", screens[i].window_number);
+      send.width = width;
+      send.height = height;
+      sends.push_back(std::move(send));
+    };
+    if (settings.ndi) add(SendWay::Ndi, "ndiout", ndi_names.take(text_or(settings.ndi_name, "Zuno " + name)));
+    if (settings.omt) add(SendWay::Omt, "omtout", omt_names.take(text_or(settings.omt_name, "Zuno " + name)));
+    if (!is_blank(settings.decklink)) add(SendWay::Decklink, "dlout", std::string(trimmed(settings.decklink)));
+    if (settings.srt && trimmed(settings.srt_url).starts_with("srt://")) {
+      add(SendWay::Srt, "stream:srtout", std::string(trimmed(settings.srt_url)));
+    }
+  }
+
+  for (const CuePtr& cue : cues) {
+    if (!config.ndi_inputs || !is_live_input(*cue)) continue;
+    WantedSend send;
+    send.pipeline = "ndiin:" + cue->id.text();
+    send.owner = SendOwner::Input;
+    send.owner_name = cue->display_name;
+    send.target = ndi_names.take("Zuno - " + cue->display_name);
+    send.source = "in:" + cue->id.text();
+    send.address = cue->source;
+    if (cue->camera) send.address += cue->camera->device_id;
+    send.width = width;
+    send.height = height;
+    sends.push_back(std::move(send));
+  }
+  return sends;
+}
+
+uint32_t srt_send_kbps(uint32_t width, uint32_t height, uint32_t fps) {
+  const uint32_t pixels = width * height;
+  const uint32_t kbps = pixels < 1920 * 1080 ? 3500 : pixels < 2560 * 1440 ? 6000 : pixels < 3840 * 2160 ? 12'000 : 20'000;
+  return fps > 30 ? kbps + kbps / 2 : kbps;
+}
+
+}  // namespace zuno

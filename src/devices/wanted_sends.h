@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "model/settings.h"
+#include "model/show.h"
+
+namespace zuno {
+
+enum class SendWay { Ndi, Omt, Decklink, Srt };
+enum class SendOwner { Program, Screen, Input };  // the console's NDI button; a screen's settings; an input of the show
+
+// One send as the settings and the show want it.
+struct WantedSend {
+  std::string pipeline;  // the name of its pipeline, which it keeps when other screens are removed
+  SendWay way = SendWay::Ndi;
+  SendOwner owner = SendOwner::Screen;
+  std::string owner_name;
+  std::string target;    // the name of its source in the network, the card, or the address, which may hold a passphrase
+  std::string mode;      // of a card
+  std::string source;    // what it shows (cast/source_text.h)
+  std::string address;   // what the input plays: after another choice it's another send
+  uint32_t width = 0, height = 0;  // a card goes by its mode
+  bool operator==(const WantedSend&) const = default;
+};
+
+struct SendingScreen {
+  uint64_t window_number = 0;
+  OutputSettings settings;
+};
+
+// In the order in which they are started. Receivers choose sources by name: where two would have the same, the later one
+// gets a number. `program`: the NDI button is on.
+std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program, const std::vector<SendingScreen>& screens,
+                                          const std::vector<CuePtr>& cues);
+
+// The bit rate of a screen's own stream.
+uint32_t srt_send_kbps(uint32_t width, uint32_t height, uint32_t fps);
+
+}  // namespace zuno

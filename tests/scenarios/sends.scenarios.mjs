@@ -1,0 +1,13 @@
+import path from 'node:path';
+import {fileURLToPath} from 'node:url';
+
+// The stand-ins for the makers' libraries. Those of one run find each other in its folder.
+const standin = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../../build/release/standin');
+const env = (folder) =>
+  ({ZUNO_NDI_DLL: `${standin}/libndi.so.6`, ZUNO_OMT_DLL: `${standin}/libomt.so`, ZUNO_STANDIN_DIR: folder});
+
+export const steady = {
+  outputs: {samples: ['selftest_red_green.png'], env},
+  outputs2: {samples: ['heavy_photo.jpg', 'selftest_red_green.png'], env},
+  omt: {samples: ['selftest_red_green.png'], env},
+};
