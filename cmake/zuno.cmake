@@ -40,3 +40,8 @@ function(zuno_library name)
     target_link_libraries(zuno_${name} PUBLIC PkgConfig::pkg_${name})
   endif()
 endfunction()
+
+# A program that works for Zuno and lies beside it; helper_path (platform/process.h) finds it.
+function(zuno_helper name)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR} OUTPUT_NAME ${name}-${PROJECT_VERSION})
+endfunction()

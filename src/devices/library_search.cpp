@@ -23,7 +23,7 @@ bool exists(const std::string& path) {
 }
 
 Result<> try_apart(const LibraryPlace& place, const std::string& first_function) {
-  const std::string program = std::filesystem::path(program_path()).parent_path() / "zuno-library-trial";
+  const std::string program = helper_path("zuno-library-trial");
   std::vector<std::string> arguments{first_function};
   arguments.insert(arguments.end(), place.files.begin(), place.files.end());
   auto lines = make_channel<std::string>();

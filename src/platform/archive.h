@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -25,6 +26,8 @@ class Archive {
   Result<std::optional<std::string>> read(size_t member, size_t limit);
   // At the most that many of its first bytes, unverified when there are more.
   Result<std::string> read_start(size_t member, size_t size);
+  // Into a new file, piece by piece, its checksum verified; its size. An error when there are more bytes than the limit.
+  Result<uint64_t> unpack_to(size_t member, const std::string& path, uint64_t limit);
 
  private:
   friend Result<Archive> read_archive(std::string_view bytes);

@@ -36,7 +36,17 @@ struct HttpLimits {
   std::chrono::milliseconds whole{0};           // for everything, redirects included; 0 = as long as data comes
   int redirects = 10;
   std::string range;                            // "500-999": only these bytes of the file
+  bool direct = false;                          // past the system's proxy
+  bool packed = false;                          // http_stream: the server may compress the answer
+  // Which addresses may be asked, the targets of redirects included; empty: all.
+  std::function<bool(const std::string& address)> may_ask;
 };
+
+struct WebAddress {
+  std::string scheme, host;  // lower case
+  bool names_user = false;   // "https://name@host/": what stands before the sign is no host
+};
+Result<WebAddress> read_web_address(const std::string& text);
 
 struct HttpAnswer {
   int status = 0;       // also 404 and its like are answers, not errors

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/file_descriptor.h"
@@ -16,8 +17,22 @@ namespace zuno {
 // program. The first call remembers it, so main makes one.
 const std::string& program_path();
 
-// Starts a program that nobody waits for. It gets the standard streams and nothing else of ours: no port, no lock.
-Result<> start_program(const std::string& path, const std::vector<std::string>& arguments);
+// Helper programs lie beside the program file. Their names hold the version: an update changes all at one moment, by
+// renaming a single file, and a program that is put back finds its own.
+std::string helper_path(std::string_view name);
+
+// Starts a program that nobody waits for. It gets the standard streams and nothing else of ours: no port, no lock. The
+// answer is its process.
+Result<int> start_program(const std::string& path, const std::vector<std::string>& arguments);
+void end_program(int process);
+
+struct ProgramEnd {
+  int status = 0;      // 128 and the signal's number when one ended it
+  std::string output;  // with what it wrote to its error output, as it came
+};
+// Runs a program to its end. One that takes longer than `limit` (0: for ever) is killed. `variables` are "NAME=value".
+Result<ProgramEnd> run_process_capture(const std::string& program, const std::vector<std::string>& arguments,
+                                       std::chrono::milliseconds limit = {}, const std::vector<std::string>& variables = {});
 
 // A program that works for this one, and ends with it. It reads lines from its standard input, a socket, and writes its
 // own there, and is heard in the show like our own pages.

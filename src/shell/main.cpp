@@ -19,6 +19,7 @@
 #include "shell/logger.h"
 #include "shell/setup.h"
 #include "shell/stack_dump.h"
+#include "shell/updater.h"
 #include "state/data_dir.h"
 #include "state/running_flag.h"
 #include "state/startup.h"
@@ -44,8 +45,12 @@ void keep_off_operators_data(const Arguments& arguments) {
   _exit(code);  // detached threads still run: no destructors under their feet
 }
 
-[[noreturn]] void refuse_to_start(const std::string& why) {
+[[noreturn]] void refuse_to_start(const Arguments& arguments, const std::string& why) {
   log_error("zuno", "{}", why);
+  if (option_value(arguments, "--updated-from")) {
+    hand_back_to_previous_version(why);  // its console tells the operator
+    end_process(1);
+  }
   fmt::print(stderr, "Zuno: {}\n", why);
   show_start_failure(why);
   end_process(1);
@@ -87,7 +92,7 @@ int main(int count, char** words) {
   const auto old_process = predecessor(arguments);
   if (old_process) wait_for_process(int(*old_process), std::chrono::seconds(20));
   if (auto locked = lock_data_directory(data_dir(), old_process ? predecessor_limit : short_wait); !locked) {
-    refuse_to_start(locked.error().full());
+    refuse_to_start(arguments, locked.error().full());
   }
 
   App& app = *new App;  // threads use it until the process is gone
@@ -109,7 +114,7 @@ int main(int count, char** words) {
   auto ended = run_desktop(desktop, [&] { return set_up(app, arguments); });
   if (!ended) {
     if (!ended_abnormally) remove_running_flag();  // else the next start still has to tell what was on air
-    refuse_to_start(trf("Start-up failed: {}", "Khởi động thất bại: {}", ended.error().full()));
+    refuse_to_start(arguments, trf("Start-up failed: {}", "Khởi động thất bại: {}", ended.error().full()));
   }
   stop_page_sound();
   end_process(*ended);

@@ -47,6 +47,7 @@
 #include "shell/lifecycle.h"
 #include "shell/shell_commands.h"
 #include "shell/ui_watch.h"
+#include "shell/updater.h"
 #include "shell/watchdog.h"
 #include "shell/window_events.h"
 #include "slides/slides.h"
@@ -64,6 +65,7 @@ namespace {
 // The page commands of every feature, one line each.
 void add_commands(App& app) {
   add_shell_commands(app);
+  add_update_commands(app);
   add_output_page_commands(app);
   add_media_commands(app);
   add_cast_commands(app);
@@ -177,6 +179,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   TRY(start_watchdog(app));
   start_ui_watch();
   start_threads(app);
+  start_updater(app, arguments);
   TRY(open_console());
   using std::chrono::milliseconds;
   TRY(open_outputs(app, is_self_test(arguments) ? milliseconds(500) : milliseconds(2000)));

@@ -23,7 +23,7 @@ constexpr const char* office = "/usr/lib/libreoffice/program/";
 }  // namespace
 
 Result<std::unique_ptr<PresenterLink>> PresenterLink::start(Purpose purpose, std::function<void()> news) {
-  const std::string program = std::filesystem::path(program_path()).parent_path() / "zuno-presenter";
+  const std::string program = helper_path("zuno-presenter");
   constexpr std::string_view profiles[] = {"pictures", "shows", "more-shows"};
   std::vector<std::string> arguments{data_subdir("office") / profiles[static_cast<size_t>(purpose)]};
   if (purpose == Purpose::Pictures) arguments.emplace_back("hidden");

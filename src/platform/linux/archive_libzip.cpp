@@ -1,7 +1,12 @@
+#include <fcntl.h>
 #include <zip.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 
+#include "base/file_descriptor.h"
+#include "base/write_all.h"
 #include "platform/archive.h"
 
 namespace zuno {
@@ -91,6 +96,22 @@ Result<std::string> Archive::read_start(size_t member, size_t size) {
   std::string bytes = TRY(unpack(member, size));
   if (bytes.size() > size) bytes.resize(size);
   return bytes;
+}
+
+Result<uint64_t> Archive::unpack_to(size_t member, const std::string& path, uint64_t limit) {
+  const std::unique_ptr<zip_file_t, CloseMember> packed(zip_fopen_index(archive_.get(), member, 0));
+  if (!packed) return std::unexpected(text_of(zip_get_error(archive_.get())));
+  const FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+  if (!file) return fail(path, system_error(errno));
+  std::array<char, 64 << 10> piece;
+  for (uint64_t size = 0;;) {
+    const zip_int64_t got = zip_fread(packed.get(), piece.data(), piece.size());
+    if (got < 0) return std::unexpected(text_of(zip_file_get_error(packed.get())));
+    if (got == 0) return size;
+    size += static_cast<uint64_t>(got);
+    if (size > limit) return fail(names_[member] + ": too large");
+    TRY(write_all(file.get(), {piece.data(), static_cast<size_t>(got)}));
+  }
 }
 
 Result<> write_archive(const std::string& path, const std::vector<ArchiveMember>& members) {

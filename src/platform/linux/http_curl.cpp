@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/strings.h"
 #include "base/text.h"
 #include "platform/http.h"
 
@@ -17,13 +18,9 @@ struct End {
     release(handle);
   }
 };
+}  // namespace
 
-struct Address {
-  std::string scheme;
-  std::string host;
-};
-
-Result<Address> read_address(const std::string& text) {
+Result<WebAddress> read_web_address(const std::string& text) {
   const std::unique_ptr<CURLU, End<curl_url_cleanup>> parsed(curl_url());
   const CURLUcode code = curl_url_set(parsed.get(), CURLUPART_URL, text.c_str(), CURLU_PATH_AS_IS);
   if (code == CURLUE_BAD_PORT_NUMBER) return fail("bad port");
@@ -35,11 +32,13 @@ Result<Address> read_address(const std::string& text) {
     curl_free(found);
     return copy;
   };
-  Address address{part(CURLUPART_SCHEME), part(CURLUPART_HOST)};
+  WebAddress address{part(CURLUPART_SCHEME), lower_ascii(part(CURLUPART_HOST))};
+  address.names_user = !part(CURLUPART_USER).empty() || !part(CURLUPART_PASSWORD).empty();
   if (address.scheme != "http" && address.scheme != "https") return fail("not an http(s) address");
   return address;
 }
 
+namespace {
 // One answer on its way in.
 struct Incoming {
   CURL* easy;
@@ -100,6 +99,7 @@ void prepare(CURL* easy, const std::string& address, const HttpLimits& limits, I
   curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME,
                    long(std::chrono::ceil<std::chrono::seconds>(limits.silence).count()));
   if (!limits.range.empty()) curl_easy_setopt(easy, CURLOPT_RANGE, limits.range.c_str());
+  if (limits.direct) curl_easy_setopt(easy, CURLOPT_NOPROXY, "*");
   curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, take_piece);
   curl_easy_setopt(easy, CURLOPT_WRITEDATA, &incoming);
 }
@@ -135,8 +135,9 @@ Result<HttpAnswer> fetch(HttpSession& session, std::string address, const HttpLi
   HttpSession::Handles& handles = session.handles();
   if (!handles.multi || !handles.easy) return fail("cannot open the request");
   const auto deadline = limits.whole.count() > 0 ? Clock::now() + limits.whole : Clock::time_point::max();
-  Address at = TRY(read_address(address));
+  WebAddress at = TRY(read_web_address(address));
   for (int redirects = 0;; ++redirects) {
+    if (limits.may_ask && !limits.may_ask(address)) return fail(trf("{} may not be asked", "không được hỏi {}", at.host));
     CURL* easy = handles.easy.get();
     Incoming incoming{easy, piece};
     prepare(easy, address, limits, incoming);
@@ -153,7 +154,7 @@ Result<HttpAnswer> fetch(HttpSession& session, std::string address, const HttpLi
       return fail(trf("{}: too many redirects", "{}: chuyển hướng quá nhiều lần", at.host));
     }
     const std::string target = next;
-    const Address to = TRY(read_address(target));
+    const WebAddress to = TRY(read_web_address(target));
     if (at.scheme == "https" && to.scheme != "https") {
       return fail(trf("{}: the redirect leaves https", "{}: chuyển hướng rời khỏi https", at.host));
     }
@@ -176,7 +177,7 @@ Result<HttpAnswer> http_get(HttpSession& session, const std::string& address, co
 Result<HttpAnswer> http_stream(HttpSession& session, const std::string& address,
                                const std::function<bool(std::string_view)>& piece, const HttpLimits& limits) {
   CURL* easy = session.handles().easy.get();
-  return fetch(session, address, limits, false,
+  return fetch(session, address, limits, limits.packed,
                [&](std::string_view data) { return status_of(easy) < 400 && piece(data); });
 }
 

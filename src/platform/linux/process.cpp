@@ -27,6 +27,11 @@ const std::string& program_path() {
   return path;
 }
 
+std::string helper_path(std::string_view name) {
+  const auto folder = std::filesystem::path(program_path()).parent_path();
+  return folder / (std::string(name) + "-" ZUNO_VERSION);
+}
+
 namespace {
 constexpr int first_file = STDERR_FILENO + 1;
 
@@ -64,7 +69,7 @@ Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arg
 }
 }  // namespace
 
-Result<> start_program(const std::string& path, const std::vector<std::string>& arguments) {
+Result<int> start_program(const std::string& path, const std::vector<std::string>& arguments) {
   // The output of our pages is for them alone: a browser that is opened from here must not be heard in the show. And
   // whoever follows us chooses a graphics processor anew.
   std::vector<char*> environment;
@@ -73,9 +78,10 @@ Result<> start_program(const std::string& path, const std::vector<std::string>& 
     if (!variable.starts_with("PULSE_SINK=") && !variable.starts_with("DRI_PRIME=")) environment.push_back(*entry);
   }
   environment.push_back(nullptr);
-  TRY(spawn(path, arguments, environment.data(), STDIN_FILENO));
-  return {};
+  return TRY(spawn(path, arguments, environment.data(), STDIN_FILENO));
 }
+
+void end_program(int process) { kill(process, SIGTERM); }
 
 namespace {
 void hear_lines(int socket, const Companion::Hear& hear) {

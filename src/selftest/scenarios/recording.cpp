@@ -16,11 +16,11 @@
 #include "model/atomic_file.h"
 #include "output/channels.h"
 #include "platform/picture_scaling.h"
+#include "platform/process.h"
 #include "platform/screen_capture.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
-#include "selftest/run_program.h"
 #include "selftest/scenarios.h"
 
 namespace zuno::scenario {
@@ -445,14 +445,14 @@ static Result<> prores(Step& step) {
     step.skip("khong co ZUNO_REF_FFMPEG: bo qua kiem tra bang ffmpeg");
     return {};
   }
-  const std::string facts = TRY(run_process_capture(decoder, {"-hide_banner", "-i", file.string()}));
+  const std::string facts = TRY(run_process_capture(decoder, {"-hide_banner", "-i", file.string()})).output;
   const auto says = [&](std::string_view word) { return facts.find(word) != std::string::npos; };
   step.check(says("prores (HQ)") && says("1920x1080") && says("pcm_s16le"), "ffmpeg: {} | {} | {}",
              line_with(facts, "Duration"), line_with(facts, "Video:"), line_with(facts, "Audio:"));
   const auto decode = [&](const char* track) {
     return run_process_capture(decoder, {"-v", "error", "-stats", "-i", file.string(), "-map", track, "-f", "null", "-"});
   };
-  const std::string pictures = TRY(decode("0:v")), sound = TRY(decode("0:a"));
+  const std::string pictures = TRY(decode("0:v")).output, sound = TRY(decode("0:a")).output;
   const int frames = std::atoi(last_value_after(pictures, "frame=").c_str());
   const double seen = seconds_of(last_value_after(pictures, "time=")), heard = seconds_of(last_value_after(sound, "time="));
   const bool errors = pictures.find("rror") != std::string::npos || sound.find("rror") != std::string::npos;

@@ -8,6 +8,7 @@ import { selectChannel } from '../common/state.js';
 import { recordings } from '../cast/recording.js';
 import { openSettings, setTab } from '../settings/settings.js';
 import { anyReleased, toggleFullscreenMenu } from './screens.js';
+import { updateBanner, updateButtons } from './updates.js';
 
 function banner(kind, text, buttons) {
   return el('div', { class: 'banner ' + kind }, el('span', {}, text), buttons);
@@ -26,6 +27,8 @@ function drawBanners() {
     const windowed = outputs.find(output => !output.settings.monitor && output.monitors.length > 1);
     list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, windowed && { monitorOf: windowed.ch }]);
   }
+  const update = updateBanner();
+  if (update) list.push(update);
   if (S.recovery) list.push(['bad', recoveryText(S.recovery), { recovery: S.recovery.items.length ? 'offer' : 'news' }]);
 
   if (S.health && S.health.state !== 'ok' && S.health.message) {
@@ -51,16 +54,18 @@ function drawBanners() {
     openSettings();
     setTab('remote');
   };
-  const buttons = ({ monitorOf, recovery, restart, remote } = {}) => [
+  const buttons = ({ monitorOf, recovery, restart, remote, update } = {}) => [
     remote && el('button', { onclick: showRemote }, t('top.settings')),
     monitorOf !== undefined && el('button', { onclick: chooseFor(monitorOf) }, t('banner.monitor')),
     recovery === 'offer' && el('button', { class: 'accent', onclick: answer(true) }, t('recovery.accept')),
     recovery && el('button', { onclick: answer(false) }, t('recovery.dismiss')),
     restart && el('button', { class: 'accent', onclick: () => call('ppt_force_restart') }, t('ppt.forceRestart')),
-  ];
+    update && updateButtons(update),
+  ].flat();
   box.replaceChildren(...list.map(([kind, text, offers]) => banner(kind, text, buttons(offers))));
 }
 when('outputs', drawBanners);
+when('update', drawBanners);
 
 // How the slide show on air is doing. Good news goes by itself.
 let healthTimer = 0;

@@ -1,12 +1,13 @@
 // Settings, General. The language is applied at once, the rest on Apply.
 
-import { addTexts, I18N, setLanguage } from '../../shared/i18n.js';
+import { addTexts, I18N, setLanguage, t } from '../../shared/i18n.js';
 import { $, clampInt, S, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { drawAll } from '../common/state.js';
 import { openCast } from '../cast/recording.js';
 import { dropPreviewPicture } from '../program/buses.js';
 import { previewPlayer } from '../program/preview-player.js';
+import { checkForUpdate } from '../program/updates.js';
 import { addSettingsTab } from './settings.js';
 
 async function switchLanguage(lang) {
@@ -38,6 +39,7 @@ async function applyGeneral() {
 addSettingsTab('general', 'set.tab.general', {
   open() {
     $('selLang').value = I18N.lang;
+    $('setVersion').textContent = t('upd.current', { v: S.update?.current ?? '' });
     $('setSwap').checked = S.settings.swapOnTake ?? true;
     $('setPptAuto').checked = S.settings.pptAutoRecover ?? true;
     $('setPptHang').value = S.settings.pptHangSecs ?? 8;
@@ -46,6 +48,7 @@ addSettingsTab('general', 'set.tab.general', {
 }, `
   <label class="field"><span data-i18n="settings.language"></span><select id="selLang"><option
       value="en">English</option><option value="vi">Tiếng Việt</option></select></label>
+  <div class="field"><span id="setVersion"></span><button type="button" id="setUpdate" data-i18n="upd.check"></button></div>
   <label class="check"><input id="setSwap" type="checkbox"><span data-i18n="settings.swapOnTake"></span></label>
   <label class="check"><input id="setPptAuto" type="checkbox"><span data-i18n="settings.pptAutoRecover"></span></label>
   <label class="field"><span data-i18n="settings.pptHangSecs"></span><input id="setPptHang" type="number" min="3"
@@ -59,6 +62,7 @@ addSettingsTab('general', 'set.tab.general', {
 `);
 
 when('start', () => {
+  $('setUpdate').onclick = checkForUpdate;
   $('selLang').onchange = event => switchLanguage(event.target.value);
   for (const [button, kind] of [['setRec', 'rec'], ['setStream', 'stream'], ['setNdi', 'ndi']]) {
     $(button).onclick = () => {

@@ -1,0 +1,19 @@
+#include "base/write_all.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace zuno {
+
+Result<> write_all(int file, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = write(file, bytes.data(), bytes.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return std::unexpected(system_error(errno));
+    bytes.remove_prefix(static_cast<size_t>(written));
+  }
+  return {};
+}
+
+}  // namespace zuno
