@@ -22,6 +22,7 @@
 #include "model/render.h"
 #include "model/settings_file.h"
 #include "model/show_file.h"
+#include "model/update_manifest.h"
 #include "network/rtmp_protocol.h"
 #include "network/srt_protocol.h"
 
@@ -126,6 +127,9 @@ void try_one(const std::string& input) {
   read_as<AppSettings>(input, json);
   read_as<ShowFile>(input, json);
   read_as<Cue>(input, json);
+  read_as<UpdateManifest>(input, json);
+  (void)read_update_manifest(input);
+  (void)parse_version_triple(input.substr(0, 200));
   if (json) (void)record_from_json<VideoOp>(*json);
   (void)new_cue_from_path(input.substr(0, 200));
   (void)normalize_canva_link(input.substr(0, 200));
