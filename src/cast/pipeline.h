@@ -28,6 +28,7 @@ enum class PipelineKind {
   Ndi,           // Program as a source in the network, switched on and off by the operator
   NdiSend,       // the same for a single screen or input; may run all day
   ScreenSend,    // a screen sent by OMT or to a card; likewise
+  Replay,        // the last seconds of Program, kept in memory; may run all day
   LiveInput,     // pictures of the program's own that come back as an input
 };
 std::string_view pipeline_kind_name(PipelineKind kind);

@@ -38,6 +38,7 @@ std::string_view pipeline_kind_name(PipelineKind kind) {
     case PipelineKind::Ndi: return "ndi";
     case PipelineKind::NdiSend: return "ndiSend";
     case PipelineKind::ScreenSend: return "screenSend";
+    case PipelineKind::Replay: return "replay";
     case PipelineKind::LiveInput: return "liveInput";
   }
   return "";

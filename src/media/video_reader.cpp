@@ -54,9 +54,10 @@ std::string narrow_range(AVColorTransferCharacteristic transfer) {
                      av_color_transfer_name(transfer));
 }
 
-Size even_size(double width, double height, std::optional<Size> box) {
+Size even_size(double width, double height, std::optional<Size> box, bool enlarge) {
   double scale = 1;
-  if (box) scale = std::min({1.0, box->w / width, box->h / height});
+  if (box) scale = std::min(box->w / width, box->h / height);
+  if (!enlarge) scale = std::min(scale, 1.0);
   const auto side = [&](double length) { return std::max(2, static_cast<int>(std::floor(length * scale / 2 + 0.001)) * 2); };
   return {side(width), side(height)};
 }
@@ -146,7 +147,7 @@ struct VideoReader::State {
   int sound_block = 0;
   bool input_ended = false;
 
-  Result<> open_picture(AVStream* stream, std::optional<Size> box) {
+  Result<> open_picture(AVStream* stream, const VideoReader::Options& options) {
     video.stream = stream;
     TRY(video.open_decoder());
     const AVCodecParameters& format = *stream->codecpar;
@@ -157,10 +158,15 @@ struct VideoReader::State {
     double width = format.width, height = format.height;
     if (pixel.num > 0 && pixel.den > 0) width *= av_q2d(pixel);
     if (turn.starts_with("transpose")) std::swap(width, height);
-    size = even_size(width, height, box);
+    const bool borders = options.box && options.borders;
+    size = even_size(width, height, options.box, borders);
     // Only interlaced pictures pass through the first filter's work; the others go by untouched.
     video.filters = fmt::format("bwdif=mode=send_frame:deint=interlaced,{}scale={}:{}:out_range=tv,{}setsar=1,format=nv12", turn,
                                 size.w, size.h, narrow_range(format.color_trc));
+    if (borders) {
+      size = *options.box;
+      video.filters += fmt::format(",pad={}:{}:-1:-1:black", size.w, size.h);
+    }
 
     const AVRational frames = av_guess_frame_rate(input.get(), stream, nullptr);
     if (frames.num > 0 && frames.den > 0) rate = av_q2d(frames);
@@ -249,7 +255,7 @@ Result<VideoReader> VideoReader::open(const std::filesystem::path& path, const O
   int video = options.pictures == Options::None ? -1 : av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
   if (video >= 0 && opened->streams[video]->disposition & AV_DISPOSITION_ATTACHED_PIC) video = -1;  // a record's cover
   if (video >= 0) {
-    TRY(state->open_picture(opened->streams[video], options.box));
+    TRY(state->open_picture(opened->streams[video], options));
   } else if (options.pictures == Options::Needed) {
     return fail("the file has no video track");
   }
@@ -294,6 +300,16 @@ Size VideoReader::size() const { return state_->size; }
 double VideoReader::frame_rate() const { return state_->rate; }
 double VideoReader::duration() const { return state_->duration; }
 bool VideoReader::has_sound() const { return state_->audio.decoder != nullptr; }
+
+void copy_nv12(const AVFrame& picture, std::vector<uint8_t>& into) {
+  const auto row = static_cast<size_t>(picture.width), rows = static_cast<size_t>(picture.height);
+  into.resize(row * rows * 3 / 2);
+  uint8_t* out = into.data();
+  for (size_t plane = 0; plane < 2; ++plane) {
+    const uint8_t* from = picture.data[plane];
+    for (size_t y = 0; y < (plane ? rows / 2 : rows); ++y, out += row, from += picture.linesize[plane]) std::copy_n(from, row, out);
+  }
+}
 
 Result<VideoReader> open_clip_reader(const std::filesystem::path& path) {
   auto reader = VideoReader::open(path, {});

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "base/geometry.h"
 #include "base/result.h"
@@ -18,6 +19,7 @@ class VideoReader {
  public:
   struct Options {
     std::optional<Size> box;  // a larger picture is shrunk into it; none keeps the size
+    bool borders = false;     // every picture fills the box, with black where it has another shape
     bool sound = false;
     int sound_block = 1024;  // samples
     enum Pictures { Needed, IfAny, None } pictures = Needed;  // the size is 0 without them
@@ -46,6 +48,9 @@ class VideoReader {
   explicit VideoReader(std::unique_ptr<State> state);
   std::unique_ptr<State> state_;
 };
+
+// A picture of the reader without the gaps between its rows.
+void copy_nv12(const AVFrame& picture, std::vector<uint8_t>& into);
 
 // Native size and frame rate.
 Result<VideoReader> open_clip_reader(const std::filesystem::path& path);

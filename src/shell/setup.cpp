@@ -38,6 +38,8 @@
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
 #include "remote/tsl.h"
+#include "replay/replay_commands.h"
+#include "replay/replay_playback.h"
 #include "selftest/self_test.h"
 #include "selftest/trials.h"
 #include "shell/connectivity.h"
@@ -83,6 +85,7 @@ void add_commands(App& app) {
   add_data_commands(app);
   add_playlist_commands(app);
   add_device_commands(app);
+  add_replay_commands(app);
 }
 
 // What the engine asks of the features, one line each.
@@ -98,6 +101,7 @@ EngineServices engine_services(App& app) {
   services.online = is_online;
   start_triggers(app, services);
   follow_films(services);
+  follow_replays(app, services);
   return services;
 }
 

@@ -46,6 +46,7 @@ import './common/show-file.js';
 import './program/keys.js';
 import './program/banners.js';
 import './program/multiview.js';
+import './program/replay.js';
 import './program/playlist.js';
 import './program/scripts.js';
 import './titles/social.js';

@@ -98,6 +98,7 @@ export let tbar = {
   drag: false,
   grab: 0,        // from the pointer to the middle of the handle
   frame: 0,
+  lent: false,    // something else is moved by it, see useTbar
   label: '',      // the channel it stands for, by its window, and what the mix was begun with
   program: '',
   preview: '',
@@ -144,6 +145,10 @@ function followTbar() {
     Object.assign(tbar, { label, value, program, preview, active: value > 0, drag: false, frame: 0 });
     drawTbar();
   }
+  if (tbar.lent && !otherUse(null)) {
+    tbar.lent = false;
+    springBack();
+  }
   if (!tbar.active) return;
   const program = shownBy(S.engine?.program);
   if (program.split('|')[0] !== tbar.program.split('|')[0]) {
@@ -156,7 +161,17 @@ function followTbar() {
   sendTbar('pos', tbar.value / 100);
 }
 
+// While something on air has another use for the bar, it mixes nothing. `use` gets the bar's value, or null when it is only
+// asked, and says whether it wants the bar now.
+let otherUse = () => false;
+export function useTbar(use) { otherUse = use; }
+
 function moveTbar(value) {
+  if (!tbar.active && otherUse(value)) {
+    tbar.value = value;
+    tbar.lent = true;
+    return drawTbar();
+  }
   if (tbar.done) return;
   if (value > 0 && !tbar.active) {
     if (!previewReady()) {
@@ -209,7 +224,7 @@ export function onTbarSet({ pos }) {
   const value = clamp(Number(pos) || 0, 0, 100);
   if (value === 0 || tbar.value === 0) tbar.done = false;
   moveTbar(value);
-  if (value > 0 && !tbar.active && !tbar.done) throw new Error(t('tbar.noPreview'));
+  if (value > 0 && !tbar.active && !tbar.done && !tbar.lent) throw new Error(t('tbar.noPreview'));
 }
 
 function startTbar() {

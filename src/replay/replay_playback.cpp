@@ -1,0 +1,317 @@
+#include "replay/replay_playback.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/worker_pool.h"
+#include "engine/requests.h"
+#include "engine/services.h"
+#include "engine/video_reports.h"
+#include "model/cue_new.h"
+#include "state/app.h"
+#include "state/events.h"
+
+namespace zuno {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr std::string_view input_names[] = {"Replay", "Replay B", "Replay C", "Replay D"};
+constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
+
+enum class Row { A, B, C, D };
+
+Row main_row(ReplayChannels selection) {
+  switch (selection) {
+    case ReplayChannels::B: return Row::B;
+    case ReplayChannels::C: return Row::C;
+    case ReplayChannels::D: return Row::D;
+    default: return Row::A;
+  }
+}
+
+double allowed_speed(double speed) { return std::isfinite(speed) ? std::clamp(speed, 0.1, 2.0) : 1; }
+
+std::unexpected<Error> no_event() { return fail(tr("No replay event yet", "Chưa có sự kiện replay")); }
+
+// One play at a time: two at once would show one clip and wait for the end of the other.
+std::mutex& playing() {
+  static auto* lock = new std::mutex;
+  return *lock;
+}
+
+// The input that plays replays on this row: the one used before, one that a run before has left in the show, or a new one.
+Result<Cue> replay_input(App& app, Row row, const std::string& clip) {
+  const std::string_view name = input_names[static_cast<size_t>(row)];
+  const auto known = replay_state().lock()->channels[static_cast<size_t>(row)].cue;
+  if (known) {
+    if (const CuePtr cue = app.shared->find_cue(*known)) return *cue;
+  }
+  const std::string folder = replay_folder().string() + "/";
+  for (const CuePtr& cue : app.shared->cues()) {
+    if (cue->display_name == name && cue->source.starts_with(folder)) return *cue;
+  }
+  auto cue = TRY(new_cue_from_path(clip));
+  if (!cue) return fail("replay clip");
+  cue->display_name = name;
+  return std::move(*cue);
+}
+
+struct Prepared {
+  CuePtr cue;
+  ClipPtr clip;
+};
+// Points the row's input at the clip.
+Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double speed) {
+  ClipPtr clip;
+  {
+    auto state = replay_state().lock();
+    const ReplayEvent* event = state->find_event(item.event);
+    if (!event) return no_event();
+    clip = event->angle_or_first(item.angle).clip;
+  }
+  Cue cue = TRY(replay_input(app, row, clip->path.string()));
+  cue.source = clip->path.string();
+  cue.speed = static_cast<float>(allowed_speed(speed));
+  cue.auto_play = true;
+  cue.loop_video = false;
+  cue.mark_in = cue.mark_out = 0;
+  cue.opts.no_proxy = true;  // gone before a lighter copy is made
+  auto shared = std::make_shared<const Cue>(std::move(cue));
+  if (!app.shared->replace_cue(shared)) app.shared->show.lock()->cues.push_back(shared);
+  ClipPtr before;  // its file may go now
+  {
+    auto state = replay_state().lock();
+    auto& channel = state->channels[static_cast<size_t>(row)];
+    channel.cue = shared->id;
+    before = std::exchange(channel.clip, clip);
+  }
+  app.shared->autosave_and_emit_show();
+  // A screen that has this clip open already does not open it anew for another speed.
+  if (before == clip) app.engine->send(request::CueUpdated{shared});
+  return Prepared{std::move(shared), std::move(clip)};
+}
+
+// Where this screen is to return to: what is on Program now, or was there before the replays that are.
+void note_pre_replay_program(const ChannelPtr& screen) {
+  const auto shown = screen->app.engine->query(screen->index, 1s);
+  if (!shown) return;
+  std::optional<LeftProgram> left;
+  if (shown->program) {
+    const Cue& cue = *shown->program->cue;
+    {
+      auto state = replay_state().lock();
+      const bool replay = std::ranges::any_of(state->channels, [&](const auto& channel) { return channel.cue == cue.id; });
+      if (replay && state->left && state->left->window == screen->window_number) return;
+      if (replay) return state->left.reset();
+    }
+    left = LeftProgram{screen->window_number, cue.id, {}, {}};
+    if (shown->program->info.position_known) left->item = shown->program->info.item_index;
+    if (const auto* film = std::get_if<RenderVideo>(&shown->program->render)) {
+      if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
+    }
+  }
+  replay_state().lock()->left = left;
+}
+
+Result<> go_back(const ChannelPtr& screen) {
+  App& app = screen->app;
+  const auto left = replay_state().lock()->left;
+  if (!left || left->window != screen->window_number) return {};
+  const CuePtr cue = app.shared->find_cue(left->cue);
+  if (!cue) return {};
+  app.engine->send(request::TakeCue{.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
+                                    .position = left->position, .lent = true});
+  return {};
+}
+
+// With the lock of all plays held.
+Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double speed, bool to_program, bool back) {
+  App& app = screen->app;
+  const Prepared prepared = TRY(prepare_input(app, row, item, speed));
+  if (!to_program) {
+    app.engine->send(request::LoadPreview{prepared.cue, {}, screen->index});
+  } else {
+    std::optional<ReplayOnAir> before = ReplayOnAir{screen->window_number, prepared.clip, Clock::now()};
+    {
+      auto state = replay_state().lock();
+      state->on_air.swap(before);
+      state->back = back;
+    }
+    app.engine->send(request::TakeCue{.ch = screen->index, .cue = prepared.cue, .transition = Transition::Cut,
+                                      .from_start = true, .lent = true});
+  }
+  emit_replay_state(app);
+  return {};
+}
+
+// Once the first view is on air, the next one goes to Preview.
+void follow_replay_channel_b(const ChannelPtr& screen, const Uuid& first, const ReplayItem& next, double speed) {
+  for (const auto end = Clock::now() + 8s; Clock::now() < end; std::this_thread::sleep_for(80ms)) {
+    const auto state = screen->app.engine->latest();
+    const auto shown = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
+    if (shown == state->channels.end()) return;
+    if (shown->program && shown->program->cue->id == first) break;
+  }
+  std::lock_guard one_at_a_time(playing());
+  if (auto done = play(screen, Row::B, next, speed, false, false); !done) {
+    log_warn(replay_target, "Replay B: {}", done.error().full());
+  }
+}
+
+Result<> play_next(const ChannelPtr& screen) {
+  std::optional<ReplayItem> item;
+  ReplayQueue queue;
+  Row row = Row::A;
+  {
+    auto state = replay_state().lock();
+    if (!state->queue) return {};
+    // An event that was deleted meanwhile is passed over.
+    auto& items = state->queue->items;
+    while (!items.empty() && !state->find_event(items.front().event)) items.pop_front();
+    if (!items.empty()) {
+      item = items.front();
+      items.pop_front();
+    }
+    queue = *state->queue;
+    if (queue.items.empty()) state->queue.reset();
+    row = main_row(state->selection);
+  }
+  if (!item) return queue.to_program && queue.back ? go_back(screen) : Result<>();
+  return play(screen, row, *item, queue.speed, queue.to_program, queue.back);
+}
+
+// Only while it is the clip, and the take, that we have put there: when the operator shows a replay by hand, or something
+// else, nothing follows.
+void after_clip(App& app, const VideoEnd& end) {
+  std::lock_guard one_at_a_time(playing());
+  const ChannelPtr screen = find_channel(app, end.window);
+  bool more = false, back = false;
+  std::optional<ReplayOnAir> over;
+  {
+    auto state = replay_state().lock();
+    const auto& on_air = state->on_air;
+    if (!screen || !on_air || on_air->window != end.window || end.cue->source != on_air->clip->path.string() ||
+        end.taken < on_air->since || end.taken > on_air->since + longest_load) {
+      return;
+    }
+    more = state->queue && state->queue->to_program;
+    back = state->back;
+    state->on_air.swap(over);
+  }
+  const Result<> done = more ? play_next(screen) : back ? go_back(screen) : Result<>();
+  if (!done) log_warn(replay_target, "Replay: {}", done.error().full());
+  emit_replay_state(app);
+}
+
+}  // namespace
+
+Result<> play_replay(const ChannelPtr& screen, const ReplayWish& wish) {
+  std::lock_guard one_at_a_time(playing());
+  App& app = screen->app;
+  ReplayChannels selection;
+  ReplayItem item{0, wish.angle};
+  size_t angles = 1;
+  {
+    auto state = replay_state().lock();
+    const ReplayEvent* event = state->find_event(wish.event);
+    if (!event) return no_event();
+    item.event = event->id;
+    angles = event->angles.size();
+    selection = state->selection;
+    state->queue.reset();
+  }
+  if (wish.to_program) note_pre_replay_program(screen);
+  const Row row = main_row(selection);
+  TRY(play(screen, row, item, wish.speed, wish.to_program, wish.back));
+  const auto other = [&](size_t further) { return ReplayItem{item.event, (wish.angle + further) % angles}; };
+  if (selection == ReplayChannels::All) {
+    (void)prepare_input(app, Row::C, other(2), wish.speed);
+    (void)prepare_input(app, Row::D, other(3), wish.speed);
+    emit_replay_state(app);
+  }
+  if (wish.to_program && (selection == ReplayChannels::AB || selection == ReplayChannels::All)) {
+    const Uuid first = replay_state().lock()->channels[0].cue.value_or(Uuid());
+    start_detached("zuno-replay-b", [screen, first, next = other(1), speed = wish.speed] {
+      follow_replay_channel_b(screen, first, next, speed);
+    });
+  }
+  return {};
+}
+
+Result<> play_replay_queue(const ChannelPtr& screen, std::vector<ReplayItem> items, double speed, bool to_program, bool back) {
+  if (items.empty()) {
+    return fail(tr("No events to play - mark some highlights first", "Chưa có sự kiện để phát - hãy đánh dấu highlight trước"));
+  }
+  std::lock_guard one_at_a_time(playing());
+  if (to_program) note_pre_replay_program(screen);
+  replay_state().lock()->queue = ReplayQueue{{items.begin(), items.end()}, allowed_speed(speed), to_program, back};
+  return play_next(screen);
+}
+
+Result<> play_replay_angles(const ChannelPtr& screen, std::optional<uint32_t> event, double speed, bool to_program, bool back) {
+  std::vector<ReplayItem> items;
+  {
+    auto state = replay_state().lock();
+    const ReplayEvent* found = state->find_event(event);
+    if (!found) return no_event();
+    for (size_t angle = 0; angle < found->angles.size(); ++angle) items.push_back({found->id, angle});
+  }
+  return play_replay_queue(screen, std::move(items), speed, to_program, back);
+}
+
+Result<> play_next_replay_event(const ChannelPtr& screen) {
+  std::lock_guard one_at_a_time(playing());
+  return play_next(screen);
+}
+
+void set_replay_speed(App& app, double speed) {
+  speed = allowed_speed(speed);
+  std::vector<Uuid> inputs;
+  {
+    auto state = replay_state().lock();
+    if (state->queue) state->queue->speed = speed;
+    for (const auto& channel : state->channels) {
+      if (channel.cue) inputs.push_back(*channel.cue);
+    }
+  }
+  for (const Uuid& input : inputs) {
+    const CuePtr cue = app.shared->find_cue(input);
+    if (!cue) continue;
+    auto edited = std::make_shared<Cue>(*cue);
+    edited->speed = static_cast<float>(speed);
+    app.shared->replace_cue(edited);
+    app.engine->send(request::CueUpdated{std::move(edited)});
+  }
+}
+
+void select_replay_channel(App& app, std::string_view text) {
+  const std::string word = lower_ascii(text);
+  replay_state().lock()->selection = word == "b"                      ? ReplayChannels::B
+                                     : word == "ab"                   ? ReplayChannels::AB
+                                     : word == "c"                    ? ReplayChannels::C
+                                     : word == "d"                    ? ReplayChannels::D
+                                     : word == "all" || word == "abcd" ? ReplayChannels::All
+                                                                      : ReplayChannels::A;
+  emit_replay_state(app);
+}
+
+void follow_replays(App& app, EngineServices& services) {
+  services.video_ended.push_back([&app](const VideoEnd& end) {
+    if (end.how == FilmEnd::Again) return;
+    {
+      auto state = replay_state().lock();  // most films are none of ours
+      if (!state->on_air || end.cue->source != state->on_air->clip->path.string()) return;
+    }
+    run_blocking([&app, end] { after_clip(app, end); });
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/guarded.h"
+#include "base/json.h"
+#include "model/cue.h"
+#include "replay/clip_file.h"
+
+namespace zuno {
+
+struct App;
+
+inline constexpr std::string_view replay_target = "zuno::replay";  // of log lines
+
+// A stretch of the show that was marked: films of it from one or several views, Program's first.
+struct ReplayAngle {
+  std::string name;
+  ClipPtr clip;
+};
+struct ReplayEvent {
+  uint32_t id = 0;
+  std::string name;
+  double secs = 0;
+  bool star = false;
+  std::vector<ReplayAngle> angles;
+
+  const ReplayAngle& angle_or_first(size_t angle) const { return angles[angle < angles.size() ? angle : 0]; }
+};
+
+// On which of the four replay inputs ("Replay", "Replay B" ...) events play.
+enum class ReplayChannels { A, B, AB, C, D, All };
+
+// What was on Program when a replay came, and where it stood.
+struct LeftProgram {
+  uint64_t window = 0;  // the screen's window number
+  Uuid cue;
+  std::optional<uint32_t> item;
+  std::optional<double> position;
+};
+
+struct ReplayItem {
+  uint32_t event = 0;
+  size_t angle = 0;
+};
+struct ReplayQueue {
+  std::deque<ReplayItem> items;  // not played yet
+  double speed = 0.5;
+  bool to_program = true, back = true;
+};
+
+// The clip on air whose end brings what follows: the next event, or what was there before.
+struct ReplayOnAir {
+  uint64_t window = 0;
+  ClipPtr clip;
+  std::chrono::steady_clock::time_point since;
+};
+
+struct ReplayExport {
+  std::string path;
+  bool running = true;
+  double percent = 0;
+  std::optional<double> secs;        // once it is done
+  std::optional<std::string> error;  // once it has failed
+};
+
+struct ReplayState {
+  struct Mark {
+    int64_t time = 0;  // of Program's pictures
+    std::chrono::steady_clock::time_point moment;
+  };
+  struct Channel {
+    std::optional<Uuid> cue;
+    ClipPtr clip;  // what the cue shows
+  };
+
+  std::vector<ReplayEvent> events;  // oldest first
+  uint32_t next_id = 1;
+  std::optional<Mark> mark_in;
+  ReplayChannels selection = ReplayChannels::A;
+  std::array<Channel, 4> channels;
+  std::optional<ReplayQueue> queue;
+  std::optional<ReplayOnAir> on_air;
+  bool back = false;  // after the clip on air
+  std::optional<LeftProgram> left;
+  std::optional<ReplayExport> exported;
+
+  // The newest without an id; null when there is none.
+  const ReplayEvent* find_event(std::optional<uint32_t> id) const;
+};
+Guarded<ReplayState>& replay_state();
+
+// What the console's dialog shows. Runs to its end on any thread, also without a page.
+Json run_replay_get(App& app);
+// Tells the console; after every change, with no lock held.
+void emit_replay_state(App& app);
+
+// Where the clips lie.
+std::filesystem::path replay_folder();
+
+}  // namespace zuno

@@ -1,0 +1,8 @@
+const film = 'video/v1080p30_h264.mp4';
+
+export const steady = {
+  replay: {samples: [film]},
+  replay2: {samples: [film]},
+  camreplay: {samples: [film]},
+  replay3: {samples: [film], env: {ZUNO_FAKE_CAM: '1'}},
+};
