@@ -24,6 +24,7 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr std::string_view input_names[] = {"Replay", "Replay B", "Replay C", "Replay D"};
+constexpr auto opening_time = 200ms;
 constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
 
 enum class Row { A, B, C, D };
@@ -132,6 +133,41 @@ Result<> go_back(const ChannelPtr& screen) {
   return {};
 }
 
+Result<> play_next(const ChannelPtr& screen);
+
+bool shows(const ChannelPtr& screen, const ClipPtr& clip) {
+  const EngineSnapshotPtr state = screen->app.engine->latest();
+  const auto channel = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
+  return channel != state->channels.end() && channel->program && channel->program->cue->source == clip->path.string();
+}
+
+// How long the clip on air still plays; none while nobody knows.
+std::optional<Clock::duration> time_left(const ChannelPtr& screen, const ReplayOnAir& on_air) {
+  const auto film = find_video_report(window_label("program", *screen), on_air.clip->path.string());
+  if (!film || film->arrived < on_air.since || !film->playing || film->duration <= 0 || film->rate <= 0) return {};
+  const double seconds = (film->duration - film->position_now()) / film->rate;
+  return std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
+}
+
+// The next clip needs a moment to open. It is asked for so much before this one ends that no picture stands still.
+void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
+  const auto is_present = [&] {
+    auto state = replay_state().lock();
+    return state->on_air && state->on_air->since == on_air.since && state->queue && !state->queue->items.empty();
+  };
+  while (is_present()) {
+    const auto left = time_left(screen, on_air);
+    if (!left || *left > opening_time) {
+      std::this_thread::sleep_for(left ? std::min<Clock::duration>(*left - opening_time, 50ms) : 50ms);
+      continue;
+    }
+    std::lock_guard one_at_a_time(playing());
+    if (!is_present() || !shows(screen, on_air.clip)) return;
+    if (auto done = play_next(screen); !done) log_warn(replay_target, "Replay: {}", done.error().full());
+    return;
+  }
+}
+
 // With the lock of all plays held.
 Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double speed, bool to_program, bool back) {
   App& app = screen->app;
@@ -139,12 +175,16 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
   if (!to_program) {
     app.engine->send(request::LoadPreview{prepared.cue, {}, screen->index});
   } else {
-    std::optional<ReplayOnAir> before = ReplayOnAir{screen->window_number, prepared.clip, Clock::now()};
+    const ReplayOnAir on_air{screen->window_number, prepared.clip, Clock::now()};
+    std::optional<ReplayOnAir> before = on_air;
+    bool more = false;
     {
       auto state = replay_state().lock();
       state->on_air.swap(before);
       state->back = back;
+      more = state->queue && !state->queue->items.empty();
     }
+    if (more) start_detached("zuno-replay-next", [screen, on_air] { take_next_in_time(screen, on_air); });
     app.engine->send(request::TakeCue{.ch = screen->index, .cue = prepared.cue, .transition = Transition::Cut,
                                       .from_start = true, .lent = true});
   }
