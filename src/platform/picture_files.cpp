@@ -9,18 +9,18 @@
 
 namespace zuno {
 
-Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality) {
-  std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
+Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality, JpegColours colours) {
+  const std::unique_ptr<void, int (*)(tjhandle)> encoder(tjInitCompress(), tjDestroy);
   if (!encoder) return fail("the JPEG encoder does not start");
-  auto w = static_cast<int>(image.width), h = static_cast<int>(image.height);
-  std::vector<uint8_t> bytes(tjBufSize(w, h, TJSAMP_420));
-  unsigned char* out = bytes.data();
-  unsigned long size = bytes.size();
-  if (tjCompress2(encoder.get(), image.bytes.data(), w, 0, h, TJPF_BGRX, &out, &size, TJSAMP_420, quality, TJFLAG_NOREALLOC)) {
-    return fail(tjGetErrorStr2(encoder.get()));
-  }
-  bytes.resize(size);
-  return bytes;
+  const bool full = colours == JpegColours::Full;
+  unsigned char* made = nullptr;  // grows with the picture's content, which needs far less than the largest
+  unsigned long size = 0;
+  const int failed = tjCompress2(encoder.get(), image.bytes.data(), static_cast<int>(image.width), 0,
+                                 static_cast<int>(image.height), TJPF_BGRX, &made, &size,
+                                 full ? TJSAMP_444 : TJSAMP_420, quality, full ? TJFLAG_ACCURATEDCT : 0);
+  const std::unique_ptr<unsigned char, void (*)(unsigned char*)> bytes(made, tjFree);
+  if (failed) return fail(tjGetErrorStr2(encoder.get()));
+  return std::vector<uint8_t>(made, made + size);
 }
 
 Result<std::vector<uint8_t>> encode_jpeg_nv12(std::span<const uint8_t> nv12, uint32_t width, uint32_t height, int quality) {

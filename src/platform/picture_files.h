@@ -12,9 +12,10 @@
 
 namespace zuno {
 
-// A baseline JPEG with halved colour resolution.
-Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality);
-// The same of an NV12 picture of an even size, whose values are taken as they are: those of video, black at 16. A remark
+// A baseline JPEG. Halved colour resolution does for films and photos; text stays sharp only with the full one.
+enum class JpegColours { Halved, Full };
+Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality, JpegColours colours = JpegColours::Halved);
+// One of an NV12 picture of an even size, whose values are taken as they are: those of video, black at 16. A remark
 // in the file tells players so.
 Result<std::vector<uint8_t>> encode_jpeg_nv12(std::span<const uint8_t> nv12, uint32_t width, uint32_t height, int quality);
 // A 24-bit PNG; packed lightly, for speed. The file is either the old one or the whole new one.

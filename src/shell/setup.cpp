@@ -11,6 +11,9 @@
 #include "commands/functions.h"
 #include "commands/input_view.h"
 #include "commands/show_state.h"
+#include "control/activators.h"
+#include "control/midi_control.h"
+#include "control/panels.h"
 #include "control/playlist.h"
 #include "control/ptz_cameras.h"
 #include "control/shortcuts.h"
@@ -79,6 +82,8 @@ void add_commands(App& app) {
   offer_show_state(app);
   add_remote_commands(app);
   add_shortcut_commands(app);
+  add_controller_commands(app);
+  add_activator_commands(app);
   add_ptz_commands(app);
   add_ptz_functions(app);
   add_title_commands(app);
@@ -121,6 +126,9 @@ void start_threads(App& app) {
   start_detached("zuno-remote", [&app] { restart_remote_servers(app); });
   start_detached("zuno-osc", [&app] { run_osc_server(app); });
   start_detached("zuno-tally-tsl", [&app] { run_tsl_tally(app); });
+  start_panels(app);
+  start_midi(app);
+  start_activators(app);
   start_reading_tables(app);
   start_social_readers(app);
   start_cache_cleaner([&app] { return cache_folders_in_use(app.shared->cues()); });

@@ -98,6 +98,36 @@
       await until('the keys', () => standIn.calls.some(([name]) => name === 'set_hotkeys'));
       same(S.settings.hotkeys.Hold, ['KeyH', 'KeyX']);
     },
+    async 'keys of controllers are learned, and do nothing else meanwhile'() {
+      S.show.activators = S.show.shortcuts = [];
+      openSettings();
+      setTab('keys');
+      await until('the controllers', () => !$('controllers').hidden);
+      same($('controllers').textContent, 'Connected: Stream Deck MK.2 (15 keys), X-keys (PID 0405)');
+      const quiet = () => standIn.calls.filter(([name]) => name === 'learn_key').map(([, { on }]) => on);
+      const button = rows => $(rows).rows[0].querySelector('button');
+      standIn.calls.length = 0;
+      $('btnAddActivator').click();
+      $('btnAddShortcut').click();
+      button('shortRows').click();
+      button('actRows').click();
+      same(button('shortRows').className, '', 'one key at a time');
+      press('KeyZ');  // a keyboard has no lights
+      same(button('actRows').textContent, 'Press a MIDI button…');
+      standIn.emit('midi', { key: 'midi:note:0:60', value: 100 });
+      standIn.emit('midi', { key: 'sd:1', value: 127 });
+      same(button('actRows').textContent, 'MIDI Note 60 · ch 1');
+      button('shortRows').click();
+      standIn.emit('midi', { key: 'sd:2', value: 127 });
+      same(button('shortRows').textContent, 'Stream Deck 2');
+      same(quiet(), [true, false, true, false, true, false]);
+      button('actRows').click();
+      $('dlgSettings').close('ok');
+      await until('the activators', () => standIn.calls.some(([name]) => name === 'activators_set'));
+      same(quiet().at(-1), false);
+      const [, { activators }] = standIn.calls.find(([name]) => name === 'activators_set');
+      same(activators, [{ key: 'midi:note:0:60', event: 'InputProgram', input: S.show.cues[0].id, value: '' }]);
+    },
   };
 
   await standIn.run(tests);

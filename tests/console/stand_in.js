@@ -458,6 +458,7 @@ let commands = {
   decklink_devices: () => ({ devices: [], error: 'no driver' }),
   cast_name_preview: ({ pattern, format }) =>
     pattern.replace('{date}', '2026-01-05').replace('{time}', '18-02-11') + '.' + format,
+  controllers_list: () => ['Stream Deck MK.2 (15 keys)', 'X-keys (PID 0405)'],
   get_gpu: () => world.gpu,
   set_gpu: ({ mode, hwVideoDecode }) => Object.assign(world.gpu, { mode, hwVideoDecode }),
   reset_hotkeys: () => world.settings,

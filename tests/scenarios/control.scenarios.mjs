@@ -1,6 +1,7 @@
 const redGreen = 'selftest_red_green.png', photo = 'heavy_photo.jpg', disc = 'selftest_transparent.png';
 
 export const steady = {
+  control: {samples: [photo]},
   shortcuts: {samples: [photo, redGreen, disc]},
   script: {samples: [photo]},
 };

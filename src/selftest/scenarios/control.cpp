@@ -1,9 +1,18 @@
 // Keys, triggers and scripts run the show by themselves.
 
+#include <cmath>
+
+#include "base/strings.h"
 #include "commands/inputs.h"
+#include "control/activators.h"
+#include "control/midi_control.h"
+#include "control/panels.h"
 #include "control/shortcuts.h"
 #include "engine/video_reports.h"
+#include "model/atomic_file.h"
 #include "output/channels.h"
+#include "platform/picture_reading.h"
+#include "platform/sockets.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -72,6 +81,8 @@ static Result<> shortcuts(Step& step) {
   const bool unknown = !step.app.functions.run("NoSuchFunction", "", "");
   step.check(muted && heard && unknown, "AudioOff / AudioOn Master: {} {}; ham la: {}", muted, heard, unknown);
 
+  step.note("thiet bi MIDI: {}", shown(list_midi_inputs()));
+
   in_console(fmt::format("void editCue(findCue('{}'))", red_green->id.text()));
   const bool editor = wait_for_console("document.querySelectorAll('#trigRows tr').length === 2");
   in_console("document.getElementById('cueTriggers').open = true");
@@ -126,6 +137,18 @@ static Result<> triggers(Step& step) {
   step.check(laid_over && silent && changed,
              "trigger vao Preview -> overlay 1 bat: {}; trigger overlay bat -> tat tieng: {}, subtitle '{}'", laid_over,
              silent, title_text(step, "subtitle"));
+
+  const ShowState state = step.app.show_state(Freshness::Answered);
+  std::vector<bool> lit;
+  for (const auto& [event, input] : std::vector<std::pair<std::string, std::string>>{
+           {"InputProgram", photo->id.text()}, {"InputProgram", red_green->id.text()}, {"InputPreview", red_green->id.text()},
+           {"Overlay1", ""}, {"Overlay1", photo->id.text()}, {"Overlay2", ""}, {"Recording", ""}}) {
+    lit.push_back(check_activator({"midi:note:0:1", event, input, ""}, state, {}));
+  }
+  step.check(lit == std::vector{true, false, true, true, false, false, false},
+             "activator (PGM anh, PGM do/xanh, PVW do/xanh, Overlay1, Overlay1=anh, Overlay2, Recording): {}; thiet bi MIDI ra: {}",
+             shown(lit), list_midi_outputs().size());
+
   TRY(function(step, "OverlayInputAllOff"));
   const bool heard = master_becomes(false);
   step.check(heard, "trigger overlay tat -> bat tieng: {}", heard);
@@ -161,6 +184,10 @@ static Result<> triggers(Step& step) {
   TRY(function(step, "SetPosition", "", fmt::format("{:.1f}", near_end)));
   const bool cut = program_becomes(step, photo, 30s);
   step.check(cut, "SetPosition gan cuoi ({:.1f} s) -> video het -> trigger CutDirect anh: {}", near_end, cut);
+
+  in_console("openSettings(); setTab('keys'); $('btnAddActivator').click(); $('btnAddShortcut').click()");
+  const bool added = wait_for_console("$('actRows').rows.length === 1 && $('shortRows').rows.length === 1");
+  step.check(added && photograph_console(step, "keys.jpg"), "tab phim tat: {}", added);
   return {};
 }
 
@@ -205,8 +232,120 @@ try { await API.Function('NoSuchFunction'); } catch (e) { API.Log('ERR=' + e.mes
   return {};
 }
 
+// What tally lamps of input 1 and 2 say, while the one is in Preview and the other on Program.
+static Result<> see_tally(Step& step) {
+  const UdpSocketPtr lamps = TRY(bind_udp("127.0.0.1", 0));
+  step.app.shared->settings.lock()->remote.tsl = fmt::format("127.0.0.1:{}", lamps->local().port());
+  bool program = false, preview = false;
+  std::array<uint8_t, 64> room;
+  std::string heard;
+  wait_until([&] {
+    const auto datagram = lamps->receive(room, 200ms);
+    if (!datagram || !*datagram || (*datagram)->size != 18) return false;
+    heard += fmt::format("[addr {} pgm {} pvw {} '{}'] ", room[0] & 127, room[1] & 1, room[1] >> 1 & 1,
+                         trimmed({reinterpret_cast<const char*>(room.data()) + 2, 16}));
+    program |= room[0] == 130 && room[1] & 1;
+    preview |= room[0] == 129 && room[1] & 2;
+    return program && preview;
+  }, 2s);
+  step.app.shared->settings.lock()->remote.tsl.clear();
+  step.check(program && preview, "TSL nhan duoc: {}", heard);
+  return {};
+}
+
+static Result<> control_surface(Step& step) {
+  place_output(step);
+  const CuePtr photo = TRY(add_inputs(step, {"heavy_photo.jpg"})).front();
+  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
+  const CuePtr bars = step.app.shared->cues().at(1);
+  if (auto settings = step.app.shared->settings.lock(); !settings->cast.recorders.empty()) {
+    settings->cast.recorders.front().folder = step.evidence;
+  }
+  const auto previewed = [&](const CuePtr& cue) {
+    return wait_for_channel(step, [&](const ChannelSnapshot& state) {
+             return state.preview && state.preview->cue->id == cue->id && state.preview->info.state == SessionState::Ready;
+           }, 15s).has_value();
+  };
+  TRY(function(step, "CutDirect", "1"));
+  program_becomes(step, photo);
+  TRY(function(step, "PreviewInput", "2"));
+  previewed(bars);
+
+  TRY(function(step, "SetZoom", "1", "0.5"));
+  TRY(function(step, "SetPanX", "1", "0.4"));
+  const auto layout = step.app.shared->find_cue(photo->id)->layout.value_or(InputLayout());
+  step.check(std::abs(layout.zoom - 0.5) < 1e-6 && std::abs(layout.x - 0.4) < 1e-6, "SetZoom 0.5 / SetPanX 0.4: ({}, {})",
+             layout.zoom, layout.x);
+  const auto sent = get_program_layout(*get_channel(step.app, 0));
+  step.check(sent && std::abs(sent->zoom - 0.5) < 1e-6, "man chieu nhan vi tri moi: {}", sent ? sent->zoom : 0);
+
+  see_program(step, "program.jpg", [](const Picture& picture) { return brightness(picture.average({40, 40, 60, 60})) > 60; });
+  TRY(function(step, "Snapshot", "", "snap_test"));
+  const auto snapshot = read_file(step.evidence / "snap_test.jpg").value_or("");
+  step.check(snapshot.size() > 10'000 && read_picture(step.evidence / "snap_test.jpg"), "Snapshot: {} byte", snapshot.size());
+
+  // A busy console may miss one.
+  const auto moves_fader = [&](const char* value) {
+    return wait_until([&] { return function(step, "SetFader", "", value).has_value(); }, 20s);
+  };
+  const bool half = moves_fader("128") && wait_for_console("$('tbar').getAttribute('aria-valuenow') === '50'", 800ms);
+  const bool taken = moves_fader("255") && program_becomes(step, bars);
+  step.check(half && taken, "SetFader 128 -> T-Bar 50: {}; 255 -> Program = Bars: {}", half, taken);
+
+  const auto master = [&](auto AppSettings::*member) { return (*step.app.shared->settings.lock()).*member; };
+  TRY(function(step, "MasterAudioOff"));
+  const bool off = master(&AppSettings::audio_master_mute);
+  TRY(function(step, "MasterAudioOn"));
+  const bool on = !master(&AppSettings::audio_master_mute);
+  TRY(function(step, "SetMasterVolume", "", "70"));
+  const int volume = master(&AppSettings::audio_master);
+  const auto refused = step.app.functions.run("StartMultiCorder", "", "");
+  step.check(off && on && volume == 70 && !refused,
+             "MasterAudioOff/On: {}/{}, SetMasterVolume 70 -> {}, StartMultiCorder khong co ISO: {}", off, on, volume,
+             refused ? "None" : refused.error().full());
+
+  const std::vector<AudioLevelEntry> levels = {{"Mic", 0.1f, false}, {"", 0.001f, false}};
+  const auto is_loud = [&](const char* input, const char* threshold) {
+    return check_activator({"xk:1", "AudioLevel", input, threshold}, step.app.show_state(Freshness::Answered), levels);
+  };
+  const std::vector<bool> loud{is_loud("Mic", "-40"), is_loud("Mic", "-10"), is_loud("", "-40"), is_loud("Khong co", "-40")};
+  step.check(loud == std::vector{true, false, false, false},
+             "AudioLevel (Mic -20 dB): nguong -40 {}, -10 {}; Master -60 dB nguong -40 {}; input khong co {}", bool(loud[0]),
+             bool(loud[1]), bool(loud[2]), bool(loud[3]));
+
+  set_shortcuts(step.app, {{"sd:1", "CutDirect", photo->id.text(), ""}, {"sd:2", "PreviewInput", bars->id.text(), ""},
+                           {"sd:3", "FadeToBlack", "", ""}});
+  TRY(function(step, "PreviewInput", "1"));
+  previewed(photo);
+  const auto faces = build_deck_key_faces(step.app.shared->show.lock()->shortcuts, step.app.show_state(Freshness::Answered), {});
+  const bool coloured = faces.size() == 3 && faces.at(1).colour == KeyColour{20, 150, 50} &&
+                        faces.at(2).colour == KeyColour{200, 30, 30} && faces.at(3).label == "FadeToBlack";
+  std::string keys;
+  for (const auto& [number, face] : faces) {
+    keys += fmt::format("[{} '{}' {} {} {}] ", number, face.label, face.colour.red, face.colour.green, face.colour.blue);
+    const std::string file = fmt::format("sd_key{}.jpg", number);
+    step.keep(file, TRY(render_key_image(144, face, false)));
+    const auto [red, green, blue] = face.colour;
+    const Picture picture(TRY(read_picture(step.evidence / file)));
+    const bool drawn = picture.width() == 144 && is_near(picture.at(2, 2), {red, green, blue}, 6) &&
+                       !is_near(picture.average({10, 35, 90, 65}), {red, green, blue}, 6);
+    step.check(drawn, "hinh nut {}: {}", number, drawn);
+  }
+  step.check(coloured, "nut Stream Deck: {}", keys);
+  step.note("thiet bi dang cam: {}", shown(list_controllers()));
+  TRY(see_tally(step));
+
+  set_activators(step.app, {{"xk:5", "AudioLevel", "", "-30"}});
+  wait_for_console("S.show.activators?.length === 1");
+  in_console("openSettings(); setTab('keys'); $('btnAddActivator').scrollIntoView()");
+  const bool open = wait_for_console("$('actRows').rows.length === 1");
+  step.check(open && photograph_console(step, "keys.jpg"), "tab phim tat: {}", open);
+  return {};
+}
+
 Scenarios control_scenarios() {
   static constexpr Scenario all[] = {
+      {"control", "Nhom dieu khien", control_surface},
       {"shortcuts", "Shortcuts / triggers", shortcuts},
       {"triggers2", "Ham / trigger moi", triggers},
       {"script", "Script", scripts},

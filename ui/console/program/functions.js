@@ -49,11 +49,21 @@ function inputsFor(wants) {
     const cameras = (S.show.ptz ?? []).map(camera => [camera.name, 'PTZ · ' + camera.name]);
     return cameras.length ? cameras : [['', '—']];
   }
-  if (wants & AUDIO) {
-    const inputs = mixState?.inputs ?? [];
-    return [['', t('fn.master')], ...inputs.map(input => [input.name, input.name])];
-  }
-  return [['', '—'], ...S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName])];
+  return wants & AUDIO ? audioChoices() : [['', '—'], ...cueChoices()];
+}
+
+export function audioChoices() {
+  return [['', t('fn.master')], ...(mixState?.inputs ?? []).map(input => [input.name, input.name])];
+}
+export function cueChoices() { return S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName]); }
+
+// The choice of a row's `input`. What is gone from the show, or was named by hand, stays until the operator chooses
+// otherwise.
+export function inputChoice(row, options) {
+  const choose = el('select', { 'aria-label': t('fn.input'), onchange: () => { row.input = choose.value; } });
+  fillSelect(choose, options, row.input ?? '');
+  row.input = choose.value;
+  return choose;
 }
 
 // Three cells (function, what it works on, try it) for a row {function, input, value}, which they change. `redrawRow`
@@ -75,13 +85,7 @@ export function functionCells(row, redrawRow) {
 
   const details = el('div', { class: 'row' });
   if (wants & (CUE | AUDIO | CAMERA)) {
-    const input = el('select', { 'aria-label': t('fn.input'), onchange: () => { row.input = input.value; } });
-    const options = inputsFor(wants);
-    // What is gone from the show, or was named by hand, stays until the operator chooses otherwise.
-    if (row.input && !options.some(([key]) => key === row.input)) options.push([row.input, row.input]);
-    fillSelect(input, options, row.input ?? '');
-    row.input = input.value;
-    details.append(input);
+    details.append(inputChoice(row, inputsFor(wants)));
   } else {
     row.input = '';
   }

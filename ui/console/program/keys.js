@@ -11,8 +11,26 @@ import { menuKey } from '../common/menus.js';
 import { selectChannel } from '../common/state.js';
 import { toggleFullscreen, toggleFullscreenMenu } from './screens.js';
 
-let keyCapture = null;  // takes the next key combination while one is being learned
-export function learnKey(use) { keyCapture = use; }
+// While a key is being learned, the next one does nothing else, whatever device it is on: it may be the one that cuts.
+// `use` gets its name, or null when none comes: someone else learns one, or half a minute is over.
+let learning = null;  // {use, keyboardOnly, devicesOnly, end}
+export function learnKey(use, { keyboardOnly = false, devicesOnly = false } = {}) {
+  endLearning(null);
+  if (!use) return;
+  learning = { use, keyboardOnly, devicesOnly, end: setTimeout(() => endLearning(null), 30000) };
+  invoke('learn_key', { on: true }).catch(() => {});
+}
+function endLearning(key) {
+  if (!learning) return;
+  const { use, end } = learning;
+  clearTimeout(end);
+  learning = null;
+  invoke('learn_key', { on: false }).catch(() => {});
+  use(key);
+}
+export function learnsKey() { return Boolean(learning); }
+// A key of a gamepad, a panel or a MIDI controller.
+export function offerKey(key) { if (!learning?.keyboardOnly) endLearning(key); }
 
 let MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta', 'AltGraph'];
 let CONTROL_KEYS = ['Enter', ' ', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End', 'Delete', 'F2'];
@@ -84,11 +102,9 @@ function onKey(event) {
   };
   if (event.key === 'Tab') setTabbed(true);
 
-  if (keyCapture) {
+  if (learning && !learning.devicesOnly) {
     used();
-    const learn = keyCapture;
-    keyCapture = null;
-    return learn(combination);
+    return endLearning(combination);
   }
   const fixed = FIXED_KEYS[combination];
   if (fixed === 'fullscreen') {
@@ -158,6 +174,7 @@ when('start', () => {
     setTabbed(false);
     closing.code = '';  // what the mouse closes, no key has closed
   }, true);
+  listen('midi', ({ key }) => offerKey(key));
   // Pressed while another of the operator's windows has the keyboard.
   listen('key', press => document.dispatchEvent(new KeyboardEvent('keydown', press)));
   // A button or slider that was used with the mouse gives the keyboard back to the show.

@@ -13,11 +13,8 @@ import { addSettingsTab } from './settings.js';
 export let drafts = { hotkeys: {}, shortcuts: [] };
 
 function learnFor(command, said = t('key.press')) {
-  renderKeyRows();
-  const button = $('keyRows').querySelector(`[data-learn=${command}]`);
-  button.textContent = said;
-  button.classList.add('learning');
   learnKey(combination => {
+    if (!combination) return renderKeyRows();
     const { hotkeys, shortcuts } = drafts, use = useOfKey(combination, { shortcuts });
     if (use) return learnFor(command, t('key.taken', { key: keyText(combination), use }));
     // One key does one thing.
@@ -25,7 +22,11 @@ function learnFor(command, said = t('key.press')) {
     (hotkeys[command] ??= []).push(combination);
     renderKeyRows();
     $('keyRows').querySelector(`[data-learn=${command}]`).focus();
-  });
+  }, { keyboardOnly: true });
+  renderKeyRows();
+  const button = $('keyRows').querySelector(`[data-learn=${command}]`);
+  button.textContent = said;
+  button.classList.add('learning');
 }
 
 function renderKeyRows() {
