@@ -2,7 +2,9 @@
 // What panels and MIDI controllers cost at rest, and how far the last position of a fast fader is behind it:
 // bench_controllers [seconds]. With a panel that may be opened its key xk:1 blinks, and each change is told: an own device
 // that tells when it was lit (uhid, in a virtual machine) shows how soon a light follows, and what a steady show writes.
+#include <fmt/format.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <thread>
