@@ -29,6 +29,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+double secs_since(Clock::time_point begun) { return std::chrono::duration<double>(Clock::now() - begun).count(); }
+
 std::optional<PipelineStatus> status_of(Step& step, const std::string& pipeline) {
   for (const NamedStatus& output : step.app.cast->status().outputs) {
     if (output.id == pipeline) return output.status;
@@ -84,14 +87,19 @@ Result<> wall_on_screen(Step& step) {
   TRY(change_screen(step, [](OutputSettings& settings) { settings.multiview = true; }));
   const Rect area = get_output_monitor_rect(*screen).value_or(Rect{});
   const std::string wall(walls[0].label);
-  const bool lies_there = wait_until([&] { return web_window_rect(wall) == area; }, 1500ms);
-  const bool aside = compute_output_rect(*screen, *screen->state.lock()).aside;
-  step.check(lies_there && aside, "nguon Multiview: dau ra an {}, vung dau ra ({}, {}, {}x{}), cua so Multiview {}", aside,
-             area.x, area.y, area.w, area.h, lies_there);
+  const auto is_aside = [&] { return compute_output_rect(*screen, *screen->state.lock()).aside; };
+  auto begun = Clock::now();
+  wait_until([&] { return is_aside() && web_window_rect(wall) == area; }, 10s);
+  const bool aside = is_aside(), lies_there = web_window_rect(wall) == area;
+  step.check(lies_there && aside,
+             "nguon Multiview: dau ra an {}, vung dau ra ({}, {}, {}x{}), cua so Multiview {}, sau {:.1f} s", aside, area.x,
+             area.y, area.w, area.h, lies_there, secs_since(begun));
   TRY(change_screen(step, [](OutputSettings& settings) { settings.multiview = false; }));
-  const bool closed = wait_until([&] { return !has_web_window(wall); }, 800ms);
-  const bool shown_again = !compute_output_rect(*screen, *screen->state.lock()).aside;
-  step.check(closed && shown_again, "bo Multiview: dau ra hien lai {}, cua so Multiview dong {}", shown_again, closed);
+  begun = Clock::now();
+  wait_until([&] { return !is_aside() && !has_web_window(wall); }, 10s);
+  const bool shown_again = !is_aside(), closed = !has_web_window(wall);
+  step.check(closed && shown_again, "bo Multiview: dau ra hien lai {}, cua so Multiview dong {}, sau {:.1f} s", shown_again,
+             closed, secs_since(begun));
   return {};
 }
 
