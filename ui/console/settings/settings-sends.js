@@ -3,7 +3,7 @@
 import { addTexts, t } from '/shared/i18n.js';
 import { $, choose, el, fillSelect, setHidden, when } from '../common/core.js';
 import { call } from '../common/commands.js';
-import { castInfo, loadCastInfo } from '../cast/recording.js';
+import { castInfo, holdsCapture, loadCastInfo } from '../cast/recording.js';
 import { bound, renderOutRows, screenMarks, screenParts, selectOf } from './settings-screens.js';
 import { addToSettingsTab } from './settings.js';
 
@@ -101,16 +101,22 @@ addToSettingsTab('outputs', {
     <label class="field"><span data-i18n="cast.size"></span><select id="outSize"></select></label>
     <label class="field"><span data-i18n="cast.fps"></span><select
         id="outFps"><option>25</option><option>30</option><option>50</option><option>60</option></select></label>
+    <p id="outHeld" class="note warn-text" data-i18n="send.held"></p>
     <label class="check"><input id="outNdiInputs" type="checkbox"><span data-i18n="send.inputs"></span></label>
   </fieldset>
 `);
 
+when('cast', () => setHidden($('outHeld'), !holdsCapture()));
 when('start', () => {
   $('outNdiInputs').onchange = event => call('ndi_inputs_set', { on: event.target.checked });
 });
 
 addTexts({
   'send.common': ['What screens send (NDI, OMT, SRT)', 'Hình do các màn gửi đi (NDI, OMT, SRT)'],
+  'send.held': [
+    'A new frame rate takes effect when nobody records or streams any more.',
+    'Số khung/giây mới có hiệu lực khi không còn ghi hay phát nữa.',
+  ],
   'send.inputs': [
     'NDI: each camera / network input as its own source',
     'NDI: mỗi camera / input mạng là một nguồn riêng',

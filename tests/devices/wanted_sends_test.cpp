@@ -1,0 +1,71 @@
+#include "devices/wanted_sends.h"
+
+#include <gmock/gmock.h>
+
+#include "model/cue_new.h"
+
+namespace zuno {
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<std::string> listed(const std::vector<WantedSend>& sends) {
+  std::vector<std::string> texts;
+  for (const WantedSend& send : sends) texts.push_back(send.pipeline + " " + send.target + " " + send.source);
+  return texts;
+}
+
+CuePtr live_input(const std::string& name, const std::string& source) {
+  auto cue = std::make_shared<Cue>();
+  cue->id = new_uuid();
+  cue->kind = SourceKind::Stream;
+  cue->display_name = name;
+  cue->source = source;
+  return cue;
+}
+
+TEST(WantedSends, AScreenKeepsItsNumberAndNoTwoSourcesHaveOneName) {
+  OutputSettings stage, hall;
+  stage.name = " Stage ";
+  stage.ndi = stage.omt = true;
+  hall.ndi = hall.omt = true;
+  hall.ndi_name = "Zuno Stage";
+  hall.decklink = "Mini";
+  hall.decklink_mode = "";
+  CastConfig config;
+  config.ndi_name = "  ";
+  const auto sends = list_wanted_sends(config, true, {{4, stage}, {7, hall}, {9, {}}}, {});
+  EXPECT_THAT(listed(sends), ElementsAre("ndi Zuno pgm:0", "ndiout:4 Zuno Stage window:4", "omtout:4 Zuno Stage window:4",
+                                         "ndiout:7 Zuno Stage 2 window:7", "omtout:7 Zuno 2 window:7",
+                                         "dlout:7 Mini window:7"));
+  EXPECT_EQ(sends.back().mode, "1080p30");
+}
+
+TEST(WantedSends, OnlyASrtAddressInSmallLettersIsOne) {
+  for (const auto& [address, sends] : {std::pair("srt://host:9", true), {"  srt://host:9 ", true}, {"SRT://host:9", false},
+                                       {"rtmp://host/app", false}, {"", false}}) {
+    OutputSettings screen;
+    screen.srt = true;
+    screen.srt_url = address;
+    EXPECT_EQ(list_wanted_sends({}, false, {{0, screen}}, {}).size(), sends ? 1u : 0u) << address;
+  }
+}
+
+TEST(WantedSends, InputsBeginAnewWithAnotherSource) {
+  CastConfig config;
+  config.ndi_inputs = true;
+  config.out_width = 1281;
+  const CuePtr camera = live_input("Cam", "rtsp://a"), desktop = live_input("Desk", "desk://monitor/1");
+  const auto before = list_wanted_sends(config, false, {}, {camera, desktop});
+  ASSERT_EQ(before.size(), 1u);
+  EXPECT_EQ(before[0].target, "Zuno - Cam");
+  EXPECT_EQ(before[0].width, 1280u);
+  auto changed = std::make_shared<Cue>(*camera);
+  changed->volume = 3;
+  EXPECT_EQ(list_wanted_sends(config, false, {}, {changed}), before);
+  changed->source = "rtsp://b";
+  EXPECT_NE(list_wanted_sends(config, false, {}, {changed}), before);
+}
+
+}  // namespace
+}  // namespace zuno
