@@ -285,6 +285,7 @@ Result<Json> run_cast_ndi(App& app, bool on) {
   if (const auto found = failed.find("ndi"); found != failed.end()) {
     all.program_ndi = false;
     all.failed.lock()->erase("ndi");
+    emit_cast_state(app);  // the button is dark again
     return fail(found->second.reason);
   }
   return build_cast_state(app);

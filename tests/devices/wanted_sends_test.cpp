@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "model/cue_new.h"
-
 namespace zuno {
 namespace {
 
@@ -17,7 +15,7 @@ std::vector<std::string> listed(const std::vector<WantedSend>& sends) {
 
 CuePtr live_input(const std::string& name, const std::string& source) {
   auto cue = std::make_shared<Cue>();
-  cue->id = new_uuid();
+  cue->id = *new_uuid();
   cue->kind = SourceKind::Stream;
   cue->display_name = name;
   cue->source = source;
