@@ -20,10 +20,10 @@ void AudioInput::set(InputMix mix, const EffectSettings& effects) {
   *mix_.lock() = std::move(mix);
 }
 
-void AudioInput::add(std::vector<int16_t>& samples, Clock::time_point came) {
+void AudioInput::add(std::vector<int16_t>& samples, const SoundPlace& place) {
   effects_.apply(settings_.copy(), samples.data(), samples.size());
   reduction_db_ = effects_.reduction_db();
-  timeline_.add(samples.data(), samples.size() / 2, came, Clock::now());
+  timeline_.add(samples.data(), samples.size() / 2, place, Clock::now());
   const float peak = peak_of(samples) * mix_.lock()->gain();
   auto meter = meter_.lock();
   meter->peak = std::max(meter->peak, peak);

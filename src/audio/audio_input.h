@@ -41,8 +41,8 @@ class AudioInput {
   void set(InputMix mix, const EffectSettings& effects);
   InputMix mix() { return mix_.copy(); }
 
-  // A piece that came at this time, interleaved left and right; changed by the effects.
-  void add(std::vector<int16_t>& samples, Clock::time_point came);
+  // A piece that belongs there, interleaved left and right; changed by the effects.
+  void add(std::vector<int16_t>& samples, const SoundPlace& place);
   void read(int64_t first, size_t frames, int16_t* samples) { timeline_.read(first, frames, samples); }
   int64_t longest_wait() { return timeline_.longest_wait(); }
 

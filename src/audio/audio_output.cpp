@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "audio/output_pace.h"
 
@@ -52,16 +51,6 @@ std::string purpose(MixOutput output, size_t bus) {
 }
 
 }  // namespace
-
-OutputDevice split_device_id(const std::string& text) {
-  const size_t bar = text.rfind('|');
-  if (bar == std::string::npos) return {text};
-  uint32_t pair = 0;
-  const char *begin = text.data() + bar + 1, *end = text.data() + text.size();
-  const auto [stopped, error] = std::from_chars(begin, end, pair);
-  if (error != std::errc() || stopped != end || pair > 127) return {text};
-  return {text.substr(0, bar), pair};
-}
 
 float output_gain(const InputMix& mix, MixOutput output, size_t bus) {
   if (output == MixOutput::Headphones) return mix.solo ? 1 : 0;  // before the fader, and muted ones too

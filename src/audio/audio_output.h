@@ -1,16 +1,10 @@
 #pragma once
 
 #include "audio/audio_input.h"
+#include "audio/sound_cards.h"
 #include "platform/sound.h"
 
 namespace zuno {
-
-// A device as the settings name it: the machine's own id, with "|" and a number for another pair of its channels.
-struct OutputDevice {
-  std::string id;
-  uint32_t pair = 0;
-};
-OutputDevice split_device_id(const std::string& text);
 
 // What an output plays: the inputs with `monitor`, those with `solo`, or those that feed a bus.
 enum class MixOutput { Monitor, Headphones, Bus };

@@ -1,7 +1,5 @@
 #include "audio/input_capture.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <map>
 
@@ -14,7 +12,7 @@ namespace {
 
 struct Piece {
   std::vector<int16_t> samples;
-  AudioInput::Clock::time_point came;
+  SoundPlace place;
 };
 constexpr size_t most_waiting = 50;  // half a second; a thread that is held up longer loses what came last
 
@@ -23,10 +21,13 @@ std::map<std::string, SoundInputOpener>& kinds() {
   return all;
 }
 
-SoundDeviceUse open_sound_input(const std::string& device_id, SoundReceiver receiver) {
+PairUse open_sound_input(const std::string& device_id, PairReceiver receiver) {
   const auto kind = std::ranges::find_if(kinds(), [&](const auto& one) { return device_id.starts_with(one.first); });
-  if (kind != kinds().end()) return kind->second(device_id, std::move(receiver));
-  return capture_input(fmt::format("audio input {}", device_id), device_id, std::move(receiver));
+  if (kind == kinds().end()) return listen_to_device(device_id, std::move(receiver));
+  const auto hear = [receiver = std::move(receiver), clock = std::make_shared<SoundClock>()](const int16_t* samples, size_t frames) {
+    receiver({samples, samples + frames * 2}, clock->place(frames, SoundClock::Clock::now()));
+  };
+  return [use = kind->second(device_id, hear)] { return use->load(); };
 }
 
 }  // namespace
@@ -39,10 +40,10 @@ InputCapture::InputCapture(const AudioInputPtr& input, const std::string& device
   auto [sender, receiver] = make_channel<Piece>(most_waiting);
   start_detached("zuno-audio-in", [input, receiver = std::move(receiver)] {
     prefer_this_thread();
-    while (Received<Piece> piece = receiver.receive()) input->add(piece->samples, piece->came);
+    while (Received<Piece> piece = receiver.receive()) input->add(piece->samples, piece->place);
   });
-  running_ = open_sound_input(device_id, [sender = std::move(sender)](const int16_t* samples, size_t frames) {
-    sender.send({{samples, samples + frames * 2}, AudioInput::Clock::now()});
+  runs_ = open_sound_input(device_id, [sender = std::move(sender)](std::vector<int16_t> samples, const SoundPlace& place) {
+    sender.send({std::move(samples), place});
   });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audio/audio_input.h"
+#include "audio/sound_cards.h"
 #include "platform/sound.h"
 
 namespace zuno {
@@ -18,11 +19,11 @@ class InputCapture {
   InputCapture(const AudioInputPtr& input, const std::string& device_id);
   const std::string& device_id() const { return device_id_; }
   // Whether the device is there.
-  bool is_running() const { return *running_; }
+  bool is_running() const { return runs_(); }
 
  private:
   std::string device_id_;
-  SoundDeviceUse running_;
+  PairUse runs_;
 };
 
 }  // namespace zuno

@@ -187,15 +187,21 @@ Result<CommandAnswer> audio_input_remove(App& app, const CommandArgs& args) {
   });
 }
 
+// Cards are set up with the desktop's own means.
+Result<CommandAnswer> asio_panel(App&, const CommandArgs& args) {
+  if (!TRY(args.get<std::string>("deviceId")).starts_with("asio:")) return fail("not an ASIO device");
+  return fail(tr("This card has no panel of its own", "Card này không có bảng điều khiển riêng"));
+}
+
 Result<CommandAnswer> audio_devices(App&, const CommandArgs&) {
   Json::Array devices;
-  for (const SoundDevice& one : sound_inputs()) devices.push_back(Json::Object{{"id", one.id}, {"name", one.name}});
+  for (const SoundDevice& one : list_capture_devices()) devices.push_back(Json::Object{{"id", one.id}, {"name", one.name}});
   return Json(std::move(devices));
 }
 
 Result<CommandAnswer> audio_outputs(App&, const CommandArgs&) {
   Json::Array devices;
-  for (const SoundDevice& one : sound_outputs()) {
+  for (const SoundDevice& one : list_render_devices()) {
     devices.push_back(Json::Object{{"id", one.id}, {"name", one.name}, {"channels", one.channels}});
   }
   return Json(std::move(devices));
@@ -250,6 +256,11 @@ void add_mixer_commands(App& app) {
   add("audio_input_fx", audio_input_fx);
   add("audio_input_remove", audio_input_remove);
   add("audio_devices", audio_devices);
+  add("asio_status", [](App&, const CommandArgs&) -> Result<CommandAnswer> {
+    const auto status = get_asio_status();
+    return status ? Json(*status) : Json();
+  });
+  add("asio_panel", asio_panel);
   add("audio_outputs", audio_outputs);
   add("lufs_reset", [](App& app, const CommandArgs&) -> Result<CommandAnswer> {
     app.audio->reset_loudness();

@@ -21,20 +21,19 @@ constexpr int64_t period_of_waits = 10'000 * per_ms;
 constexpr int64_t longest_hold_up = 200 * per_ms;    // who lets wait for longer was gone
 }  // namespace
 
-int64_t SoundTimeline::frame_at(Clock::time_point time) {
+int64_t SoundClock::frame_at(Clock::time_point time) {
   const auto passed = std::chrono::duration_cast<std::chrono::microseconds>(time.time_since_epoch()).count();
   return passed * per_ms / 1'000;
 }
 
-void SoundTimeline::jump_to(int64_t frame) {
-  for (int64_t gap = std::max(next_, frame - size_); gap < frame; ++gap) std::fill_n(at(gap), 2, int16_t{0});
+void SoundClock::jump_to(int64_t frame) {
   next_ = frame;
   correction_ = observed_ = settled_ = lost_ = 0;
   least_late_ = std::numeric_limits<int64_t>::max();
 }
 
 // `late`: by how much a piece came after the time at which it would lie now.
-void SoundTimeline::observe(int64_t late, int64_t frames) {
+void SoundClock::observe(int64_t late, int64_t frames) {
   if (correction_ != 0) return;
   least_late_ = std::min(least_late_, late);
   observed_ += frames;
@@ -46,7 +45,7 @@ void SoundTimeline::observe(int64_t late, int64_t frames) {
 }
 
 // A server that could not keep up drops sound. What follows would lie too early, where readers have passed already.
-void SoundTimeline::look_for_loss(int64_t late, int64_t now) {
+void SoundClock::look_for_loss(int64_t late, int64_t now) {
   if (late <= noticeable_loss) {
     lost_ = 0;
     return;
@@ -56,10 +55,26 @@ void SoundTimeline::look_for_loss(int64_t late, int64_t now) {
   if (now - lost_since_ > longest_backlog) jump_to(next_ + lost_);
 }
 
+SoundPlace SoundClock::place(size_t frames, Clock::time_point came) {
+  const auto count = static_cast<int64_t>(frames);
+  const int64_t begin = frame_at(came) - count;
+  const bool settled = settled_ >= settling;
+  const int64_t earliest = settled ? -largest_correction : -tolerated;
+  if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
+  look_for_loss(begin - next_, begin + count);
+  settled_ += count;
+  observe(begin - next_, count);
+
+  const int64_t change = count >= correctable ? std::clamp<int64_t>(correction_, -1, 1) : 0;
+  correction_ -= change;
+  next_ += count + change;
+  return {next_ - count - change, count + change, settled};
+}
+
 // What was held up comes all at once, and only its first piece let wait.
-void SoundTimeline::note_wait(int64_t wait, int64_t frames) {
+void SoundTimeline::note_wait(int64_t wait, int64_t frames, bool settled) {
   const bool grew = wait > std::exchange(last_wait_, wait);
-  if (settled_ < settling || wait > longest_hold_up) return;
+  if (!settled || wait > longest_hold_up) return;
   if ((waits_.frames += frames) > period_of_waits) waits_before_ = std::exchange(waits_, {});
   if (!grew) return;
   waits_.second = std::max(waits_.second, std::min(wait, waits_.longest));
@@ -71,32 +86,27 @@ int64_t SoundTimeline::longest_wait() {
   return std::max(waits_.second, waits_before_.second);
 }
 
-void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now, Clock::time_point ready) {
-  if (frames == 0) return;
-  const auto count = static_cast<int64_t>(frames);
-  const int64_t begin = frame_at(now) - count;
-  std::lock_guard held(lock_);
-  note_wait(frame_at(std::max(now, ready)) - next_, count);
-  const int64_t earliest = settled_ < settling ? -tolerated : -largest_correction;
-  if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
-  look_for_loss(begin - next_, begin + count);
-  settled_ += count;
-  observe(begin - next_, count);
+void SoundTimeline::add(const int16_t* samples, size_t frames, Clock::time_point now) {
+  if (frames > 0) add(samples, frames, clock_.place(frames, now), now);
+}
 
-  const int64_t change = count >= correctable ? std::clamp<int64_t>(correction_, -1, 1) : 0;
-  const int64_t length = count + change;
-  correction_ -= change;
-  const double step = length > 1 ? static_cast<double>(count - 1) / static_cast<double>(length - 1) : 0;
-  for (int64_t i = 0; i < length; ++i) {
-    const double place = static_cast<double>(i) * step;
-    const auto from = static_cast<int64_t>(place);
+void SoundTimeline::add(const int16_t* samples, size_t frames, const SoundPlace& place, Clock::time_point ready) {
+  const auto count = static_cast<int64_t>(frames);
+  std::lock_guard held(lock_);
+  note_wait(frame_at(ready) - next_, count, place.settled);
+  for (int64_t gap = std::max(next_, place.first - size_); gap < place.first; ++gap) std::fill_n(at(gap), 2, int16_t{0});
+  next_ = place.first;
+  const double step = place.length > 1 ? static_cast<double>(count - 1) / static_cast<double>(place.length - 1) : 0;
+  for (int64_t i = 0; i < place.length; ++i) {
+    const double from_place = static_cast<double>(i) * step;
+    const auto from = static_cast<int64_t>(from_place);
     const int64_t to = std::min(from + 1, count - 1);
     for (int side = 0; side < 2; ++side) {
       const double a = samples[from * 2 + side], b = samples[to * 2 + side];
-      at(next_ + i)[side] = static_cast<int16_t>(std::lround(a + (b - a) * (place - static_cast<double>(from))));
+      at(next_ + i)[side] = static_cast<int16_t>(std::lround(a + (b - a) * (from_place - static_cast<double>(from))));
     }
   }
-  next_ += length;
+  next_ += place.length;
 }
 
 void SoundTimeline::read(int64_t first, size_t frames, int16_t* out) {

@@ -43,6 +43,7 @@ struct SoundDevice {
   std::string id;    // the same when it is plugged in again
   std::string name;  // for the operator
   uint32_t channels = 2;
+  uint32_t rate = 48'000;  // at which it runs by itself
 };
 // What is plugged in now. The pages' own output is not among them, nor what only repeats an output.
 std::vector<SoundDevice> sound_inputs();
@@ -53,7 +54,9 @@ std::string speakers_id();
 // A device in use as long as the handle lives; true while it is there and runs. A missing one is used once it is
 // plugged in; the log tells once that it is missing and once that it is back, each time with `what` it is for.
 using SoundDeviceUse = std::shared_ptr<const std::atomic<bool>>;
-SoundDeviceUse capture_input(const std::string& what, const std::string& id, SoundReceiver receiver);
+// Gets all channels of a device, interleaved, and at least two.
+using InputReceiver = std::function<void(const int16_t* samples, size_t frames, uint32_t channels)>;
+SoundDeviceUse capture_input(const std::string& what, const std::string& id, InputReceiver receiver);
 
 // Fills in what an output needs next, on the sound thread: must return quickly.
 using SoundSupplier = std::function<void(int16_t* samples, size_t frames)>;

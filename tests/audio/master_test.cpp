@@ -47,7 +47,7 @@ class Mix {
   void hear(const AudioInputPtr& input, int16_t value, int blocks) {
     for (int i = 0; i < blocks; ++i) {
       std::vector<int16_t> piece = both_sides(480, value);
-      input->add(piece, start + std::chrono::milliseconds(10 * ++pieces_[input]));
+      input->add(piece, {SoundTimeline::frame_at(start) + 480 * pieces_[input]++, 480, true});
     }
   }
   // The last sample of the next block, whose own sound is 1000.
@@ -154,11 +154,11 @@ TEST(AudioInput, shows_every_peak_to_every_reader) {
   AudioInput input;
   input.set({.volume = 0.5}, {});
   std::vector<int16_t> loud = {-32'768, 0}, soft = {3'276, 0};
-  input.add(loud, start);
-  input.add(soft, start);
+  input.add(loud, {0, 1, true});
+  input.add(soft, {1, 1, true});
   using std::chrono::milliseconds;
   EXPECT_FLOAT_EQ(input.read_peak(start), 0.5);
-  input.add(soft, start);
+  input.add(soft, {2, 1, true});
   EXPECT_FLOAT_EQ(input.read_peak(start + milliseconds(30)), 0.5);
   EXPECT_NEAR(input.read_peak(start + milliseconds(90)), 0.05, 0.001);
 }

@@ -44,7 +44,7 @@ struct Ear {
   SoundDeviceUse use;
 
   explicit Ear(const std::string& device) {
-    use = capture_input("ear", device, [this](const int16_t* samples, size_t frames) {
+    use = capture_input("ear", device, [this](const int16_t* samples, size_t frames, uint32_t) {
       const auto loud = std::find_if(samples, samples + 2 * frames, [](int16_t sample) { return std::abs(sample) > 5'000; });
       if (loud == samples + 2 * frames || heard.load() != Clock::time_point()) return;
       heard = Clock::now() - std::chrono::microseconds((int64_t(frames) - (loud - samples) / 2) * 1'000 / 48);
@@ -102,7 +102,7 @@ void measure_fader(AudioMixer& mixer, SharedState& shared) {
   read_on(200);
   heard.clear();
   std::atomic<bool> listens{true};
-  auto ear = capture_input("ear", "mic", [&](const int16_t* samples, size_t frames) {
+  auto ear = capture_input("ear", "mic", [&](const int16_t* samples, size_t frames, uint32_t) {
     for (size_t i = 0; listens && i < frames; ++i) delivered.push_back(samples[2 * i]);
   });
   for (int move = 0; move < 1'000; ++move) {

@@ -16,7 +16,7 @@
 //   samples   more of these files, to be made before
 //   limit     seconds that it may take
 //   env       for the program; or gives it, from the run's folder
-//   beside    starts what must run beside it; gives `args` and `end`, which ends that and says what is wrong
+//   beside    starts what must run beside it, given its folder and the desktop; gives `args` and `end`, which ends that and says what is wrong
 //   option, folder, report   where they are no --eval-<id> and eval_<id>/REPORT.md
 import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
@@ -52,7 +52,7 @@ async function run(id, desktop) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), `zuno-${id}-`));
   fs.mkdirSync(path.join(folder, 'poc'));
   fs.symlinkSync(samples, path.join(folder, 'poc/samples'));
-  const company = await beside?.(folder);
+  const company = await beside?.(folder, desktop);
   const words = [option, ...args.map((word) => isSample(word) ? path.join(samples, word) : word), ...company?.args ?? []];
 
   let text = '', problem = '';

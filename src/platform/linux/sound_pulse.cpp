@@ -178,7 +178,8 @@ class Connection {
           if (!info) return;
           static_cast<Connection*>(self)->outputs_.push_back({{info->index, info->volume, info->mute != 0},
                                                               info->name,
-                                                              {info->name, info->description, info->channel_map}});
+                                                              {info->name, info->description, info->channel_map, PA_INVALID_INDEX,
+                                                               info->sample_spec.rate}});
         },
         this));
     inputs_.clear();
@@ -186,7 +187,8 @@ class Connection {
         context_,
         [](auto*, const pa_source_info* info, int, void* self) {
           if (!info || info->monitor_of_sink != PA_INVALID_INDEX) return;
-          static_cast<Connection*>(self)->inputs_.push_back({info->name, info->description, info->channel_map});
+          static_cast<Connection*>(self)->inputs_.push_back(
+              {info->name, info->description, info->channel_map, PA_INVALID_INDEX, info->sample_spec.rate});
         },
         this));
   }
@@ -351,7 +353,7 @@ class Connection {
 
   void tell_devices(const std::string& own_output) {
     const auto entry = [](const SoundEndpoint& one) {
-      return SoundDevice{one.id, one.name.empty() ? one.id : one.name, one.channels.channels};
+      return SoundDevice{one.id, one.name.empty() ? one.id : one.name, one.channels.channels, one.rate};
     };
     Devices devices;
     devices.speakers = speakers_;
@@ -384,22 +386,28 @@ class Connection {
 
   void arrange_streams(const Wishes& wishes) {
     std::erase_if(streams_, [&](const std::unique_ptr<SoundStream>& stream) {
-      const std::shared_ptr<SoundUse> use = stream->use();
-      if (!use || !stream->is_good()) return true;
-      const std::optional<SoundEndpoint> endpoint = endpoint_of(*use, wishes);
-      return !endpoint || !stream->is_at(*endpoint);
+      return !stream->is_good() || !stream->keep([&](const SoundUse& use) {
+        const std::optional<SoundEndpoint> endpoint = endpoint_of(use, wishes);
+        return endpoint && stream->is_at(*endpoint);
+      });
     });
     for (const std::weak_ptr<SoundUse>& weak : wishes.uses) {
       const std::shared_ptr<SoundUse> use = weak.lock();
       if (!use) continue;
       const std::optional<SoundEndpoint> endpoint = endpoint_of(*use, wishes);
       const std::string why = endpoint ? unfit(*use, *endpoint) : std::string(tr("device not connected", "thiết bị chưa kết nối"));
-      auto is_its = [&](const std::unique_ptr<SoundStream>& stream) { return stream->use() == use; };
-      if (why.empty() && std::ranges::none_of(streams_, is_its)) {
-        streams_.push_back(std::make_unique<SoundStream>(context_, use, *endpoint));
-      }
+      if (why.empty()) serve_use(use, *endpoint);
       if (use->is_device()) tell_missing(*use, why);
     }
+  }
+
+  void serve_use(const std::shared_ptr<SoundUse>& use, const SoundEndpoint& endpoint) {
+    if (std::ranges::any_of(streams_, [&](const auto& stream) { return stream->serves(use); })) return;
+    const bool plays = use->of == SoundUse::Of::Output;
+    const auto shared = std::ranges::find_if(
+        streams_, [&](const auto& stream) { return !plays && !stream->plays() && stream->is_at(endpoint); });
+    if (shared != streams_.end()) return (*shared)->join(use);
+    streams_.push_back(std::make_unique<SoundStream>(context_, use, endpoint));
   }
 
   static std::string unfit(const SoundUse& use, const SoundEndpoint& endpoint) {
@@ -540,14 +548,18 @@ static std::shared_ptr<SoundUse> begin_use(SoundUse::Of of, const std::function<
 SoundCapture capture_sound(SoundTap tap, SoundReceiver receiver) {
   constexpr SoundUse::Of taps[] = {SoundUse::Of::Pages, SoundUse::Of::Speakers, SoundUse::Of::Slides};
   return begin_use(taps[static_cast<size_t>(tap)],
-                   [&](SoundUse& use) { use.receive = std::move(receiver); });
+                   [&](SoundUse& use) {
+                     use.receive = [receiver = std::move(receiver)](const int16_t* samples, size_t frames, uint32_t) {
+                       receiver(samples, frames);
+                     };
+                   });
 }
 
 std::vector<SoundDevice> sound_inputs() { return shared().devices.lock()->inputs; }
 std::vector<SoundDevice> sound_outputs() { return shared().devices.lock()->outputs; }
 std::string speakers_id() { return shared().devices.lock()->speakers; }
 
-SoundDeviceUse capture_input(const std::string& what, const std::string& id, SoundReceiver receiver) {
+SoundDeviceUse capture_input(const std::string& what, const std::string& id, InputReceiver receiver) {
   const auto use = begin_use(SoundUse::Of::Input, [&](SoundUse& made) {
     made.what = what;
     made.id = id;

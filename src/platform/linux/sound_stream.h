@@ -4,8 +4,10 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "platform/sound.h"
 
@@ -17,7 +19,7 @@ struct SoundUse {
   Of of = Of::Pages;
   std::string what, id;  // of a device: what it is for, and which
   uint32_t pair = 0;
-  SoundReceiver receive;
+  InputReceiver receive;
   SoundSupplier supply;
   std::atomic<bool> running{false};
 
@@ -33,9 +35,11 @@ struct SoundEndpoint {
   std::string id, name;
   pa_channel_map channels;
   uint32_t stream = PA_INVALID_INDEX;  // of all that is played there, only this one is heard
+  uint32_t rate = 48'000;
 };
 
-// A running stream for one use. Its address goes to the server library; only the sound thread uses it.
+// A running stream: what plays has one of its own, and all who hear the same share one. A server may feed only the first
+// two captures that a program takes from one device. Its address goes to the server library; only the sound thread uses it.
 class SoundStream {
  public:
   SoundStream(pa_context* context, const std::shared_ptr<SoundUse>& use, const SoundEndpoint& endpoint);
@@ -43,8 +47,12 @@ class SoundStream {
   SoundStream(const SoundStream&) = delete;
   SoundStream& operator=(const SoundStream&) = delete;
 
-  std::shared_ptr<SoundUse> use() const { return use_.lock(); }
+  bool plays() const { return plays_; }
   bool is_at(const SoundEndpoint& endpoint) const { return endpoint.id == endpoint_ && endpoint.stream == heard_; }
+  bool serves(const std::shared_ptr<SoundUse>& use) const;
+  void join(const std::shared_ptr<SoundUse>& use);
+  // Keeps those that `stays` is true for; false when nobody is left.
+  bool keep(const std::function<bool(const SoundUse&)>& stays);
   // False once the device is gone or has refused.
   bool is_good() const { return stream_ && PA_STREAM_IS_GOOD(pa_stream_get_state(stream_)); }
 
@@ -54,10 +62,12 @@ class SoundStream {
   void deliver();
   void supply(size_t bytes);
 
-  std::weak_ptr<SoundUse> use_;
+  std::vector<std::weak_ptr<SoundUse>> uses_;
   std::string endpoint_;
   uint32_t heard_;
   bool plays_;
+  uint32_t channels_ = 2;
+  bool runs_ = false;
   pa_stream* stream_ = nullptr;
 };
 

@@ -80,8 +80,19 @@ function fillDevices(devices, input) {
   fillSelect($('aiDevice'), found.length ? found : [['', t('ai.none')]], input?.deviceId ?? found[0]?.[0] ?? '');
   setDisabled($('dlgAudioInOk'), !found.length);
   const nameIt = () => { $('aiName').value = $('aiDevice').selectedOptions[0].textContent; };
-  $('aiDevice').onchange = () => { if (!input) nameIt(); };
+  $('aiDevice').onchange = () => {
+    if (!input) nameIt();
+    showCard();
+  };
   if (!input && found.length) nameIt();
+  showCard();
+}
+
+// Of a card with many channels: how it runs.
+async function showCard() {
+  const isCard = $('aiDevice').value.startsWith('asio:');
+  setHidden($('aiAsio'), !isCard);
+  if (isCard) $('aiAsioStatus').textContent = await invoke('asio_status') ?? t('ai.asioIdle');
 }
 
 function fillEffects(input, fx, changed) {
@@ -206,6 +217,7 @@ addDialog('dlgAudioIn', {
 }, `
   <div class="body form">
     <label class="field"><span data-i18n="ai.device"></span><select id="aiDevice"></select></label>
+    <div id="aiAsio" class="field"><span data-i18n="ai.asioPanel"></span><span id="aiAsioStatus" class="note"></span></div>
     <label class="field"><span data-i18n="field.displayName"></span><input id="aiName" type="text"></label>
     <label class="field"><span data-i18n="ai.delay"></span><input id="aiDelay" type="number" min="0" max="2000"
         step="10"></label>
@@ -237,6 +249,8 @@ addTexts({
   'ai.title': ['Add an audio input', 'Thêm input âm thanh'],
   'ai.edit': ['Audio input', 'Input âm thanh'],
   'ai.device': ['Device', 'Thiết bị'],
+  'ai.asioPanel': ['Sound card', 'Card âm thanh'],
+  'ai.asioIdle': ['Runs as soon as one of its inputs is in the mixer', 'Chạy ngay khi có input của card trong bàn trộn'],
   'ai.delay': ['Delay (ms)', 'Trễ (ms)'],
   'ai.monitor': ['Hear it on this computer\'s speakers', 'Nghe qua loa của máy này'],
   'ai.remove': ['Remove input', 'Xóa input'],
