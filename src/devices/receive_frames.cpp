@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "devices/arriving_frames.h"
 #include "network/live_encoder.h"
 #include "network/live_feed.h"
@@ -122,6 +123,7 @@ class Reception {
 
 void receive_frames(const std::string& maker, const std::string& source, const OpenFrameInput& open, const StopFlag& stop,
                     const LiveChannelPtr& channel) {
+  prefer_this_thread();  // the pictures may be on air
   EndingLog log("zuno_cast::" + lower_ascii(maker));
   const auto connect = [&]() -> Result<> {
     const auto input = TRY(open());

@@ -115,7 +115,12 @@ int main(int count, char** words) {
       std::this_thread::sleep_for(6s);
       std::printf("%s while nobody looks: %.2f of a core\n", scheme, used_cores(10s, [] { std::this_thread::sleep_for(10s); }));
       const auto reader = channel->subscribe_live_channel(NewFormat::Follow, 1'000'000);
-      std::printf("%s while somebody looks: %.2f of a core\n", scheme, used_cores(10s, [] { std::this_thread::sleep_for(10s); }));
+      int came = 0;
+      const double cores = used_cores(10s, [&] {
+        const auto end = Clock::now() + 10s;
+        while (reader->pieces.receive_until(end)) ++came;
+      });
+      std::printf("%s while somebody looks: %.2f of a core, %.1f pictures a second\n", scheme, cores, came / 10.0);
     }
     const auto show = [&](int times) {
       const ProcessUsage usage = sample_process_usage().own;

@@ -136,6 +136,9 @@ TEST(InputAddresses, SayWhatTheyMeanOrWhatIsWrong) {
   EXPECT_EQ(ingest->host, "0.0.0.0");
   EXPECT_EQ(ingest->app, "app");
   EXPECT_EQ(ingest->key, "a/b");
+  EXPECT_EQ(parse_omt_address(" omt://Studio PC (Camera 1) "), "Studio PC (Camera 1)");
+  EXPECT_EQ(parse_omt_address("omt://192.168.1.5:6400"), "omt://192.168.1.5:6400");
+  EXPECT_EQ(parse_omt_address("OMT://omt://x"), "omt://x");
   EXPECT_EQ(parse_desk_address("desk://window/ Notes ")->title, "Notes");
 
   const auto error = [](const auto& result) { return result ? std::string("none") : result.error().full(); };
