@@ -12,6 +12,7 @@
 #include "base/file_descriptor.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "platform/process.h"
 
 namespace zuno {
@@ -19,9 +20,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto patience = 6s;           // with a driver that looks for its cards, or opens one
-constexpr auto longest_write = 1s;      // else the card no longer takes pictures
-constexpr int pipe_size = 1 << 20;      // fewer changes between the two programs
+constexpr auto patience = 6s;       // with a driver that looks for its cards, or opens one
+constexpr auto longest_write = 3s;  // else the card no longer takes pictures
+constexpr int pipe_size = 1 << 20;  // fewer changes between the two programs
 
 // The program that drives a card.
 class CardProgram {
@@ -97,6 +98,7 @@ class DecklinkOutput : public FrameOutput {
     std::unique_ptr<DecklinkOutput> output(new DecklinkOutput(std::move(device), mode, FileDescriptor(ends[1])));
     fcntl(ends[1], F_SETPIPE_SZ, pipe_size);
     fcntl(ends[1], F_SETFL, O_NONBLOCK);
+    prefer_this_thread();  // and with it the program that it starts: what goes out must be in time
     output->program_ = TRY(CardProgram::start({"send", output->device_, std::string(mode.name)}, {theirs.get()}));
     TRY(output->answer());
     // Writing to a program that has ended must be an error and not the end of this one.

@@ -1,3 +1,4 @@
+import fs from 'node:fs';
 import path from 'node:path';
 import {fileURLToPath} from 'node:url';
 
@@ -10,4 +11,7 @@ export const steady = {
   outputs: {samples: ['selftest_red_green.png'], env},
   outputs2: {samples: ['heavy_photo.jpg', 'selftest_red_green.png'], env},
   omt: {samples: ['selftest_red_green.png'], env},
+  decklink: {samples: ['selftest_red_green.png']},
+  'decklink-card': {option: '--eval-decklink', folder: 'eval_decklink', samples: ['selftest_red_green.png'],
+                    env: (folder) => ({ZUNO_CARD_STANDIN: fs.mkdtempSync(path.join(folder, 'card-'))})},
 };

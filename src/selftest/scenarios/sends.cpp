@@ -6,6 +6,7 @@
 
 #include "cast/cast_engine.h"
 #include "commands/stream_inputs.h"
+#include "devices/decklink.h"
 #include "devices/network_sources.h"
 #include "devices/omt_library.h"
 #include "devices/screen_sends.h"
@@ -222,6 +223,32 @@ Result<> omt_there_and_back(Step& step) {
   return {};
 }
 
+// A card plays exactly when there is one; without it the show doesn't notice.
+Result<> to_a_card(Step& step) {
+  const auto cards = list_decklink_devices();
+  const bool has_card = cards && !cards->empty();
+  step.note("card DeckLink: {}", cards ? "Ok(" + shown(*cards) + ")" : "Err(" + shown(cards.error().full()) + ")");
+  TRY(change_screen(step, [&](OutputSettings& screen) {
+    screen.decklink = has_card ? cards->front() : "DeckLink Mini Monitor";
+    screen.decklink_mode = "1080p30";
+  }));
+  const bool plays = step.app.cast->is_pipeline_alive(fmt::format("dlout:{}", get_channel(step.app, 0)->window_number));
+  step.check(plays == has_card, "bat DeckLink man 1: dau ra chay {} (co card {})", plays, has_card);
+
+  const CuePtr picture = TRY(add_inputs(step, {"selftest_red_green.png"}))[0];
+  TRY(preview(step, picture));
+  TRY(take(step));
+  const ChannelSnapshot state = TRY(read_channel(step));
+  const bool changed = state.program && state.program->cue->id == picture->id;
+  step.check(changed, "van dieu khien duoc (Program doi): {}", changed);
+
+  in_console("openSettings();setTab('outputs');outDraft[0].open=true;renderOutRows();0");
+  wait_for_console("$('dlgSettings').open");
+  step.note("giao dien Dau ra (muc DeckLink): {}", photograph_console(step, "outputs.jpg"));
+  in_console("document.getElementById('dlgSettings')?.close('cancel')");
+  return {};
+}
+
 }  // namespace
 
 Scenarios sends_scenarios() {
@@ -229,6 +256,7 @@ Scenarios sends_scenarios() {
       {"outputs", "Outputs", sends_of_a_screen},
       {"outputs2", "Overlay theo man + NDI tung input", overlays_and_inputs},
       {"omt", "OMT - Open Media Transport", omt_there_and_back},
+      {"decklink", "DeckLink", to_a_card},
   };
   return all;
 }
