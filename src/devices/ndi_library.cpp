@@ -29,7 +29,7 @@ struct NdiLibrary {
   Loaded<NdiPtzApi> ptz;
 };
 
-LoadedOnce<NdiLibrary> ndi;
+LoadedOnce<NdiLibrary>& ndi = *new LoadedOnce<NdiLibrary>;  // threads may wait for it until the process ends
 
 Result<std::vector<LibraryPlace>> library_places() {
   constexpr const char* versions[] = {"libndi.so.6", "libndi.so.5"};

@@ -22,7 +22,7 @@ struct OmtLibrary {
   std::function<std::string()> unusable;  // why it is; in the language of whoever asks
 };
 
-LoadedOnce<OmtLibrary> omt;
+LoadedOnce<OmtLibrary>& omt = *new LoadedOnce<OmtLibrary>;  // threads may wait for it until the process ends
 
 std::filesystem::path own_folder() { return data_subdir("lib/omt"); }
 

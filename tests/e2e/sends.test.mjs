@@ -60,7 +60,7 @@ after(async () => {
   fs.rmSync(folder, {recursive: true, force: true});
 });
 
-test('every screen sends its own picture, also while others are removed', async () => {
+test('every screen sends its own picture and overlays, also while others are removed', async () => {
   await call('add_output');
   await call('add_output');
   await call('set_output_size', {width: 1280, height: 720, fps: 25});
@@ -73,6 +73,11 @@ test('every screen sends its own picture, also while others are removed', async 
     await until(() => is(colour)(receiver.last()), `${colour} arrives`);
     assert.equal(receiver.last().size, '1280x720');
   }
+  const overlay = async (name) => call('function_run', {function: name, input: await cueId('blue'), value: ''});
+  await overlay('OverlayInput1In');
+  await until(() => is('blue')(receivers.red.last()), 'its overlay arrives');
+  await overlay('OverlayInput1Off');
+  await until(() => is('red')(receivers.red.last()), 'and goes');
   const before = Object.fromEntries(Object.entries(receivers).map(([colour, {seen}]) => [colour, seen.length]));
   await call('remove_output', {ch: 0});
   await call('outputs_sync');

@@ -6,8 +6,10 @@
 #include "platform/load_library.h"
 
 int main(int count, char** words) {
-  constexpr unsigned longest_start_secs = 45;
-  alarm(longest_start_secs);  // ends this program even when the library hangs
+  // Ends this program when the library hangs. It's never loaded by Zuno then: whatever else loads a library, and the end
+  // of the program, would have to wait for it.
+  constexpr unsigned longest_start_secs = 20;
+  alarm(longest_start_secs);
   std::string answer = "ok";
   for (int i = 2; i < count; ++i) {
     const auto library = zuno::load_library({words[i]});
