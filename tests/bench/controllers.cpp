@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <thread>
 
@@ -31,10 +32,21 @@ double processor_seconds() {
 
 double wall_clock() { return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count(); }
 
-void measure_rest(std::chrono::seconds time) {
+void measure_rest(std::string_view what, std::chrono::seconds time) {
   const double before = processor_seconds();
   std::this_thread::sleep_for(time);
-  fmt::print("at rest: {:.3f} % of a core\n", 100 * (processor_seconds() - before) / double(time.count()));
+  fmt::print("{}: {:.3f} % of a core\n", what, 100 * (processor_seconds() - before) / double(time.count()));
+}
+
+// A thread that only looks at the clock as often.
+void measure_reference(std::chrono::seconds time) {
+  std::atomic<bool> ends{false};
+  std::thread idle([&] {
+    while (!ends) std::this_thread::sleep_for(300ms);
+  });
+  measure_rest("a thread that does nothing three times a second", time);
+  ends = true;
+  idle.join();
 }
 
 void blink(std::atomic<bool>& recording, std::chrono::seconds steady) {
@@ -63,7 +75,7 @@ struct FastFader : MidiConnection {
 void measure_fader(App& app, std::atomic<int>& position) {
   auto& fader = *new FastFader;
   std::thread(serve_midi, std::ref(app), std::ref(fader)).detach();
-  double worst = 0;
+  std::vector<double> late;
   for (int run = 0; run < 10; ++run) {
     const uint8_t last = run % 2 ? 0 : 127;
     auto next = Clock::now();
@@ -74,9 +86,11 @@ void measure_fader(App& app, std::atomic<int>& position) {
     }
     const auto sent = Clock::now();
     while (position != (last ? 255 : 0)) std::this_thread::sleep_for(100us);
-    worst = std::max(worst, std::chrono::duration<double, std::milli>(Clock::now() - sent).count());
+    late.push_back(std::chrono::duration<double, std::milli>(Clock::now() - sent).count());
   }
-  fmt::print("1000 positions a second: the last one arrives {:.1f} ms after it was sent, at worst of 10\n", worst);
+  std::ranges::sort(late);
+  fmt::print("1000 positions a second, the T-bar takes 16 ms for each: the last one is there after {:.1f} ms, at worst {:.1f}\n",
+             late[late.size() / 2], late.back());
 }
 
 }  // namespace
@@ -109,13 +123,14 @@ int main(int count, char** arguments) {
     show->activators = {{"xk:1", "Recording", "", ""}, {"midi:note:0:60", "Recording", "", ""}};
     show->shortcuts = {{"midi:cc:0:7", "SetFader", "", ""}, {"xk:1", "Say", "", "the panel's key"}, {"midi:note:0:60", "Say", "", "the pad"}};
   }
+  measure_reference(time);
   start_panels(app);
   start_midi(app);
   start_activators(app);
   std::this_thread::sleep_for(3s);
   fmt::print("{} panels, {} MIDI inputs\n", open_panels().size(), list_midi_inputs().size());
   if (open_panels().empty() && list_midi_inputs().empty()) {
-    measure_rest(time);
+    measure_rest("at rest", time);
     measure_fader(app, position);
   } else {
     blink(recording, time);
