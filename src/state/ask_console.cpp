@@ -38,8 +38,10 @@ Result<> ask_console(std::string_view event, Json::Object payload) {
   if (done) return std::move(*done);
   waiting().lock()->erase(number);
   silent = true;
-  return fail(tr("The console does not answer", "Bảng điều khiển không trả lời"));
+  return fail(console_is_silent());
 }
+
+std::string_view console_is_silent() { return tr("The console does not answer", "Bảng điều khiển không trả lời"); }
 
 void take_console_answer(const Json& answer) {
   silent = false;

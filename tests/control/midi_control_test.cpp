@@ -10,6 +10,7 @@
 #include "base/channel.h"
 #include "control/device_keys.h"
 #include "control/shortcuts.h"
+#include "state/ask_console.h"
 
 namespace zuno {
 namespace {
@@ -44,6 +45,7 @@ class MidiControl : public testing::Test {
     for (const char* name : {"Say", "SetFader", "SetVolume"}) {
       app_.functions.add(name, [this, name](const FunctionCall& call) -> Result<> {
         if (name == std::string_view("SetFader")) begins_.acquire();
+        if (misses_ > 0 && misses_--) return fail(console_is_silent());
         said_.sender.send(fmt::format("{} {} {}", name, call.input, call.value));
         return {};
       });
@@ -70,6 +72,7 @@ class MidiControl : public testing::Test {
   App& app_ = *new App;  // tasks of the pool may still use it
   Channel<std::string>& said_ = *new Channel<std::string>(make_channel<std::string>());
   std::counting_semaphore<>& begins_ = *new std::counting_semaphore<>(0);
+  std::atomic<int>& misses_ = *new std::atomic<int>(0);
   FakeControllers device_;
   std::thread served_;
 };
@@ -101,6 +104,14 @@ TEST_F(MidiControl, AFaderNeverFallsBehind) {
   }
   EXPECT_LE(std::ranges::count_if(positions, [](const auto& each) { return each.starts_with("SetFader"); }), 3);
   EXPECT_EQ(positions.back(), "SetFader midi:cc:1:7 255");
+}
+
+TEST_F(MidiControl, TheLastPositionOutlastsABusyConsole) {
+  bind({{"midi:cc:1:7", "SetFader", "", ""}});
+  misses_ = 2;
+  begins_.release(3);
+  move(fader, {127});
+  EXPECT_EQ(said(), "SetFader midi:cc:1:7 255");
 }
 
 TEST_F(MidiControl, AKeyThatIsTaughtRunsNothing) {
