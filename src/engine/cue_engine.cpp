@@ -512,6 +512,7 @@ void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::op
     take_live_changes(*merged, edited);
     merged->muted = muted.value_or(merged->muted);
     merged->loop_video = looped.value_or(merged->loop_video);
+    merged->volume = edited.volume;
     loan_->kept->cue = std::move(merged);
   }
   bool found = false;

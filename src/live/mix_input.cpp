@@ -22,10 +22,16 @@ uint64_t screen_of(std::string_view source) {
   return read_unsigned(source.substr(4), UINT64_MAX).value_or(0);
 }
 
+// One that is let go late must not stop the next one for the same screen.
+std::string new_pipeline_name() {
+  static std::atomic<uint64_t> count{0};
+  return fmt::format("mix:{}", ++count);
+}
+
 }  // namespace
 
 MixInput::MixInput(App& app, const std::string& source, LiveChannelPtr channel)
-    : app_(app), screen_(screen_of(source)), channel_(std::move(channel)), pipeline_("mix:" + channel_->key) {}
+    : app_(app), screen_(screen_of(source)), channel_(std::move(channel)), pipeline_(new_pipeline_name()) {}
 
 MixInput::~MixInput() {
   if (runs_) app_.mix_cast->stop_pipelines({pipeline_});

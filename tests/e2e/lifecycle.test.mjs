@@ -2,34 +2,16 @@
 import assert from 'node:assert/strict';
 import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
-import os from 'node:os';
 import path from 'node:path';
-import {after, afterEach, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {test} from 'node:test';
+import {manyStarts} from './starts.mjs';
+import {until} from './zuno.mjs';
 
-let desktop, data;
-const running = [];
-async function start(options) {
-  const zuno = await startZuno(desktop, {data, ...options});
-  running.push(zuno);
-  return zuno;
-}
-afterEach(async () => { while (running.length) await running.pop().stop(); });
-
-const flag = () => fs.existsSync(path.join(data, 'running.flag'));
-const xdotool = (...words) => execFileSync('xdotool', words, {env: desktop.env, encoding: 'utf8'}).trim();
+const starts = manyStarts('lifecycle'), {data, start, flag} = starts;
+const xdotool = (...words) => execFileSync('xdotool', words, {env: starts.desktop.env, encoding: 'utf8'}).trim();
 const window = (title) => xdotool('search', '--name', title);
 // The answer may not find its way back any more: the program is ending.
 const quit = (zuno) => zuno.evaluate('main', "invoke('quit_app')").catch(() => {});
-
-before(async () => {
-  desktop = await startDesktop();
-  data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-lifecycle-'));
-});
-after(async () => {
-  await desktop?.stop();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
-});
 
 test('closing the console asks; confirming ends the program in order', async () => {
   const zuno = await start();

@@ -2,28 +2,12 @@
 import assert from 'node:assert/strict';
 import {execFileSync, spawnSync} from 'node:child_process';
 import fs from 'node:fs';
-import os from 'node:os';
 import path from 'node:path';
-import {after, afterEach, before, test} from 'node:test';
-import {startDesktop, startZuno, until, Zuno} from './zuno.mjs';
+import {test} from 'node:test';
+import {manyStarts} from './starts.mjs';
+import {until, Zuno} from './zuno.mjs';
 
-let desktop, data;
-const running = [];
-async function start(options) {
-  const zuno = await startZuno(desktop, {data, ...options});
-  running.push(zuno);
-  return zuno;
-}
-afterEach(async () => { while (running.length) await running.pop().stop(); });
-before(async () => {
-  desktop = await startDesktop();
-  data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-reports-'));
-});
-after(async () => {
-  await desktop?.stop();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
-});
-const flag = () => fs.existsSync(path.join(data, 'running.flag'));
+const starts = manyStarts('reports'), {data, start, flag} = starts;
 
 test('a crash leaves its place in the log, the stacks beside it, and a warning for the next start', async () => {
   const zuno = await start({args: ['--eval-crash'], ready: false});

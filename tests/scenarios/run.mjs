@@ -100,7 +100,9 @@ const words = process.argv.slice(2), asked = (option) => words.includes(option);
 const names = words.filter((word) => !word.startsWith('--')), all = Object.keys(scenarios);
 const steady = all.filter((id) => scenarios[id].steady);
 const unknown = asked('--steady') ? [] : names.filter((id) => !scenarios[id]);
-if (unknown.length) {
+if (asked('--help')) {
+  console.log(fs.readFileSync(fileURLToPath(import.meta.url), 'utf8').split(/^import/m)[0].replace(/^\/\/ ?/gm, ''));
+} else if (unknown.length) {
   console.log(`no such scenario: ${unknown.join(', ')}\nthere are: ${all.join(', ')}`);
   process.exitCode = 2;
 } else if (asked('--samples')) {
