@@ -61,6 +61,10 @@ void EncoderSet::keep_only(const std::vector<VideoEncodeSettings>& wanted) {
   });
 }
 
+void EncoderSet::request_keys(const std::vector<VideoEncodeSettings>& of) {
+  for (Slot& one : slots_) one.key_wanted |= std::ranges::find(of, one.key) != of.end();
+}
+
 void EncoderSet::encode(const std::vector<VideoEncodeSettings>& due, const SourcePictures& pictures, int64_t time,
                         bool key) {
   // One whose turn it is not remembers the wish: a recording that joins it would else begin seconds late.

@@ -21,6 +21,8 @@ class EncoderSet {
 
   // Closes the encoders that nobody asks for any more.
   void keep_only(const std::vector<VideoEncodeSettings>& wanted);
+  // Their next pictures become key pictures.
+  void request_keys(const std::vector<VideoEncodeSettings>& of);
   // Encodes each one's picture and hands the packets to the pipelines. An encoder that fails is made anew at its next
   // tick; one that cannot be made is tried again after 5 s, and its pipelines say why they wait.
   void encode(const std::vector<VideoEncodeSettings>& due, const SourcePictures& pictures, int64_t time, bool key);

@@ -81,6 +81,8 @@ struct PipelineEntry {
   std::optional<VideoEncodeSettings> encode;
   std::optional<PictureRequest> raw_request;
   bool multitrack = false;
+  // Its encoder's next picture becomes a key picture.
+  std::shared_ptr<std::atomic<bool>> key_wanted = std::make_shared<std::atomic<bool>>(false);
 
   std::shared_ptr<std::atomic<bool>> stop = std::make_shared<std::atomic<bool>>(false);
   SharedStatus status = std::make_shared<Guarded<PipelineStatus>>();

@@ -109,6 +109,7 @@ PictureDemand PipelineRegistry::picture_demand(const CastRun& run) {
   for_each(run, [&](PipelineEntry& entry) {
     if (entry.encode && !entry.status->lock()->ended()) {
       VideoEncodeSettings key = entry.encode->encoder_key();
+      if (entry.key_wanted->exchange(false)) demand.begin_anew.push_back(key);
       if (std::find(demand.encodings.begin(), demand.encodings.end(), key) == demand.encodings.end()) {
         demand.encodings.push_back(std::move(key));
       }

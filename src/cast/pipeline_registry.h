@@ -12,6 +12,7 @@ namespace zuno {
 // What the pipelines of one engine run ask for at one tick, without repetitions.
 struct PictureDemand {
   std::vector<VideoEncodeSettings> encodings;  // encoder keys
+  std::vector<VideoEncodeSettings> begin_anew;  // those that are to make a key picture
   std::vector<PictureRequest> raw;             // sorted
 };
 struct SoundDemand {

@@ -40,6 +40,7 @@ void work_off_tick(CastRun& run, const PictureDemand& demand, SourcePictures& pi
   pictures.capture(captured, deadline + std::chrono::nanoseconds(1'000'000'000 / run.fps / 3));
   send_raw_pictures(run, demand.raw, pictures, time);
   encoders.keep_only(demand.encodings);
+  encoders.request_keys(demand.begin_anew);
   encoders.encode(due, pictures, time, run.key_requested->exchange(false));
 }
 

@@ -30,6 +30,25 @@ uint64_t size_of(const PipelineMessage& message) {
   return picture_in(message)->data->size();
 }
 
+// Whoever shows a clip first decodes what lies between its mark and the key picture before: the screen waits so long.
+class OftenKeys {
+ public:
+  explicit OftenKeys(std::function<void()> request) : request_(std::move(request)) {}
+  void see(const PipelineMessage& message) {
+    const auto* picture = picture_in(message);
+    if (!picture) return;
+    if (picture->key) last_ = picture->time;
+    if (picture->time - last_ < most_between || !request_) return;
+    request_();
+    last_ = picture->time;
+  }
+
+ private:
+  static constexpr int64_t most_between = 9'500'000;
+  std::function<void()> request_;
+  int64_t last_ = 0;
+};
+
 Guarded<ReplayRingPtr>& present_ring() {
   static auto* ring = new Guarded<ReplayRingPtr>;  // threads use it until the process ends
   return *ring;
@@ -124,10 +143,14 @@ Result<ReplayRing::Clip> read_replay_buffer(int64_t from, int64_t to, const std:
 void run_replay_ring_thread(const PipelineParts& parts, const ReplayRingPtr& ring) {
   const auto started = std::chrono::steady_clock::now();
   *present_ring().lock() = ring;
+  OftenKeys keys(parts.request_key_frame);
   while (!*parts.stop) {
     auto message = parts.packets.receive_for(std::chrono::milliseconds(200));
     if (message.state == ReceiveState::Closed) break;
-    if (message) ring->push(std::move(*message.item));
+    if (message) {
+      keys.see(*message);
+      ring->push(std::move(*message.item));
+    }
     const uint64_t bytes = ring->bytes();
     auto status = parts.status->lock();
     status->secs = std::chrono::duration<double>(std::chrono::steady_clock::now() - started).count();

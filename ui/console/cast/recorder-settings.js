@@ -2,7 +2,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import {
-  $, choose, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, when,
+  $, choose, clampInt, debounce, el, fillSelect, setClass, setDisabled, setHidden, setText, setTitle, when,
 } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
@@ -41,7 +41,10 @@ function drawRecorderTabs() {
   });
   for (const id of ['recSource', 'recFormat', 'recPreset']) setDisabled($(id), recorderRuns(openRecorder));
   for (const field of $('recQuality').querySelectorAll('input, select')) setDisabled(field, recorderRuns(openRecorder));
-  for (const id of ['castFps', 'castAudio']) setDisabled($(id), holdsCapture());
+  for (const id of ['castFps', 'castAudio']) {
+    setDisabled($(id), holdsCapture());
+    setTitle($(id), holdsCapture() ? t('cast.held') : '');
+  }
 }
 
 function fillRecorder() {
@@ -186,6 +189,10 @@ addTexts({
   'cast.splitMb': ['MB (0 = never)', 'MB (0 = không)'],
   'cast.common': ['Both recordings', 'Cả hai bản ghi'],
   'cast.captureFps': ['Capture rate (fps)', 'Tốc độ thu (fps)'],
+  'cast.held': [
+    'Can be changed once no recording, no stream and no replay buffer runs',
+    'Có thể đổi khi không ghi hình, không phát trực tiếp và bộ đệm replay đã tắt',
+  ],
   'cast.audio': ['Sound', 'Âm thanh'],
   'cast.audio.app': ['Of this program', 'Của chương trình này'],
   'cast.audio.system': ['Of the whole computer', 'Của cả máy tính'],
