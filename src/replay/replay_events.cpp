@@ -18,9 +18,6 @@ using Clock = std::chrono::steady_clock;
 constexpr int64_t second = 10'000'000;
 constexpr size_t most_events = 50;
 
-// So much later than a camera's picture arrives here does the same moment stand in the picture taken of Program.
-constexpr std::chrono::milliseconds program_delay{0};
-
 std::string name_of(uint32_t id) {
   const std::time_t now = std::time(nullptr);
   std::tm local{};
@@ -81,7 +78,7 @@ Result<> mark_replay_event(App& app, std::string_view kind, double seconds) {
   if (problem) return fail(problem.message());
   const ReplayRing::Clip program = TRY(read_replay_buffer(stretch.from, stretch.to, folder / fmt::format("event_{}.mp4", id)));
   ReplayEvent event{id, name_of(id), program.seconds, false, {{"Program", program.file}}};
-  for (AngleClip& clip : write_camera_angle_clips(id, stretch.began - program_delay, stretch.ended - program_delay, folder)) {
+  for (AngleClip& clip : write_camera_angle_clips(id, stretch.began, stretch.ended, folder)) {
     event.angles.push_back({std::move(clip.name), std::move(clip.file)});
   }
   log_info(replay_target, "{}", trf("Replay: {} ({:.1f} s)", "Replay: {} ({:.1f} giây)", event.name, event.secs));

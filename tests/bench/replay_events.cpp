@@ -51,7 +51,8 @@ std::vector<PipelineMessage> noisy_film() {
   uint32_t noise = 1;
   for (int64_t n = 0; n < 360; ++n) {
     for (size_t i = 0; i < 1920 * 1080; i += 4) picture[i] = static_cast<uint8_t>(100 + (noise = noise * 1664525 + 1013904223) % 32 + i / 1920 % 64);
-    for (auto& packet : encoder->encode(picture, n * second / 30).value()) film.push_back(std::move(packet));
+    auto packets = encoder->encode(picture, n * second / 30).value();
+    film.insert(film.end(), packets.begin(), packets.end());
   }
   return film;
 }

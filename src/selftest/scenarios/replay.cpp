@@ -79,19 +79,32 @@ std::optional<VideoReport> clip_report(Step& step, const std::string& path) {
   return find_video_report(window_label("program", *get_channel(step.app, 0)), path);
 }
 
-// How fast the clip on Program runs, by what its page says over about a second.
-std::optional<double> measured_speed(Step& step) {
+// Until its pictures move.
+void wait_for_clip(Step& step, const std::string& path) {
+  const auto start = Clock::now();
+  wait_until([&] {
+    const auto report = clip_report(step, path);
+    return plays_replay(step) && report && report->arrived > start && report->playing;
+  }, 10s);
+}
+
+// How fast the clip on Program runs, by two reports of its page from now on.
+std::optional<double> measured_speed(Step& step, double wanted) {
   const auto cue = on_program(step);
   if (!cue) return {};
   const std::string path = (replay_folder() / cue->file).string();
-  const auto first = clip_report(step, path);
-  if (!first) return {};
-  const double before = first->position;
-  const auto start = first->arrived;
-  std::optional<VideoReport> last;
-  wait_until([&] { return (last = clip_report(step, path)) && last->arrived - start > 800ms; }, 4s);
-  if (!last || last->arrived <= start) return {};
-  return (last->position - before) / std::chrono::duration<double>(last->arrived - start).count();
+  const auto report_after = [&](Clock::time_point moment) {
+    std::optional<VideoReport> report;
+    const bool came = wait_until([&] {
+      report = clip_report(step, path);
+      return report && report->arrived > moment && report->playing && std::abs(report->rate - wanted) < 0.02;
+    }, 4s);
+    return came ? report : std::nullopt;
+  };
+  const auto first = report_after(Clock::now());
+  const auto second = first ? report_after(first->arrived + 700ms) : std::nullopt;
+  if (!second) return {};
+  return (second->position - first->position) / std::chrono::duration<double>(second->arrived - first->arrived).count();
 }
 
 // Which of the clips Program shows one after the other, until something else than a replay is there.
@@ -176,22 +189,22 @@ Result<> highlights_and_speed(Step& step) {
              shown(played.order), shown(played.back));
 
   TRY(call(step, "ReplayPlayLastEvent", "0.5"));
-  wait_until([&] { return plays_replay(step) && clip_report(step, clips.back().second); }, 10s);
+  wait_for_clip(step, clips.back().second);
   TRY(call(step, "ReplaySpeed", "0.25"));
-  const auto slow = measured_speed(step);
+  const auto slow = measured_speed(step, 0.25);
   step.check(slow && *slow >= 0.12 && *slow < 0.4, "toc do sau ReplaySpeed 0.25: {}", shown(slow));
   wait_until([&] { return !plays_replay(step); }, 30s);
 
   in_console("localStorage.setItem('zuno.rpTbar', '1')");
   TRY(call(step, "ReplayPlayLastEvent", "0.25"));
-  wait_until([&] { return plays_replay(step) && clip_report(step, clips.back().second); }, 10s);
+  wait_for_clip(step, clips.back().second);
   if (!wait_for_console("!!S.engine?.program && S.engine.program.cue.displayName === 'Replay'", 5s)) return fail("the console does not follow");
   in_console("onTbarSet({ pos: 60 })");
   const bool set = wait_until([&] {
     const auto shown = on_program(step);
     return shown && shown->name == "Replay" && std::abs(shown->speed - 0.6) < 0.02;
   }, 5s);
-  const auto moved = measured_speed(step);
+  const auto moved = measured_speed(step, 0.6);
   step.check(set && moved && *moved >= 0.4 && *moved < 0.8, "can gat T-bar 60: {} -> {}", shown_pair(on_program(step)), shown(moved));
   see_program(step, "replay.jpg", [](const Picture& seen) { return brightness(seen.average({})) > 30; });
   in_console("localStorage.removeItem('zuno.rpTbar')");
