@@ -15,7 +15,7 @@ float peak_of(const std::vector<int16_t>& samples) {
 
 }  // namespace
 
-void AudioInput::set(InputMix mix, const EffectSettings& effects) {
+void AudioInput::set(InputMix mix, const EffectChainSettings& effects) {
   *settings_.lock() = effects;
   *mix_.lock() = std::move(mix);
 }

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "audio/audio_effects.h"
+#include "audio/effect_chain.h"
 #include "audio/sound_timeline.h"
 #include "base/guarded.h"
 
@@ -38,7 +38,7 @@ class AudioInput {
  public:
   using Clock = SoundTimeline::Clock;
 
-  void set(InputMix mix, const EffectSettings& effects);
+  void set(InputMix mix, const EffectChainSettings& effects);
   InputMix mix() { return mix_.copy(); }
 
   // A piece that belongs there, interleaved left and right; changed by the effects.
@@ -59,8 +59,8 @@ class AudioInput {
   };
 
   Guarded<InputMix> mix_;
-  Guarded<EffectSettings> settings_;
-  AudioEffects effects_;  // only of the thread that adds
+  Guarded<EffectChainSettings> settings_;
+  EffectChain effects_;  // only of the thread that adds
   SoundTimeline timeline_{3 * 48'000};  // the longest delay and a second
   Guarded<Meter> meter_;
   std::atomic<float> reduction_db_{0};

@@ -9,6 +9,8 @@
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "engine/services.h"
+#include "state/exit_steps.h"
+#include "state/saved_settings.h"
 
 namespace zuno {
 
@@ -66,13 +68,95 @@ bool AudioMixer::is_on_speakers(const InputMix& mix) {
 
 void AudioMixer::apply() {
   std::lock_guard held(applying_);
+  apply_plugins();
   const AppSettings settings = shared_->settings.copy();
   set_page_volume(static_cast<float>(settings.audio_master) / 100, settings.audio_master_mute);
   set_slides_volume(static_cast<float>(settings.audio_ppt) / 100, settings.audio_ppt_mute);
   *ducking_.lock() = settings.audio_duck;
-  *master_.lock() = {effect_settings(settings.audio_master_fx), settings.audio_master_delay_ms};
+  *master_.lock() = {{effect_settings(settings.audio_master_fx), plugins(master_owner)}, settings.audio_master_delay_ms};
   apply_inputs(settings);
   apply_outputs(settings);
+}
+
+std::shared_ptr<PluginChain> AudioMixer::plugins(const std::string& owner) {
+  const auto all = plugins_.lock();
+  const auto found = all->find(owner);
+  return found == all->end() ? nullptr : found->second;
+}
+
+// Plug-ins belong to the strip, whatever device it listens to.
+void AudioMixer::apply_plugins() {
+  struct Owner {
+    std::string id, name;
+    std::vector<PluginSlot> slots;
+  };
+  const std::map<std::string, std::shared_ptr<PluginChain>> before = plugins_.copy();
+  std::vector<Owner> owners;
+  {
+    const auto settings = shared_->settings.lock();
+    const auto add = [&](const std::string& id, const std::string& name, std::vector<VstSlot>& slots) {
+      if (slots.empty()) return;
+      const auto known = before.find(id);
+      owners.push_back({id, name, plugin_states_.take_in(slots, known == before.end() ? std::vector<PluginSlot>() : known->second->slots())});
+    };
+    for (AudioInputCfg& input : settings->audio_inputs) add(input.id, input.name, input.fx.vst);
+    add(master_owner, "Master", settings->audio_master_fx.vst);
+  }
+  std::map<std::string, std::shared_ptr<PluginChain>> now;
+  std::set<uint64_t> used;
+  for (const Owner& owner : owners) {
+    std::shared_ptr<PluginChain>& chain = now[owner.id];
+    if (const auto known = before.find(owner.id); known != before.end()) {
+      chain = known->second;
+    } else {
+      chain = std::make_shared<PluginChain>([weak = weak_from_this(), id = owner.id] {
+        if (const auto mixer = weak.lock()) mixer->keep_plugin_settings(id);
+      });
+    }
+    chain->set(owner.name, owner.slots);
+    for (const PluginSlot& slot : owner.slots) used.insert(slot.id);
+  }
+  for (const auto& [id, chain] : before) {
+    if (!now.contains(id)) chain->set("", {});
+  }
+  plugin_states_.forget_but(used);
+  *plugins_.lock() = std::move(now);
+}
+
+void AudioMixer::keep_plugin_settings(const std::string& owner) {
+  const auto chain = plugins(owner);
+  if (!chain) return;
+  const std::vector<PluginSlot> newest = chain->slots();
+  for (const PluginSlot& slot : newest) plugin_states_.keep(slot);
+  {
+    const auto settings = shared_->settings.lock();
+    const auto name_in = [&](std::vector<VstSlot>& slots) {
+      for (VstSlot& slot : slots) {
+        const auto same = std::ranges::find(newest, marked_plugin(slot), &PluginSlot::id);
+        if (same != newest.end()) slot.name = same->name;
+      }
+    };
+    if (owner == master_owner) name_in(settings->audio_master_fx.vst);
+    for (AudioInputCfg& input : settings->audio_inputs) {
+      if (input.id == owner) name_in(input.fx.vst);
+    }
+  }
+  shared_->save_settings();
+}
+
+void AudioMixer::complete(AppSettings& saved) {
+  plugin_states_.put_back(saved.audio_master_fx.vst);
+  for (AudioInputCfg& input : saved.audio_inputs) plugin_states_.put_back(input.fx.vst);
+}
+
+void AudioMixer::read_plugin_settings(std::chrono::milliseconds limit) {
+  std::vector<std::thread> readers;
+  for (const auto& [owner, chain] : plugins_.copy()) {
+    if (auto reader = start_thread("zuno-vst-read", [chain, limit] { chain->read_settings(limit); })) {
+      readers.push_back(std::move(*reader));
+    }
+  }
+  for (std::thread& reader : readers) reader.join();
 }
 
 // An input whose device stays goes on without a gap, whatever else changes.
@@ -86,7 +170,7 @@ void AudioMixer::apply_inputs(const AppSettings& settings) {
       return one.input->mix().id == config.id && one.capture.device_id() == config.device_id;
     });
     const AudioInputPtr input = found == old.end() ? std::make_shared<AudioInput>() : found->input;
-    input->set(std::move(mix), effect_settings(config.fx));
+    input->set(std::move(mix), {effect_settings(config.fx), plugins(config.id)});
     now.push_back(found == old.end() ? RunningInput{input, InputCapture(input, config.device_id)} : *found);
     heard.push_back(input);
   }
@@ -202,7 +286,9 @@ void add_audio_services(App& app, EngineServices& services) {
 
 void set_up_audio(App& app) {
   app.audio = std::make_shared<AudioMixer>(app.shared);
+  complete_saved_settings([mixer = app.audio](AppSettings& saved) { mixer->complete(saved); });
   app.audio->apply();
+  at_exit(ExitStage::Rest, "zuno-vst-exit", 3s, [&app] { app.audio->read_plugin_settings(2s); });
   app.cast->set_audio_source([mixer = app.audio](AudioCaptureMode mode) { return mixer->open_source(mode); });
 }
 

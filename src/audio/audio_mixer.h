@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <map>
 #include <mutex>
 #include <optional>
 
@@ -16,6 +17,8 @@
 namespace zuno {
 
 struct EngineServices;  // engine/services.h
+
+inline const std::string master_owner = "master";  // of plug-ins; an input's owner is its id
 
 // One input of the mixer as it sounds now.
 struct InputReading {
@@ -34,6 +37,14 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   // Does what the settings say now; after every change of them (audio/change_mixer.h). Calls from several threads come
   // one after the other, each with the newest settings, and wait for no device.
   void apply();
+  // The plug-ins of an input, by its id, or of the "master"; null when it has none.
+  std::shared_ptr<PluginChain> plugins(const std::string& owner);
+  // Has the settings of all plug-ins as they are now; for the program's end.
+  void read_plugin_settings(std::chrono::milliseconds limit);
+  // Puts the settings of the plug-ins into a copy of the settings that is written to a file.
+  void complete(AppSettings& saved);
+  // Runs sound through the Master's effects, plug-ins and delay, beside what is recorded.
+  void process_master(std::vector<int16_t>& block) { trial_output_.lock()->process(block, master_.copy()); }
   // The cues on the Programs of all screens: inputs that follow one are heard with it.
   void set_on_program(std::vector<Uuid> cues);
   std::vector<Uuid> on_program() { return on_program_.copy(); }
@@ -71,6 +82,8 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
     std::string headphones;
   };
 
+  void apply_plugins();
+  void keep_plugin_settings(const std::string& owner);
   void apply_inputs(const AppSettings& settings);
   void apply_outputs(const AppSettings& settings);
   void run_meter();
@@ -91,6 +104,9 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   Guarded<DuckSettings> ducking_;
   Guarded<MasterSettings> master_;
   Guarded<Devices> devices_;
+  Guarded<std::map<std::string, std::shared_ptr<PluginChain>>> plugins_;  // by owner
+  PluginStates plugin_states_;
+  Guarded<MasterOutput> trial_output_;
   LoudnessMeter loudness_;
   ProgramMeter program_meter_{SoundTap::Pages}, slides_meter_{SoundTap::Slides};
   std::atomic<float> ducked_{1}, master_reduction_db_{0};

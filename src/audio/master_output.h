@@ -2,16 +2,16 @@
 
 #include <vector>
 
-#include "audio/audio_effects.h"
+#include "audio/effect_chain.h"
 
 namespace zuno {
 
 struct MasterSettings {
-  EffectSettings effects;
+  EffectChainSettings effects;
   uint32_t delay_ms = 0;  // 2000 at most
 };
 
-// What the finished master goes through before it is recorded and sent: its own effects, then its delay. The meters
+// What the finished master goes through before it is recorded and sent: its own effects, the plug-ins, then its delay. The meters
 // that move while nothing is recorded show the sound before this. One for each reader.
 class MasterOutput {
  public:
@@ -21,7 +21,7 @@ class MasterOutput {
   float reduction_db() const { return effects_.reduction_db(); }
 
  private:
-  AudioEffects effects_;
+  EffectChain effects_;
   std::vector<int16_t> waiting_;  // a ring
   size_t next_ = 0;
 };

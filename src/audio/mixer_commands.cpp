@@ -23,9 +23,22 @@ Json loudness_json(const LoudnessReadout& loudness) {
                       {"lra", loudness.range},   {"peak", loudness.peak},    {"active", loudness.active}};
 }
 
-Json input_json(const AppSettings& settings, const AudioInputCfg& input, const std::vector<Uuid>& on_program,
+// With an "error" at each plug-in that is left off.
+Json effects_json(AudioMixer& mixer, const std::string& owner, const AudioFx& effects) {
+  Json shown = record_to_json(effects);
+  const auto plugins = mixer.plugins(owner);
+  for (size_t i = 0; plugins && i < effects.vst.size(); ++i) {
+    std::string error = plugins->error(marked_plugin(effects.vst[i]));
+    if (!error.empty()) (*shown["vst"].as_array())[i]["error"] = std::move(error);
+  }
+  return shown;
+}
+
+Json input_json(AudioMixer& mixer, const AppSettings& settings, AudioInputCfg input, const std::vector<Uuid>& on_program,
                 const std::vector<InputReading>& readings) {
+  Json effects = effects_json(mixer, input.id, std::exchange(input.fx, {}));
   Json::Object shown = *record_to_json(input).as_object();
+  shown["fx"] = std::move(effects);
   shown["follow"] = input.follow ? Json(input.follow->text()) : Json();
   shown["heldOff"] = is_held_off(settings, input, on_program);
   const auto found = std::ranges::find(readings, input.id, &InputReading::id);
@@ -218,7 +231,7 @@ Json mixer_state(App& app) {
 
   Json::Array inputs;
   for (const AudioInputCfg& input : settings.audio_inputs) {
-    inputs.push_back(input_json(settings, input, on_program, readings));
+    inputs.push_back(input_json(mixer, settings, input, on_program, readings));
   }
   return Json::Object{
       {"inputs", std::move(inputs)},
@@ -229,7 +242,7 @@ Json mixer_state(App& app) {
       {"busBDevice", settings.audio_bus_b},
       {"busMore", settings.audio_bus_more},
       {"masterPhones", settings.audio_master_phones},
-      {"masterFx", record_to_json(settings.audio_master_fx)},
+      {"masterFx", effects_json(mixer, master_owner, settings.audio_master_fx)},
       {"phones", settings.audio_phones},
       {"masterReduction", mixer.master_reduction_db()},
       {"master", settings.audio_master},

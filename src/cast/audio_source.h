@@ -23,8 +23,9 @@ struct AudioBlock {
 };
 
 // The sound of one run of the cast engine. The engine's audio thread is its only user: it asks for the next
-// stretch every 10 ms, 256 to 9600 frames at a time, each right after the one before. read() never waits, for a
-// device, a thread or a lock held long: what has not arrived yet is silence, what is more than wanted is cut.
+// stretch every 10 ms, 256 to 9600 frames at a time, each right after the one before. read() waits for
+// no device, no thread and no lock held long, but up to 20 ms for the Master's plug-ins: what has not arrived yet is
+// silence, what is more than wanted is cut.
 class AudioSource {
  public:
   virtual ~AudioSource() = default;

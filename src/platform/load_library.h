@@ -17,6 +17,7 @@ class LoadedLibrary {
     return reinterpret_cast<Signature*>(find(name));
   }
   const std::string& name() const { return name_; }  // the candidate that was taken
+  void* handle() const { return handle_; }           // the system's, for libraries that ask for their own
 
  private:
   friend Result<LoadedLibrary> load_library(const std::vector<std::string>& candidates);

@@ -50,10 +50,14 @@ class Companion {
 
   // False when it has ended. Any thread.
   bool send(std::string line);
+  // Ends it at once, however stuck it is. Any thread; never waits.
+  void kill();
 
  private:
-  explicit Companion(std::shared_ptr<const FileDescriptor> socket) : socket_(std::move(socket)) {}
+  Companion(std::shared_ptr<const FileDescriptor> socket, FileDescriptor process)
+      : socket_(std::move(socket)), process_(std::move(process)) {}
   std::shared_ptr<const FileDescriptor> socket_;
+  const FileDescriptor process_;
 };
 
 // Calls `end` on a thread of its own when the session ends, the terminal asks (Ctrl+C) or someone kills the program

@@ -2,6 +2,7 @@
 
 #include "audio/audio_mixer.h"
 #include "audio/mixer_commands.h"
+#include "audio/plugin_commands.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -76,6 +77,7 @@ void add_commands(App& app) {
   add_cast_commands(app);
   add_send_commands(app);
   add_mixer_commands(app);
+  add_plugin_commands(app);
   add_operator_commands(app);
   add_watchdog_commands(app);
   add_operator_functions(app);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 
 #include "base/thread.h"
@@ -18,15 +18,18 @@ constexpr std::chrono::seconds pause_after_failure{5};
 
 class SaveQueue {
  public:
-  void add(std::string_view file, std::function<bool()> write) {
+  void add(std::string_view file, std::function<bool()> write, std::chrono::milliseconds pause) {
     {
       std::lock_guard guard(lock_);
+      const auto last = written_.find(file);
+      const auto due = last == written_.end() ? Clock::time_point() : last->second + pause;
       auto same = std::ranges::find(waiting_, file, &Save::file);
       if (same != waiting_.end()) {
         same->write = std::move(write);
-        same->failed = {};
+        same->due = due;
+        same->failed = false;
       } else {
-        waiting_.push_back({std::string(file), std::move(write), ++asked_, {}});
+        waiting_.push_back({std::string(file), std::move(write), ++asked_, due});
       }
       if (!running_) running_ = start_detached("zuno-saver", [this] { work(); });
       if (running_) {
@@ -40,7 +43,10 @@ class SaveQueue {
   bool wait(std::chrono::milliseconds limit) {
     std::unique_lock guard(lock_);
     const uint64_t last = asked_;
-    for (Save& save : waiting_) save.failed = {};  // another chance, now
+    for (Save& save : waiting_) {  // another chance, now
+      save.due = {};
+      save.failed = false;
+    }
     changed_.notify_all();
     const auto is_asked = [&](const Save& save) { return save.number <= last; };
     const bool tried = changed_.wait_for(guard, limit, [&] {
@@ -66,8 +72,9 @@ class SaveQueue {
     std::string file;
     std::function<bool()> write;
     uint64_t number;
-    std::optional<Clock::time_point> failed;  // it waits for its next try since then
-    bool is_due() const { return !failed || Clock::now() >= *failed + pause_after_failure; }
+    Clock::time_point due;
+    bool failed = false;  // the last try
+    bool is_due() const { return Clock::now() >= due; }
   };
 
   void work() {
@@ -77,7 +84,7 @@ class SaveQueue {
         if (waiting_.empty()) {
           changed_.wait(guard);
         } else if (std::ranges::none_of(waiting_, &Save::is_due)) {
-          changed_.wait_for(guard, std::chrono::seconds(1));
+          changed_.wait_until(guard, std::ranges::min_element(waiting_, {}, &Save::due)->due);
         }
       }
       write_what_is_due();
@@ -93,6 +100,7 @@ class SaveQueue {
       Save save = std::move(*next);
       waiting_.erase(next);
       writing_ = save.number;
+      written_.insert_or_assign(save.file, Clock::now());
       guard.unlock();
       bool written = false;
       guarded(save.file, [&] { written = save.write(); });
@@ -100,7 +108,8 @@ class SaveQueue {
       guard.lock();
       // Unless it has been asked for again meanwhile.
       if (!written && std::ranges::find(waiting_, save.file, &Save::file) == waiting_.end()) {
-        save.failed = Clock::now();
+        save.due = Clock::now() + pause_after_failure;
+        save.failed = true;
         waiting_.push_back(std::move(save));
       }
       writing_ = 0;
@@ -112,6 +121,7 @@ class SaveQueue {
   std::mutex lock_;
   std::condition_variable changed_;
   std::deque<Save> waiting_;
+  std::map<std::string, Clock::time_point, std::less<>> written_;  // when each file was last
   uint64_t asked_ = 0;
   uint64_t writing_ = 0;  // the number of the save at work
   bool running_ = false;
@@ -125,7 +135,9 @@ SaveQueue& queue() {
 
 }  // namespace
 
-void save_in_background(std::string_view file, std::function<bool()> write) { queue().add(file, std::move(write)); }
+void save_in_background(std::string_view file, std::function<bool()> write, std::chrono::milliseconds pause) {
+  queue().add(file, std::move(write), pause);
+}
 bool wait_until_saved(std::chrono::milliseconds limit) { return queue().wait(limit); }
 void finish_saving() { queue().finish(); }
 

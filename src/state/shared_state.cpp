@@ -11,6 +11,7 @@
 #include "state/data_dir.h"
 #include "state/events.h"
 #include "state/save_queue.h"
+#include "state/saved_settings.h"
 #include "state/show_files.h"
 
 namespace zuno {
@@ -34,15 +35,22 @@ bool SharedState::replace_cue(CuePtr cue) {
   return true;
 }
 
+static std::function<void(AppSettings&)>& completion() {
+  static std::function<void(AppSettings&)> put_in = [](AppSettings&) {};
+  return put_in;
+}
+void complete_saved_settings(std::function<void(AppSettings&)> put_in) { completion() = std::move(put_in); }
+
 void SharedState::save_settings() {
   save_in_background("settings.json", [this, told = false]() mutable {
-    const AppSettings copy = settings.copy();
+    AppSettings copy = settings.copy();
+    completion()(copy);
     auto saved = write_settings_file(copy, data_dir() / "settings.json");
     if (!saved && !std::exchange(told, true)) {
       log_error("zuno::state", "{}", trf("Saving settings failed: {}", "Lưu cài đặt lỗi: {}", saved.error().full()));
     }
     return saved.has_value();
-  });
+  }, std::chrono::seconds(1));
 }
 
 void SharedState::autosave_and_emit_show() {

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <numbers>
 #include <set>
 #include <thread>
@@ -154,6 +155,113 @@ void measure_cost(App& app, int seconds) {
   std::printf("state of 16 inputs: %.2f ms, 99 of 100 within %.2f\n", took[took.size() / 2], took[took.size() * 99 / 100]);
 }
 
+// --- Plug-ins: the test's own, which only multiplies
+
+const std::string gain = std::filesystem::path(program_path()).parent_path() / "Gain.vst3";
+
+VstSlot plugin(const std::string& path = gain) { return {.path = path}; }
+
+bool has_loaded(AudioMixer& mixer, const std::string& owner, size_t count) {
+  return comes_true([&] {
+    const auto chain = mixer.plugins(owner);
+    return (chain ? chain->loaded().size() : 0) == count;
+  });
+}
+
+void print_spread(const char* what, std::vector<double> took) {
+  std::ranges::sort(took);
+  std::printf("%s: %.3f ms, 99 of 100 within %.3f, worst %.3f\n", what, took[took.size() / 2], took[took.size() * 99 / 100],
+              took.back());
+}
+
+void measure_plugin_blocks(App& app) {
+  app.shared->settings.lock()->audio_master_fx.vst = {plugin(), plugin(), plugin()};
+  app.audio->apply();
+  has_loaded(*app.audio, master_owner, 3);
+  const auto chain = app.audio->plugins(master_owner);
+  std::vector<double> took;
+  std::vector<int16_t> block(960, 10'000);
+  for (int i = 0; i < 1'000; ++i) {
+    const auto start = Clock::now();
+    chain->process(block.data(), 480);
+    took.push_back(milliseconds(Clock::now() - start));
+    std::this_thread::sleep_until(start + 10ms);
+  }
+  print_spread("10 ms of sound through three plug-ins", took);
+}
+
+// Each load is a plug-in more for a moment; a tone is heard through it all.
+void measure_plugin_loads(App& app) {
+  const auto source = app.audio->open_source(AudioCaptureMode::App);
+  std::atomic<bool> reads{true};
+  std::vector<int16_t> heard;
+  std::thread reader([&] {
+    AudioBlock block;
+    for (auto next = Clock::now(); reads;) {
+      std::this_thread::sleep_until(next += 10ms);
+      source->read(480, false, block);
+      for (size_t s = 0; s < block.master.size(); s += 2) heard.push_back(block.master[s]);
+    }
+  });
+  const auto set = [&](std::vector<VstSlot> slots) {
+    const size_t count = slots.size();
+    app.shared->settings.lock()->audio_master_fx.vst = std::move(slots);
+    app.audio->apply();
+    has_loaded(*app.audio, master_owner, count);
+    return app.shared->settings.lock()->audio_master_fx.vst;  // with the marks of its plug-ins
+  };
+  std::this_thread::sleep_for(1s);
+  set({});
+  const std::vector<VstSlot> one = set({plugin()});
+  heard.reserve(48'000 * 600);
+  const auto memory = [&] { return double(mallinfo2().uordblks) / 1'000; };
+  double before = 0;
+  for (int i = 0; i < 1'000; ++i) {
+    if (i == 50) before = memory();
+    std::vector<VstSlot> two = set({one[0], plugin()});
+    std::swap(two[0], two[1]);
+    set(two);
+    set(one);
+  }
+  std::printf("1000 plug-ins loaded, moved and removed: %+.1f kB of memory\n", memory() - before);
+  reads = false;
+  reader.join();
+  std::printf("%zu disturbed moments in %.0f s of tone\n", disturbed({heard.begin() + 48'000, heard.end()}), double(heard.size()) / 48'000);
+}
+
+void measure_plugin_cost(App& app, const std::string& folder, int seconds) {
+  const std::string heavy = folder + "/heavy.vst3";
+  std::filesystem::copy_file(gain, heavy);
+  const auto cost = [&](bool with) {
+    {
+      auto settings = app.shared->settings.lock();
+      settings->audio_master_fx.vst.clear();
+      settings->audio_inputs.clear();
+      for (int i = 0; i < 8; ++i) settings->audio_inputs.push_back({.id = std::to_string(i), .device_id = "mic"});
+      for (AudioInputCfg& input : settings->audio_inputs) {
+        if (with) input.fx.vst = {plugin(heavy)};
+      }
+    }
+    app.audio->apply();
+    for (int i = 0; i < 8; ++i) has_loaded(*app.audio, std::to_string(i), with);
+    std::this_thread::sleep_for(2s);
+    const double before = processor_seconds();
+    std::this_thread::sleep_for(std::chrono::seconds(seconds));
+    return (processor_seconds() - before) * 100 / seconds;
+  };
+  const double without = cost(false);
+  std::printf("8 inputs: %.1f %% of a core, with a plug-in each %.1f\n", without, cost(true));
+  app.audio->read_plugin_settings(20s);  // a megabyte each
+  std::vector<double> took;
+  for (int i = 0; i < 300; ++i) {
+    const auto start = Clock::now();
+    const std::string answer = mixer_state(app).dump();
+    took.push_back(milliseconds(Clock::now() - start));
+    std::this_thread::sleep_for(10ms);
+  }
+  print_spread("state of 8 inputs whose plug-ins have 1 MB of settings each", took);
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -181,6 +289,11 @@ int main(int count, char** words) {
   app.shared->settings.lock()->audio_bus_a = "hall";
   app.audio->apply();
   measure_way_to_bus();
+  app.shared->settings.lock()->audio_inputs[0].fx.vst = {plugin()};
+  app.audio->apply();
+  has_loaded(*app.audio, "1", 1);
+  std::printf("with a plug-in, ");
+  measure_way_to_bus();
   {
     double phase = 0;
     const auto speaker = play_on_output("speaker", "room", 0, [&](int16_t* samples, size_t frames) {
@@ -192,6 +305,9 @@ int main(int count, char** words) {
     app.audio->apply();
     std::this_thread::sleep_for(2s);
     measure_fader(*app.audio, *app.shared);
+    measure_plugin_blocks(app);
+    measure_plugin_loads(app);
+    measure_plugin_cost(app, folder.path(), seconds);
     measure_cost(app, seconds);
   }
   stop_page_sound();

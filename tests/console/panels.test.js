@@ -67,6 +67,37 @@
       overlay(null);
       await until('no strip', () => !strip());
     },
+    async 'plug-ins come and go in the dialog of a microphone, and Cancel brings them back as they were'() {
+      const eq = { path: '/vst/EQ.vst3', name: 'EQ', state: '#1', bypass: false }, sent = [];
+      const input = { id: 'mic', name: 'Host', deviceId: 'mic', volume: 100, busesMore: '', fx: { vst: [eq] } };
+      commands.mixer_get = () => ({
+        master: 100, ppt: 100, inputs: [input], busMore: [], duck: {}, lufs: { m: null, s: null, i: null, peak: null },
+      });
+      commands.audio_input_fx = ({ fx }) => {
+        sent.push(structuredClone(fx.vst));
+        input.fx = { vst: fx.vst.map((slot, i) => ({ ...slot, state: slot.state.split(':')[0] || '#' + (i + 1) })) };
+        if (fx.vst[1]) input.fx.vst[1].error = 'cannot load';
+        return commands.mixer_get();
+      };
+      commands.audio_devices = () => [{ id: 'mic', name: 'Microphone' }];
+      commands.vst_installed = () => [{ name: 'Reverb', path: '/vst/Reverb.vst3' }];
+      commands.vst_states = () => [{ id: 1, name: 'EQ', state: 'QUJD' }];
+      const closed = openAudioInput(structuredClone(input)), rows = () => $('aiPlugins').querySelectorAll('li');
+      const add = $('aiPlugins').querySelector('select');
+      await until('the installed ones', () => [...add.options].some(option => option.text === 'Reverb'));
+      add.value = '/vst/Reverb.vst3';
+      add.dispatchEvent(new Event('change'));
+      await until('the reason', () => rows()[1]?.textContent.includes('cannot load'));
+      rows()[0].querySelector('input').click();
+      await until('it is off', () => sent.at(-1)[0].bypass);
+      rows()[0].querySelector('button:last-child').click();
+      await until('it is gone', () => sent.at(-1).length === 1);
+      same(sent.at(-1)[0].state, '#2');
+      $('dlgAudioIn').close('cancel');
+      await closed;
+      same(sent.at(-1), [{ ...eq, state: '#1:QUJD' }]);
+      for (const name of ['audio_devices', 'audio_input_fx', 'vst_installed', 'vst_states']) delete commands[name];
+    },
     async 'the question before an input is removed says what is lost, and what stays on air'() {
       const title = standIn.makeCue('Canva', 'Name', '', { title: { template: 'lower3', title: 'A' }, pageVersion: 1 });
       overlay(title);

@@ -5,6 +5,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
+import {fileURLToPath} from 'node:url';
 import {startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
@@ -54,6 +55,8 @@ function level(file, track, tone, second = 1) {
   const measure = ['-hide_banner', '-ss', `${second}`, '-t', '1', '-i', file, '-map', `0:a:${track}`, '-af', filter, '-f', 'null', '-'];
   return parseFloat(spawnSync('ffmpeg', measure, {encoding: 'utf8'}).stderr.match(/mean_volume: (\S+)/)[1]);
 }
+const duration = (file) =>
+  Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', file], {encoding: 'utf8'}));
 // A machine with too much to do loses some of the sound.
 const near = (measured, expected) => assert.ok(Math.abs(measured - expected) < 3, `${measured} dB, expected ${expected}`);
 
@@ -63,7 +66,7 @@ before(async () => {
   fs.writeFileSync(inFolder('data/autosave.zushow'),
                    JSON.stringify({version: 2, name: 'Gala', cues: [], outputs: [{name: 'Stage', monitor: 'stage'}]}));
   fs.writeFileSync(inFolder('data/settings.json'), JSON.stringify({audioMasterMute: true}));
-  const tone = (hertz) => ['-f', 'lavfi', '-i', `aevalsrc='0.1*sin(2*PI*${hertz}*t)|0.1*sin(2*PI*${hertz}*t)':s=48000`, '-t', '170'];
+  const tone = (hertz) => ['-f', 'lavfi', '-i', `aevalsrc='0.1*sin(2*PI*${hertz}*t)|0.1*sin(2*PI*${hertz}*t)':s=48000`, '-t', '400'];
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=gray:s=320x180:r=30', ...tone(video), '-c:v', 'libx264',
                           '-preset', 'ultrafast', inFolder('music.mp4')]);
   execFileSync('ffmpeg', ['-v', 'error', ...tone(speech), inFolder('voice.wav')]);
@@ -143,6 +146,37 @@ test('a microphone that is unplugged while recording is heard again when it is b
   assert.ok(level(file, 0, speech, back - 1.5) < -60);
   near(level(file, 0, speech, back + 2), -29);
   assert.equal(zuno.log().filter((line) => line.includes('audio input mic: ')).length, 2);  // lost, and back
+});
+
+test('a plug-in is heard in a recording, and the voice goes on while its program crashes and hangs', async () => {
+  // Half the gain, as the plug-in stores it: eight bytes for its sound, eight for its window.
+  const bytes = Buffer.alloc(24);
+  bytes[0] = bytes[12] = 8;
+  for (const place of [4, 16]) bytes.writeDoubleLE(0.5, place);
+  const gain = fileURLToPath(new URL('../../build/release/tests/Gain.vst3', import.meta.url));
+  const vst = [{path: gain, name: '', state: bytes.toString('base64'), bypass: false}];
+  await setInput({volume: 100});
+  await call('audio_input_fx', {id: microphone, fx: {...(await input()).fx, vst}, follow: null, save: true});
+  const processes = () => spawnSync('pgrep', ['-P', `${zuno.child.pid}`, 'zuno-plugins'], {encoding: 'utf8'}).stdout.trim();
+  const half = async () => Math.abs((await input()).peak - 0.05) < 0.01;
+  await until(half, 'half the voice is heard');
+  await startRecording('plugins');
+  await recordUntil(2);
+  for (const signal of ['SIGKILL', 'SIGSTOP']) {
+    const before = processes(), at = await recorded();
+    process.kill(Number(before), signal);
+    await until(() => processes() && processes() !== before, 'the plug-ins start again', 10000);
+    await until(half, 'half the voice is heard again', 10000);
+    await recordUntil(at + 5);
+  }
+  await call('cast_record', {on: false});
+  const file = inFolder('recordings/plugins.mp4');
+  near(level(file, 1, speech, 0.7), -29);
+  near(level(file, 1, speech, await duration(file) - 1.5), -29);
+  const holes = spawnSync('ffmpeg', ['-hide_banner', '-ss', '0.5', '-i', file, '-map', '0:a:1', '-af', 'silencedetect=n=-50dB:d=0.005',
+                                     '-f', 'null', '-'], {encoding: 'utf8'}).stderr.match(/silence_duration: \S+/g) ?? [];
+  assert.deepEqual(holes, []);
+  assert.equal(zuno.log().filter((line) => line.includes('The plug-ins of Host')).length, 2);
 });
 
 test('a fader stays in the hand during a take', async () => {

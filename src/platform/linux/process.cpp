@@ -91,9 +91,11 @@ void hear_lines(int socket, const Companion::Hear& hear) {
     const ssize_t count = read(socket, buffer, sizeof buffer);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) return hear(std::nullopt);
+    size_t searched = received.size();  // a line may be megabytes long
     received.append(buffer, size_t(count));
-    for (size_t end; (end = received.find('\n')) != std::string::npos; received.erase(0, end + 1)) {
+    for (size_t end; (end = received.find('\n', searched)) != std::string::npos; searched = 0) {
       hear(received.substr(0, end));
+      received.erase(0, end + 1);
     }
   }
 }
@@ -105,12 +107,14 @@ Result<std::unique_ptr<Companion>> Companion::start(const std::string& path, con
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return std::unexpected(system_error(errno));
   auto ours = std::make_shared<const FileDescriptor>(ends[0]);
   const FileDescriptor theirs(ends[1]);
-  TRY(spawn(path, arguments, environ, theirs.get(), files));
+  FileDescriptor process(int(syscall(SYS_pidfd_open, TRY(spawn(path, arguments, environ, theirs.get(), files)), 0)));
   start_detached("zuno-companion", [ours, hear = std::move(hear)] { hear_lines(ours->get(), hear); });
-  return std::unique_ptr<Companion>(new Companion(std::move(ours)));
+  return std::unique_ptr<Companion>(new Companion(std::move(ours), std::move(process)));
 }
 
 Companion::~Companion() { shutdown(socket_->get(), SHUT_RDWR); }
+
+void Companion::kill() { syscall(SYS_pidfd_send_signal, process_.get(), SIGKILL, nullptr, 0); }
 
 bool Companion::send(std::string line) {
   line += '\n';

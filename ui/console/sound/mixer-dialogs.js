@@ -4,6 +4,7 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { $, clampInt, el, fillSelect, inputChoices, S, setDisabled, setHidden } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { mixer, mixState } from './mixer-state.js';
+import { pluginSettings, showPlugins } from './plugins.js';
 import { openEffects, resetEffects, showEffects, soundEffects } from './sound-effects.js';
 
 // While a slider moves, what is tried out is heard at once; only the newest of many values goes.
@@ -44,6 +45,7 @@ export async function openAudioInput(input) {
   const fx = soundEffects(input?.fx), before = structuredClone(fx);
   const apply = (values, follow, save) => mixer('audio_input_fx', { id: input.id, fx: values, follow, save });
   const changed = tryOut(save => apply(fx, $('aiFollow').value || null, save));
+  const plugins = input && pluginSettings(input.id, before);
   if (input) fillEffects(input, fx, changed);
   const closed = openDialog('dlgAudioIn');
 
@@ -64,8 +66,12 @@ export async function openAudioInput(input) {
   await changed.end();
   if (answer === 'remove') return mixer('audio_input_remove', { id: input.id });
   // Another save may have written the trial meanwhile, so the old sound is saved again.
-  if (answer !== 'ok') return apply(before, input.follow, true);
+  if (answer !== 'ok') {
+    await apply(before, input.follow, true);
+    return await plugins.putBack() && apply(before, input.follow, true);
+  }
   await apply(fx, follow, true);
+  if (fx.vst.length) await plugins.keep();
   await mixer('audio_input_set', { id: input.id, name, deviceId, ...values });
 }
 
@@ -101,6 +107,7 @@ function fillEffects(input, fx, changed) {
   fillSelect($('aiFollow'), [['', t('fx.follow.none')], ...cues, ...(follows ? [[input.follow, t('fx.follow.gone')]] : [])],
     input.follow ?? '');
   $('aiFollow').onchange = changed;
+  showPlugins($('aiPlugins'), fx, input.id, changed);
   showEffects($('aiFx'), fx, changed);
   $('aiReset').onclick = () => {
     resetEffects(fx);
@@ -158,13 +165,18 @@ export async function openMasterFx() {
   );
   if (busMore.some(Boolean)) $('fxMaster').querySelector('details').open = true;
 
+  const plugins = pluginSettings('master', before.fx);
   const apply = (values, headphones, save) => mixer('mixer_master_fx', { fx: values, phones: headphones, save });
   const changed = tryOut(save => apply(fx, phones.value(), save));
   for (const select of phones.node.querySelectorAll('select')) select.addEventListener('change', changed);
   const answer = await openEffects({ title: t('fx.master'), note: t('fx.master.note'), fx, changed, master: true });
   await changed.end();
-  if (answer !== 'ok') return apply(before.fx, before.phones, true);
+  if (answer !== 'ok') {
+    await apply(before.fx, before.phones, true);
+    return await plugins.putBack() && apply(before.fx, before.phones, true);
+  }
   await apply(fx, phones.value(), true);
+  if (fx.vst.length) await plugins.keep();
   await mixer('mixer_buses', {
     busA: a.value(),
     busB: b.value(),
@@ -226,6 +238,7 @@ addDialog('dlgAudioIn', {
       <label class="field"><span data-i18n="fx.follow"></span><select id="aiFollow"></select></label>
       <div id="aiFx" class="sliders sound"></div>
       <button type="button" id="aiReset" data-i18n="fx.reset"></button>
+      <div id="aiPlugins" class="plugins"></div>
     </fieldset>
     <p class="note" data-i18n="ai.note"></p>
   </div>
@@ -268,10 +281,12 @@ addTexts({
   'fx.follow.gone': ['(not in this show: silent)', '(không có trong show này: im lặng)'],
   'fx.master': ['Master', 'Master'],
   'fx.master.note': [
-    'The effects and the delay are heard in recordings, streams and NDI. The Master headphones and the buses play the ' +
-      'audio inputs, not the sound of videos and web pages, which the speakers play.',
-    'Hiệu ứng và độ trễ có trong bản ghi, luồng phát và NDI. Tai nghe Master và các bus phát các input âm thanh, không ' +
-      'phát tiếng của video và trang web (phát ra loa).',
+    'The effects, the plugins and the delay are heard in recordings, streams and NDI. While none of these runs, the ' +
+      'plugins get no sound and their meters stand still. The Master headphones and the buses play the audio inputs, ' +
+      'not the sound of videos and web pages, which the speakers play.',
+    'Hiệu ứng, plugin và độ trễ có trong bản ghi, luồng phát và NDI. Khi chưa ghi hay phát, plugin không nhận tiếng và ' +
+      'đồng hồ của chúng đứng yên. Tai nghe Master và các bus phát các input âm thanh, không phát tiếng của video và ' +
+      'trang web (phát ra loa).',
   ],
   'fx.phones': ['Solo headphones', 'Tai nghe solo'],
   'fx.phones.none': ['(no headphones)', '(không có tai nghe)'],

@@ -4,6 +4,7 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { $, el, fillSelect, setHidden } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { sliderRow } from '../common/sliders.js';
+import { showPlugins } from './plugins.js';
 
 let DEFAULTS = {
   gainDb: 0, eqLow: 0, eqMid: 0, eqHigh: 0, gate: false, gateDb: -45, comp: false, compDb: -18, compRatio: 4, pan: 0,
@@ -47,11 +48,13 @@ export function showEffects(root, fx, changed) {
   );
 }
 
-// Lets the operator edit a sound; `more` shows the part of the dialog that only the Master has. Gives the answer.
+// Lets the operator edit a sound; `master` shows what only the Master has: plug-ins and outputs. Gives the answer.
 export function openEffects({ title, note, fx, changed, master = false }) {
   $('dlgFxTitle').textContent = title;
   $('fxNote').textContent = note;
   setHidden($('fxMaster'), !master);
+  setHidden($('fxPlugins'), !master);
+  if (master) showPlugins($('fxPlugins'), fx, 'master', changed);
   const draw = () => showEffects($('fxControls'), fx, changed);
   $('fxReset').onclick = () => {
     resetEffects(fx);
@@ -66,6 +69,7 @@ addDialog('dlgFx', {}, `
   <div class="body form">
     <div id="fxControls" class="sliders sound"></div>
     <button type="button" id="fxReset" data-i18n="fx.reset"></button>
+    <div id="fxPlugins" class="plugins"></div>
     <div id="fxMaster" class="form"></div>
     <p id="fxNote" class="note"></p>
   </div>
