@@ -7,6 +7,7 @@
 #include "base/strings.h"
 #include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
+#include "cast/input_recording.h"
 #include "cast/recording_control.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -79,7 +80,7 @@ Json build_cast_state(App& app) {
   state["encoders"] = Json(status.engine.encoders);
   state["autoRecord"] = is_recording_with_stream();
   state["inputs"] = hidden_input_entries(app);
-  state["iso"] = Json::Array{};
+  state["iso"] = input_recording().state();
   Json::Array outputs;
   for (const NamedStatus& output : status.outputs) outputs.push_back(output_entry(output));
   state["outputs"] = std::move(outputs);
@@ -99,7 +100,8 @@ void run_cast_status_thread(App& app) {
       return std::ranges::any_of(status.outputs, [&](const NamedStatus& output) { return output.status.kind == kind; });
     };
     note_outgoing({.recording = runs(PipelineKind::Recording), .stream = runs(PipelineKind::Stream)});
-    bool active = status.running || !status.outputs.empty();
+    const bool inputs = app.iso_recording_runs && app.iso_recording_runs();
+    bool active = status.running || !status.outputs.empty() || inputs;
     if (active || was_active) emit_cast_state(app);
     was_active = active;
   }

@@ -30,6 +30,7 @@ enum class PipelineKind {
   ScreenSend,    // a screen sent by OMT or to a card; likewise
   Replay,        // the last seconds of Program, kept in memory; may run all day
   LiveInput,     // pictures of the program's own that come back as an input
+  Camera,        // what other programs on this computer see as a camera; may run all day
 };
 std::string_view pipeline_kind_name(PipelineKind kind);
 
@@ -52,6 +53,7 @@ struct PipelineStatus {
   uint32_t connections = 0;
   std::optional<int64_t> end;      // it was stopped then: what is later is no longer for it
   bool pictures_complete = false;  // none from before that is still in an encoder
+  bool resting = false;            // nobody looks: no uncompressed pictures are made for it
 
   bool ended() const { return state == PipelineState::Stopped || state == PipelineState::Error; }
 };

@@ -40,6 +40,7 @@ std::string_view pipeline_kind_name(PipelineKind kind) {
     case PipelineKind::ScreenSend: return "screenSend";
     case PipelineKind::Replay: return "replay";
     case PipelineKind::LiveInput: return "liveInput";
+    case PipelineKind::Camera: return "camera";
   }
   return "";
 }
@@ -114,7 +115,7 @@ PictureDemand PipelineRegistry::picture_demand(const CastRun& run) {
         demand.encodings.push_back(std::move(key));
       }
     }
-    if (entry.raw_request) demand.raw.push_back(*entry.raw_request);
+    if (entry.raw_request && !entry.status->lock()->resting) demand.raw.push_back(*entry.raw_request);
   });
   sort_and_unite(demand.raw);
   return demand;

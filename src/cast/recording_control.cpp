@@ -12,6 +12,7 @@
 #include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
 #include "cast/cast_state.h"
+#include "cast/input_recording.h"
 #include "cast/recording_plan.h"
 #include "state/app.h"
 
@@ -64,11 +65,17 @@ Result<> start_recorders(App& app) {
   return {};
 }
 
+bool is_recording(App& app) {
+  return app.cast->is_pipeline_alive(pipeline_name(1)) || app.cast->is_pipeline_alive(pipeline_name(2));
+}
+
 void stop_recorders(App& app) {
   const std::vector<std::string> names{pipeline_name(1), pipeline_name(2)};
-  if (std::ranges::none_of(names, [&](const std::string& name) { return app.cast->is_pipeline_running(name); })) return;
-  app.cast->stop_pipelines(names);
-  log_message(LogLevel::Info, log_target, tr("Recording stopped", "Đã dừng ghi hình"));
+  if (std::ranges::any_of(names, [&](const std::string& name) { return app.cast->is_pipeline_running(name); })) {
+    app.cast->stop_pipelines(names);
+    log_message(LogLevel::Info, log_target, tr("Recording stopped", "Đã dừng ghi hình"));
+  }
+  input_recording().end_with_program();
 }
 
 }  // namespace
@@ -80,6 +87,7 @@ Result<Json> run_cast_record(App& app, bool on) {
     if (on) {
       // What started before a failure goes on; the operator reads why the other did not.
       if (auto started = start_recorders(app); !started) return fail(started.error().full());
+      if (is_recording(app)) input_recording().begin_with_program();
     } else {
       began_with_stream = false;
       stop_recorders(app);
@@ -90,10 +98,11 @@ Result<Json> run_cast_record(App& app, bool on) {
 
 void start_recording_with_stream(App& app) {
   std::lock_guard one_at_a_time(starting_or_stopping);
-  if (app.exiting || app.cast->is_pipeline_alive(pipeline_name(1)) || app.cast->is_pipeline_alive(pipeline_name(2))) return;
+  if (app.exiting || is_recording(app)) return;
   auto started = start_recorders(app);
   if (started) {
     began_with_stream = true;
+    if (is_recording(app)) input_recording().begin_with_program();
   } else {
     log_message(LogLevel::Warn, log_target,
                 trf("Auto recording did not start: {}", "Không tự bắt đầu ghi hình được: {}", started.error().full()));

@@ -110,9 +110,9 @@ bool read_video_track(BoxFile& file, Range track, VideoInfo& info) {
   return true;
 }
 
-Result<> copy_streams(const std::string& source, const std::string& destination) {
+Result<> copy_streams(const std::string& source, const std::string& destination, const char* container, bool index_in_front) {
   AVFormatContext* opened = nullptr;
-  int code = avformat_open_input(&opened, source.c_str(), av_find_input_format("mov"), nullptr);
+  int code = avformat_open_input(&opened, source.c_str(), container ? av_find_input_format(container) : nullptr, nullptr);
   if (code < 0) return std::unexpected(libav_error(code));
   MediaInput input(opened);
   code = avformat_find_stream_info(input.get(), nullptr);
@@ -138,7 +138,7 @@ Result<> copy_streams(const std::string& source, const std::string& destination)
   code = avio_open(&output->pb, destination.c_str(), AVIO_FLAG_WRITE);
   if (code < 0) return std::unexpected(libav_error(code));
   AVDictionary* options = nullptr;
-  av_dict_set(&options, "movflags", "faststart", 0);
+  if (index_in_front) av_dict_set(&options, "movflags", "faststart", 0);
   code = avformat_write_header(output.get(), &options);
   av_dict_free(&options);
   if (code < 0) return std::unexpected(libav_error(code));
@@ -166,6 +166,18 @@ Result<> copy_streams(const std::string& source, const std::string& destination)
   return {};
 }
 
+// Nothing but a complete copy stays.
+Result<> copy_film(const std::filesystem::path& source, const std::filesystem::path& destination, const char* container,
+                   bool index_in_front) {
+  quiet_libav();
+  auto copied = copy_streams("file:" + source.string(), "file:" + destination.string(), container, index_in_front);
+  if (!copied) {
+    std::error_code ignored;
+    std::filesystem::remove(destination, ignored);
+  }
+  return copied;
+}
+
 }  // namespace
 
 std::optional<VideoInfo> probe_mp4(const std::filesystem::path& path) {
@@ -184,13 +196,11 @@ Result<> defragment_mp4(const std::filesystem::path& source, const std::filesyst
     if (!file.find(file.all(), "ftyp")) return fail("no ftyp");
     if (!file.find(file.all(), "moov")) return fail("no moov");
   }
-  quiet_libav();
-  auto copied = copy_streams("file:" + source.string(), "file:" + destination.string());
-  if (!copied) {
-    std::error_code ignored;
-    std::filesystem::remove(destination, ignored);
-  }
-  return copied;
+  return copy_film(source, destination, "mov", true);
+}
+
+Result<> copy_as_mp4(const std::filesystem::path& source, const std::filesystem::path& destination) {
+  return copy_film(source, destination, nullptr, false);
 }
 
 }  // namespace zuno

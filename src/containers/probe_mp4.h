@@ -25,4 +25,7 @@ std::optional<VideoInfo> probe_mp4(const std::filesystem::path& path);
 // touching the coded pictures and sound. On failure nothing is left at `destination`.
 Result<> defragment_mp4(const std::filesystem::path& source, const std::filesystem::path& destination);
 
+// The same for a film in any other container, without the second pass that brings the index to the front.
+Result<> copy_as_mp4(const std::filesystem::path& source, const std::filesystem::path& destination);
+
 }  // namespace zuno

@@ -19,6 +19,8 @@ class FrameOutput {
   // after a while.
   virtual Result<> send_picture(const RawPicture& picture) = 0;
   virtual Result<> send_sound(const RawSound& sound) = 0;
+  // False while nobody looks, where that can be told: no pictures are made for it then.
+  virtual bool is_wanted() { return true; }
   // How many receive it; 0 where nobody can tell.
   virtual uint32_t connections() { return 0; }
   // Where it is found, for the operator; empty when there is nothing to tell.

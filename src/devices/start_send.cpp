@@ -26,6 +26,7 @@ class Send {
       const auto frame = parts_.raw_frames.receive_for(200ms);
       if (frame.state == ReceiveState::Closed) break;
       if (frame) hand_on(*frame.item);
+      parts_.status->lock()->resting = output_ && !output_->is_wanted();
       const auto now = Clock::now();
       if (now - last_report < 1s) continue;
       last_report = now;

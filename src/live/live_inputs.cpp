@@ -49,6 +49,7 @@ struct Registry {
   std::mutex lock;
   std::condition_variable opened;
   std::map<std::string, RunningInputPtr> receivers;
+  std::map<std::string, std::weak_ptr<const void>> kept;  // what is recorded stays
 };
 Registry& registry() {
   static auto* all = new Registry;  // threads use it until the process ends
@@ -119,13 +120,14 @@ void end_unused_receivers(App& app, const std::vector<CuePtr>& streams) {
   {
     Registry& all = registry();
     std::lock_guard held(all.lock);
+    std::erase_if(all.kept, [](const auto& entry) { return entry.second.expired(); });
     std::erase_if(all.receivers, [&](auto& entry) {
       const auto& [key, receiver] = entry;
       const bool in_show = std::ranges::any_of(
           streams, [&](const CuePtr& cue) { return live_key(*cue) == key && cue->source == receiver->source; });
       receiver->was_in_show |= in_show;
       const bool fresh = !receiver->was_in_show && Clock::now() - receiver->asked_for < time_to_show;
-      if (in_show || fresh || !receiver->opened || shown.contains("/live/" + key)) return false;
+      if (in_show || fresh || !receiver->opened || all.kept.contains(key) || shown.contains("/live/" + key)) return false;
       unused.push_back(receiver);
       return true;
     });
@@ -208,6 +210,15 @@ Result<std::string> start_live_input(App& app, const Cue& cue) {
   all.opened.notify_all();
   TRY(opened);
   return live_address(key);
+}
+
+LiveInputUse keep_live_input(const std::string& key) {
+  Registry& all = registry();
+  std::lock_guard held(all.lock);
+  std::weak_ptr<const void>& place = all.kept[key];
+  LiveInputUse use = place.lock();
+  if (!use) place = use = std::make_shared<const int>(0);
+  return use;
 }
 
 LiveInputStatus get_live_input_status(const std::string& key) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "base/result.h"
@@ -15,6 +16,10 @@ struct App;
 
 // The address from which pages play the input. May wait a moment; several may ask at once.
 Result<std::string> start_live_input(App& app, const Cue& cue);
+// Keeps the input's receiver at work as long as the handle lives, also when its cue is gone and no screen shows it: it is
+// being recorded.
+using LiveInputUse = std::shared_ptr<const void>;
+LiveInputUse keep_live_input(const std::string& key);
 // What arrives, or what is wrong. Never waits.
 LiveInputStatus get_live_input_status(const std::string& key);
 

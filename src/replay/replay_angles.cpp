@@ -12,6 +12,7 @@
 #include "live/live_inputs.h"
 #include "model/live_key.h"
 #include "replay/angle_ring.h"
+#include "replay/camera_pictures.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -38,7 +39,9 @@ Guarded<std::vector<AnglePtr>>& present_angles() {
   return *all;
 }
 
-LiveChannelPtr find_pictures(const Cue& cue) { return find_live_channel(live_key(cue)); }
+LiveChannelPtr find_pictures(const Cue& cue) {
+  return cue.kind == SourceKind::Camera ? camera_pictures(cue.id) : find_live_channel(live_key(cue));
+}
 
 void follow(Angle& angle) {
   const LiveChannelPtr channel = find_pictures(*angle.cue);
@@ -72,6 +75,7 @@ void run_replay_input_camera(App& app, const AnglePtr& angle) {
 
 void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::chrono::seconds window) {
   std::vector<AnglePtr> begun;
+  std::vector<Uuid> cameras;
   {
     auto present = present_angles().lock();
     std::vector<AnglePtr> before = std::exchange(*present, {});
@@ -87,12 +91,14 @@ void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::c
         begun.push_back(angle);
       }
       angle->ring.set_window(window);
+      if (cue->kind == SourceKind::Camera) cameras.push_back(cue->id);
       present->push_back(std::move(angle));
     }
     for (const AnglePtr& angle : before) {
       if (angle) angle->stop = true;
     }
   }
+  want_camera_pictures(cameras);
   for (const AnglePtr& angle : begun) start_detached("zuno-angle", [&app, angle] { run_replay_input_camera(app, angle); });
 }
 

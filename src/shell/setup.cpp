@@ -42,6 +42,7 @@
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
 #include "remote/tsl.h"
+#include "replay/iso_commands.h"
 #include "replay/replay_commands.h"
 #include "replay/replay_playback.h"
 #include "selftest/self_test.h"
@@ -76,6 +77,7 @@ void add_commands(App& app) {
   add_media_commands(app);
   add_cast_commands(app);
   add_send_commands(app);
+  add_iso_commands(app);
   add_mixer_commands(app);
   add_plugin_commands(app);
   add_operator_commands(app);

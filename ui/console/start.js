@@ -55,17 +55,22 @@ import './cast/recorder-settings.js';
 import './cast/stream-settings.js';
 import './cast/ndi.js';
 import './cast/held-streams.js';
+import './cast/iso.js';
+import './cast/camera-recorders.js';
+import './cast/replay-cameras.js';
 import './settings/settings-general.js';
 import './settings/settings-graphics.js';
 import './settings/settings-keys.js';
 import './settings/settings-remote.js';
 import './settings/settings-screens.js';
 import './settings/settings-sends.js';
+import './settings/settings-camera.js';
 import './settings/settings-shortcuts.js';
 import './window-names.js';
 
 // What those above import. Named here, it is fetched together with them, not one round later.
 import './cast/cast-quality.js';
+import './cast/local-cameras.js';
 import './cast/recording.js';
 import './common/commands.js';
 import './common/key-names.js';

@@ -16,6 +16,7 @@
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
+#include "selftest/recorded_inputs.h"
 #include "selftest/scenarios.h"
 
 namespace zuno::scenario {
@@ -289,6 +290,7 @@ static Result<> buses(Step& step) {
     step.check(delay && *delay == 120 && state["busADevice"].text_or("?").empty() && state["masterPhones"].text_or("?").empty(),
                "tre Master: {}", state["masterDelayMs"].dump());
   }
+  TRY(record_inputs_alone_and_tied(step));
   show_mixer_with("");
   step.note("ban tron: {}", photograph_console(step, "mixer.jpg"));
   in_console("openMasterFx()");
@@ -304,7 +306,7 @@ Scenarios mixer_scenarios() {
       {"lufs", "Dong ho LUFS Master", loudness},
       {"audio", "Am thanh nang cao", advanced_sound},
       {"audio2", "Hoan thien am thanh", finished_sound},
-      {"bus", "Bus am thanh", buses},
+      {"bus", "Bus am thanh + ISO doc lap", buses},
   };
   return all;
 }

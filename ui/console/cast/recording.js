@@ -57,14 +57,26 @@ function ndiText() {
   return running.length ? t('cast.ndiInfo', { n: running.reduce((sum, output) => sum + output.connections, 0) }) : '';
 }
 
+// The recordings of single inputs, as far as they are like the others.
+function inputRecordings() {
+  return (castStatus?.iso ?? []).map(input => ({
+    ...input, name: 'ISO ' + input.name, state: input.error ? 'error' : 'live',
+    error: input.error && `ISO "${input.name}": ${input.error}`,
+  }));
+}
+function inputsText() {
+  const running = inputRecordings(), megabytes = running.reduce((sum, input) => sum + input.bytes, 0) / 1048576;
+  return running.length ? `ISO ×${running.length} · ${megabytes.toFixed(0)} MB` : '';
+}
+
 export function onCast(status) {
   castStatus = status;
   lightButton($('btnRec'), recordings());
   lightButton($('btnStream'), streams());
   lightButton($('btnNdi'), ndiSends());
 
-  const running = [...recordings(), ...streams(), ...ndiSends(), ...faultySends()];
-  let text = [recordingText(), streamingText(), ndiText()].filter(Boolean).join('  |  ');
+  const running = [...recordings(), ...streams(), ...ndiSends(), ...inputRecordings(), ...faultySends()];
+  let text = [recordingText(), streamingText(), ndiText(), inputsText()].filter(Boolean).join('  |  ');
   // The first fault is said in words: nobody hovers over a button during a show.
   const fault = running.find(output => output.error);
   if (fault) {

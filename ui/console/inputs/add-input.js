@@ -3,7 +3,7 @@
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
 import {
-  $, choose, el, fillSelect, findCue, inputChoices, menuEntries, setDisabled, setHidden, showActions, when,
+  $, choose, el, fillSelect, inputChoices, menuEntries, setDisabled, setHidden, showActions, when,
 } from '../common/core.js';
 import { addDialog, openDialog, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
@@ -85,6 +85,20 @@ function cameraChoice() {
     : null;
 }
 
+// The devices that a page can record, by the names under which they are found again.
+async function soundNames() {
+  const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+  const real = ({ kind, deviceId, label }) => kind === 'audioinput' && label && !['default', 'communications'].includes(deviceId);
+  return [...new Set(devices.filter(real).map(device => device.label))];
+}
+
+// The microphone of a camera bears its name.
+function guessSound() {
+  const camera = (cameraChoice()?.label ?? '').replace(/\s*\([^()]*\)\s*$/, '').toLowerCase();
+  const same = option => camera.length > 2 && option.value.toLowerCase().includes(camera);
+  $('camSound').value = [...$('camSound').options].find(same)?.value ?? '';
+}
+
 function showCamera() {
   const root = $('camPreview'), choice = cameraChoice();
   $('camState').textContent = '';
@@ -120,19 +134,24 @@ async function openCameraDialog(cue = null) {
     const stored = cue?.camera?.deviceId;  // also one that is not connected now
     const wanted = same?.deviceId || stored || found[0]?.[0] || '';
     fillSelect($('camDevice'), found.length ? found : [['', t('cam.none')]], wanted, () => cue.source);
-    if (!cue) nameCamera();
+    const sounds = await soundNames();
+    fillSelect($('camSound'), [['', t('cam.noSound')], ...sounds.map(name => [name, name])], cue?.camera?.audio ?? '');
+    if (!cue) {
+      nameCamera();
+      guessSound();
+    }
     setDisabled($('dlgCameraOk'), !wanted);
     showCamera();
   }
   const saved = await answer === 'ok', choice = cameraChoice();
   ZunoPicture.clear($('camPreview'));
   if (!saved || !choice) return;
-  const { label, deviceId, width, height, fps } = choice, name = $('camName').value.trim();
-  if (!cue) return call('add_camera', { label, deviceId, width, height, fps, name, audio: null });
+  const { label, deviceId, width, height, fps } = choice, name = $('camName').value.trim(), audio = $('camSound').value;
+  if (!cue) return call('add_camera', { label, deviceId, width, height, fps, name, audio });
   await updateCue(cue.id, {
     source: label,
     displayName: name || label,
-    camera: { ...findCue(cue.id).camera, deviceId, width, height, fps },
+    camera: { deviceId, width, height, fps, audio },
   });
 }
 
@@ -157,6 +176,7 @@ when('start', () => {
   for (const id of ['colKind', 'colC1', 'colC2']) $(id).oninput = drawColour;
   $('camDevice').onchange = () => {
     nameCamera();
+    guessSound();
     showCamera();
   };
   $('camSize').onchange = $('camFps').onchange = showCamera;
@@ -191,6 +211,7 @@ addDialog('dlgCamera', { ok: '' }, `
           selected>1920×1080</option><option>1280×720</option><option>640×480</option></select>
       <select id="camFps"><option value="60">60 fps</option><option value="50">50 fps</option><option value="30"
           selected>30 fps</option><option value="25">25 fps</option></select></div></div>
+    <label class="field"><span data-i18n="cam.sound"></span><select id="camSound"></select></label>
     <label class="field"><span data-i18n="field.displayName"></span><input id="camName" type="text"></label>
   </div>
 `);
@@ -246,6 +267,8 @@ addTexts({
   'cam.device': ['Camera', 'Camera'],
   'cam.none': ['(no camera found)', '(không tìm thấy camera)'],
   'cam.failed': ['Camera unavailable', 'Không dùng được camera'],
+  'cam.sound': ['Sound of its ISO recording', 'Âm thanh cho bản ghi ISO'],
+  'cam.noSound': ['(no sound)', '(không có âm thanh)'],
   'cam.got': ['Receiving {w}×{h}', 'Đang nhận {w}×{h}'],
   'col.kind': ['Kind', 'Kiểu'],
   'col.colour': ['Plain colour', 'Màu trơn'],

@@ -19,7 +19,8 @@ export function kindTag(cue) {
   else if (isAudioFile(cue)) tag = 'AUDIO';
   else if (isTitle(cue)) tag = t('kind.title');
   else if (cue.title) tag = 'SEQ ' + cue.title.frames;
-  return (cue.opts?.virtualOf ? 'VIRT ' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
+  if (cue.opts?.virtualOf) tag = 'VIRT ' + tag;
+  return (cue.iso ? 'ISO · ' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
 }
 
 function kindIcon(cue) {

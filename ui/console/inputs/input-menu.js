@@ -59,5 +59,5 @@ addTexts({
   'ctx.dbl': ['double-click', 'nhấp đúp'],
   'ctx.remove': ['Remove input', 'Xóa input'],
   'ctx.removeLive': ['Remove input (on Program - cannot remove)', 'Xóa input (đang trên Program - không thể xóa)'],
-  'cam.menu': ['Camera and resolution…', 'Camera và độ phân giải…'],
+  'cam.menu': ['Camera, resolution, ISO sound…', 'Camera, độ phân giải, âm thanh ISO…'],
 });

@@ -1,0 +1,3 @@
+export const steady = {
+  iso: {env: {ZUNO_FAKE_CAM: '1'}},
+};

@@ -1,0 +1,102 @@
+// Cameras of this computer that are recorded (ISO): encoded here, with their microphones, and sent to the program in
+// pieces of a second, so that a crash costs no more than one.
+
+import { when } from '../common/core.js';
+import { camerasAtWork, note } from './local-cameras.js';
+
+let PIECE_MS = 1000;
+let FORMATS = [
+  'video/webm;codecs=h264,opus', 'video/webm;codecs=h264', 'video/webm;codecs=vp9,opus', 'video/webm;codecs=vp9',
+  'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4;codecs=avc1,mp4a.40.2', 'video/mp4',
+];
+
+// The system's name for a device may be longer or shorter than the stored one. Some have no name at all.
+function findSoundDevice(name, devices) {
+  const named = devices.filter(device => device.kind === 'audioinput' && device.label);
+  return named.find(device => device.label === name) ??
+    named.find(device => device.label.includes(name) || name.includes(device.label));
+}
+
+// A tone in place of a device, for trying things out; nobody hears it.
+function toneStream() {
+  const context = new AudioContext(), tone = context.createOscillator(), out = context.createMediaStreamDestination();
+  tone.connect(out);
+  tone.start();
+  return out.stream;
+}
+
+async function openSound(name) {
+  if (!name) return null;
+  if (name === '__tone__') return toneStream();
+  const device = findSoundDevice(name, await navigator.mediaDevices.enumerateDevices());
+  if (!device) return void note('ISO: sound device not found: ' + name);
+  const asItIs = { echoCancellation: false, noiseSuppression: false, autoGainControl: false, channelCount: 2 };
+  return navigator.mediaDevices.getUserMedia({ audio: { deviceId: { exact: device.deviceId }, ...asItIs } });
+}
+
+// In their order: each waits for the one before.
+let lastSent = new Map();  // camera -> promise
+function send(id, extension, piece, begin = false) {
+  const sent = (lastSent.get(id) ?? Promise.resolve()).then(async () => {
+    const bytes = new Uint8Array(piece ? await piece.arrayBuffer() : 0);
+    await invoke('iso_chunk', bytes, {
+      headers: { 'x-id': id, 'x-ext': extension, 'x-begin': begin ? '1' : '0' },
+    });
+  }).catch(error => note('ISO chunk: ' + error));
+  lastSent.set(id, sent);
+  return sent;
+}
+
+function startRecorder(id, pictures, sound) {
+  const stream = new MediaStream([...pictures.getVideoTracks(), ...sound?.getAudioTracks() ?? []]);
+  const fits = type => (sound || !/opus|mp4a/.test(type)) && MediaRecorder.isTypeSupported(type);
+  const { width, height } = pictures.getVideoTracks()[0].getSettings();
+  const recorder = new MediaRecorder(stream, {
+    mimeType: FORMATS.find(fits),
+    videoBitsPerSecond: width * height > 1_300_000 ? 10_000_000 : 6_000_000,
+    audioBitsPerSecond: 192_000,
+  });
+  const extension = recorder.mimeType.startsWith('video/mp4') ? 'mp4' : 'webm';
+  let begin = true;
+  recorder.ondataavailable = ({ data }) => {
+    if (data.size) send(id, extension, data, begin);
+    begin &&= !data.size;
+  };
+  recorder.start(PIECE_MS);
+  note('ISO camera format: ' + recorder.mimeType + (sound ? ' + sound' : ''));
+  return recorder;
+}
+
+function record(id, pictures, { audio }) {
+  let ended = false, sound = null;
+  const starting = openSound(audio)
+    .catch(error => note('ISO: sound: ' + error))
+    .then(opened => {
+      sound = opened;
+      return ended ? null : startRecorder(id, pictures, sound);
+    })
+    .catch(error => void note('ISO camera ' + id + ': ' + error));
+  return async () => {
+    ended = true;
+    const recorder = await starting;
+    if (recorder && recorder.state !== 'inactive') {
+      const stopped = new Promise(done => recorder.addEventListener('stop', done, { once: true }));
+      recorder.stop();
+      await stopped;
+    }
+    for (const track of sound?.getTracks() ?? []) track.stop();
+  };
+}
+
+let cameras = camerasAtWork({
+  begin: record,
+  ended: id => send(id, 'webm', null),  // an empty piece is the last: the program waits for it
+  silent: 'ISO: camera did not open',
+  describe: id => invoke('iso_cam', { id }),  // also when its show was closed
+});
+
+when('start', () => listen('iso', ({ on, cams }) => {
+  if (on) cameras.start(cams);
+  else cameras.keep([]);
+}));
+when('ready', () => invoke('iso_cams').catch(() => {}));
