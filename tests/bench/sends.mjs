@@ -1,5 +1,5 @@
-// What sending costs while a film plays on Program: a screen at 1080p30 by NDI, then cameras besides; how many pictures a
-// receiver misses; and what is left of the NDI button being switched on and off. With the stand-in library.
+// What sending a screen at 1080p30 by NDI costs while a film plays on it, how many pictures a receiver gets, and what is
+// left of the NDI button being switched on and off. With the stand-in library.
 //   node tests/bench/sends.mjs [seconds for each measurement] [times on and off]
 import {execFileSync, spawn} from 'node:child_process';
 import fs from 'node:fs';
@@ -35,7 +35,8 @@ async function measure(what, before = 0) {
   const begin = usage();
   await sleep(seconds * 1000);
   const end = usage(), cores = (end.cpu - begin.cpu) / seconds;
-  console.log(`${what}: ${cores.toFixed(2)} of a core (${(cores - before).toFixed(2)} more), ${end.megabytes.toFixed(0)} MB`);
+  const more = before ? ` (${(cores - before).toFixed(2)} more)` : '';
+  console.log(`${what}: ${cores.toFixed(2)} of a core${more}, ${end.megabytes.toFixed(0)} MB`);
   return cores;
 }
 
