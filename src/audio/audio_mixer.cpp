@@ -9,6 +9,7 @@
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "engine/services.h"
+#include "model/ptz_inputs.h"
 #include "state/exit_steps.h"
 #include "state/saved_settings.h"
 
@@ -280,7 +281,10 @@ void add_audio_services(App& app, EngineServices& services) {
   services.published.push_back([&app](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
     std::vector<Uuid> cues = cues_on_program(*now);
     if (before && cues == cues_on_program(*before)) return;
-    run_for_sender("mixer", [&app, cues = std::move(cues)]() mutable { app.audio->set_on_program(std::move(cues)); });
+    run_for_sender("mixer", [&app, cues = std::move(cues)] {
+      std::vector<Uuid> all = with_own_inputs_of_cameras(*app.shared->show.lock(), cues);
+      app.audio->set_on_program(std::move(all));
+    });
   });
 }
 

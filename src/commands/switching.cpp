@@ -1,6 +1,7 @@
 #include <algorithm>
-#include <atomic>
 
+#include "base/newest_tasks.h"
+#include "base/worker_pool.h"
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "engine/requests.h"
@@ -115,12 +116,15 @@ Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<
     if (volume && holds(channel.program)) app.engine->send(request::VideoControl{*volume, channel.ch, true});
     if (volume && holds(channel.preview)) app.engine->send(request::VideoControl{*volume, channel.ch, false});
   }
-  static std::atomic<uint64_t> last_change{0};
-  return Rest{[&app, number = ++last_change]() -> Result<CommandAnswer> {
-                if (number == last_change) app.shared->autosave_and_emit_show();
-                return Json();
-              },
-              "slider"};
+  static auto& announcements = *new NewestTasks(run_blocking);
+  const auto announce = [&app]() -> Result<> {
+    app.shared->autosave_and_emit_show();
+    return {};
+  };
+  return Rest{[told = announcements.set("show", announce)]() -> Result<CommandAnswer> {
+    TRY(told.get());
+    return Json();
+  }};
 }
 
 Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {

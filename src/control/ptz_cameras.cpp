@@ -8,6 +8,8 @@
 #include "base/text.h"
 #include "base/worker_pool.h"
 #include "control/visca.h"
+#include "devices/ndi_ptz.h"
+#include "model/ptz_inputs.h"
 #include "platform/sockets.h"
 
 namespace zuno {
@@ -41,7 +43,8 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
     return camera.protocol == camera_.protocol && camera.host == camera_.host && camera.port == camera_.port;
   }
 
-  NewestTasks::Outcome queue(const PtzCam& camera, const PtzCmd& cmd) {
+  NewestTasks::Outcome queue(const PtzCam& camera, const PtzCmd& cmd, std::string_view holder) {
+    follow(camera, cmd, holder);
     auto send = [self = shared_from_this(), camera, cmd] { return self->send(camera, cmd); };
     if (std::holds_alternative<PtzMove>(cmd)) return queue_.set("move", std::move(send));
     if (std::holds_alternative<PtzZoom>(cmd)) return queue_.set("zoom", std::move(send));
@@ -49,8 +52,24 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
     return queue_.run(std::move(send));
   }
 
+  bool moves() const { return turns_ || zooms_; }
+  const std::string& holder() const { return holder_; }
+  NewestTasks::Outcome stop() { return queue(PtzCam(told_), PtzStop{}, {}); }
+
  private:
+  void follow(const PtzCam& camera, const PtzCmd& cmd, std::string_view holder) {
+    const auto* move = std::get_if<PtzMove>(&cmd);
+    const auto* zoom = std::get_if<PtzZoom>(&cmd);
+    if (move) turns_ = move->pan != 0 || move->tilt != 0;
+    if (zoom) zooms_ = zoom->speed != 0;
+    if (std::holds_alternative<PtzStop>(cmd)) turns_ = zooms_ = false;
+    if (!move && !zoom) return;
+    told_ = camera;
+    holder_ = holder;
+  }
+
   Result<> send(const PtzCam& camera, const PtzCmd& cmd) {
+    if (camera.protocol == "ndi") return send_ndi_ptz_cmd(camera, cmd);
     if (addresses_.empty()) {
       auto found = resolve(trimmed(camera.host), port_of(camera), lookup_limit);
       if (!found) {
@@ -121,24 +140,45 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
 
   Result<> send_numbered(const std::vector<ViscaPacket>& packets, const std::string& camera) {
     TRY(open_datagrams());
-    std::array<uint8_t, 64> room;
-    while (const auto old = udp_->receive(room, 0ms).value_or(std::nullopt)) {}
+    while (const auto late = next_reply(0ms)) {
+      replies_ = true;
+      if (*late == Reply::WrongNumber) TRY(count_anew(camera));
+    }
     for (int attempt = 0; attempt < 2; ++attempt) {
       for (const ViscaPacket& packet : packets) {
         TRY(udp_->send_to(frame_visca_over_ip(packet, ++(*sent_numbers().lock())[camera]), receiver_));
       }
       if (!replies_) break;
-      // A camera that was in use before this program started, or has started anew, expects another number.
-      const auto reply = udp_->receive(room, reply_limit).value_or(std::nullopt);
+      const auto reply = next_reply(reply_limit);
       replies_ = reply.has_value();
-      if (!reply || !is_wrong_number_reply(std::span(room).first(std::min(reply->size, room.size())))) break;
-      TRY(udp_->send_to(visca_number_reset(), receiver_));
-      (*sent_numbers().lock())[camera] = 0;
+      if (reply != Reply::WrongNumber) break;
+      TRY(count_anew(camera));
     }
     return {};
   }
 
+  // A camera that was in use before this program started, or has started anew, expects another number.
+  enum class Reply { Taken, WrongNumber };
+  std::optional<Reply> next_reply(std::chrono::milliseconds limit) {
+    std::array<uint8_t, 64> room;
+    const auto datagram = udp_->receive(room, limit).value_or(std::nullopt);
+    if (!datagram) return {};
+    const auto text = std::span(room).first(std::min(datagram->size, room.size()));
+    return is_wrong_number_reply(text) ? Reply::WrongNumber : Reply::Taken;
+  }
+  Result<> count_anew(const std::string& camera) {
+    (*sent_numbers().lock())[camera] = 0;
+    return udp_->send_to(visca_number_reset(), receiver_);
+  }
+
   const PtzCam camera_;  // as it was when the link was made
+
+  // Under the lock of the links.
+  bool turns_ = false, zooms_ = false;
+  PtzCam told_;
+  std::string holder_;
+
+  // The queue's.
   NewestTasks queue_{run_blocking};
   std::vector<SocketAddress> addresses_;
   ConnectionPtr tcp_;
@@ -147,36 +187,66 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
   bool replies_ = true;  // until one is missing: then no command waits for them any more
 };
 
-using Links = std::map<std::string, std::shared_ptr<CameraLink>>;
+using Links = std::map<std::string, std::shared_ptr<CameraLink>>;  // by the camera's id
 Guarded<Links>& links() {
   static auto& only = *new Guarded<Links>;
   return only;
 }
 
-bool is_named(std::string_view text, const PtzCam& camera) {
-  return text == camera.id || lower_ascii(text) == lower_ascii(camera.name);
+template <class Test>
+std::vector<NewestTasks::Outcome> stop_cameras_if(Test test) {
+  std::vector<NewestTasks::Outcome> stopped;
+  for (const auto& [id, link] : *links().lock()) {
+    if (link->moves() && test(id, *link)) stopped.push_back(link->stop());
+  }
+  return stopped;
 }
 
 }  // namespace
 
 Result<PtzCam> find_ptz_camera(App& app, std::string_view key) {
-  const std::string_view wanted = trimmed(key);
   auto show = app.shared->show.lock();
-  const auto found = std::ranges::find_if(show->ptz, [&](const PtzCam& each) { return is_named(wanted, each); });
-  if (found != show->ptz.end()) return *found;
-  if (wanted.empty() && !show->ptz.empty()) return show->ptz.front();
-  return fail(trf("PTZ camera not found: {}", "Không tìm thấy camera PTZ: {}", wanted));
+  if (const PtzCam* found = find_ptz_camera(show->ptz, key)) return *found;
+  return fail(trf("PTZ camera not found: {}", "Không tìm thấy camera PTZ: {}", trimmed(key)));
 }
 
-NewestTasks::Outcome queue_ptz_cmd(const PtzCam& camera, const PtzCmd& cmd) {
+bool is_camera_on_air(App& app, std::string_view key) {
+  const std::set<Uuid> seen = app.seen_by_audience();
+  auto show = app.shared->show.lock();
+  const PtzCam* camera = find_ptz_camera(show->ptz, key);
+  if (!camera) return false;
+  const std::set<Uuid> inputs = inputs_of_camera(*show, *camera);
+  return std::ranges::any_of(seen, [&](const Uuid& id) { return id.text() == camera->input || inputs.contains(id); });
+}
+
+NewestTasks::Outcome queue_ptz_cmd(const PtzCam& camera, const PtzCmd& cmd, std::string_view holder) {
   auto open = links().lock();
   auto& link = (*open)[camera.id];
-  if (!link || !link->leads_to(camera)) link = std::make_shared<CameraLink>(camera);
-  return link->queue(camera, cmd);
+  if (link && !link->leads_to(camera)) {
+    if (link->moves()) link->stop();
+    link = nullptr;
+  }
+  if (!link) link = std::make_shared<CameraLink>(camera);
+  return link->queue(camera, cmd, holder);
 }
 
 Result<> send_ptz_cmd(const PtzCam& camera, const PtzCmd& cmd) { return queue_ptz_cmd(camera, cmd).get(); }
 
-void close_ptz_links() { links().lock()->clear(); }
+std::vector<NewestTasks::Outcome> stop_cameras(std::string_view holder) {
+  return stop_cameras_if(
+      [&](const std::string&, const CameraLink& link) { return holder.empty() || link.holder() == holder; });
+}
+
+void stop_cameras_not_in(const ShowFile& show) {
+  stop_cameras_if([&](const std::string& id, const CameraLink& link) {
+    return std::ranges::none_of(show.ptz, [&](const PtzCam& each) { return each.id == id && link.leads_to(each); });
+  });
+}
+
+void close_ptz_links() {
+  stop_cameras();
+  links().lock()->clear();
+  close_all_ndi_ptz_links();
+}
 
 }  // namespace zuno

@@ -4,20 +4,21 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "control/ptz_cameras.h"
+#include "model/ptz_inputs.h"
+#include "state/exit_steps.h"
 
 namespace zuno {
 namespace {
 
-bool begins_with_ptz(std::string_view function) { return lower_ascii(trimmed(function)).starts_with("ptz"); }
+bool is_preset_recall(const Trigger& trigger) { return lower_ascii(trimmed(trigger.function)) == "ptzrecall"; }
 
-bool is_preset_recall(const Trigger& trigger) { return lower_ascii(trigger.function) == "ptzrecall"; }
-
-using NewNames = std::vector<std::pair<std::string, std::string>>;  // a camera's old name, in small letters, and its new one
+// A camera's old name, in small letters, and its new one.
+using NewNames = std::vector<std::pair<std::string, std::string>>;
 
 // Functions name a camera as people do. Without this, one that gets another name would be found no more.
 template <class Call>
 bool rename_camera(Call& call, const NewNames& names) {
-  if (!begins_with_ptz(call.function)) return false;
+  if (!is_ptz_function(call.function)) return false;
   const auto found = std::ranges::find(names, lower_ascii(trimmed(call.input)), &NewNames::value_type::first);
   if (found == names.end()) return false;
   call.input = found->second;
@@ -102,7 +103,8 @@ Result<std::string> add_ptz_preset_input(App& app, std::string_view key, uint8_t
 
   auto cue = std::make_shared<Cue>(*input);
   cue->id = TRY(new_uuid());
-  cue->display_name = fmt::format("{} · Preset {}", is_blank(input->display_name) ? camera.name : input->display_name, preset);
+  const std::string& name = is_blank(input->display_name) ? camera.name : input->display_name;
+  cue->display_name = fmt::format("{} · Preset {}", name, preset);
   cue->iso = false;  // one camera is recorded once, however many presets it has
   std::erase_if(cue->triggers, [](const Trigger& each) { return each.event == "pvw" && is_preset_recall(each); });
   cue->triggers.push_back({"pvw", "PTZRecall", camera.name, std::to_string(preset), 0});
@@ -126,7 +128,7 @@ void add_ptz_commands(App& app) {
     const auto id = TRY(args.get<std::string>("id"));
     const auto cmd = TRY(args.get<PtzCmd>("cmd"));
     const PtzCam camera = TRY(find_ptz_camera(app, id));
-    return Rest{[sent = queue_ptz_cmd(camera, cmd)]() -> Result<CommandAnswer> {
+    return Rest{[sent = queue_ptz_cmd(camera, cmd, args.sender())]() -> Result<CommandAnswer> {
       TRY(sent.get());
       return Json();
     }};
@@ -136,6 +138,11 @@ void add_ptz_commands(App& app) {
     const auto preset = TRY(args.get<uint8_t>("preset"));
     return Json(TRY(add_ptz_preset_input(app, id, preset)));
   }, Route::Blocking);
+
+  app.shared->on_show_changed.push_back([&app] { stop_cameras_not_in(*app.shared->show.lock()); });
+  at_exit(ExitStage::Files, "zuno-stop-cameras", std::chrono::seconds(2), [] {
+    for (const NewestTasks::Outcome& stopped : stop_cameras()) stopped.wait();
+  });
 }
 
 void add_ptz_functions(App& app) {

@@ -13,7 +13,9 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/worker_pool.h"
+#include "control/ptz_cameras.h"
 #include "engine/requests.h"
+#include "model/ptz_inputs.h"
 #include "output/channels.h"
 #include "output/overlays.h"
 
@@ -65,27 +67,6 @@ std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueE
     }
   }
   return jobs;
-}
-
-bool recalls(const Trigger& trigger, std::string_view camera) {
-  return lower_ascii(trimmed(trigger.function)) == "ptzrecall" &&
-         lower_ascii(trimmed(trigger.input)) == lower_ascii(camera);
-}
-
-// Whether Program shows this PTZ camera: its own input, or one that recalls a preset of it.
-bool is_camera_on_air(App& app, std::string_view camera) {
-  const EngineSnapshotPtr state = app.engine->latest();
-  const ShowFile show = app.shared->show.copy();
-  const auto entry = std::ranges::find_if(show.ptz, [&](const PtzCam& each) {
-    return each.id == camera || lower_ascii(each.name) == lower_ascii(camera);
-  });
-  const CuePtr input = entry == show.ptz.end() ? nullptr : find_input_cue(show.cues, entry->input);
-  return std::ranges::any_of(state->channels, [&](const ChannelSnapshot& channel) {
-    if (!channel.program) return false;
-    const Cue& cue = *channel.program->cue;
-    return (input && input->id == cue.id) ||
-           std::ranges::any_of(cue.triggers, [&](const Trigger& each) { return recalls(each, camera); });
-  });
 }
 
 // What a function does to an overlay slot (0 to 7); none when it does nothing to a single one.
@@ -142,8 +123,7 @@ void drop_shows_before(const Job& off, size_t slot);
 void run_job(App& app, const Job& job) {
   static auto& takes = *new TakeLimit;
   const Trigger& trigger = job.trigger;
-  const std::string_view camera = trimmed(trigger.input);
-  if (job.swapped && recalls(trigger, camera) && is_camera_on_air(app, camera)) return;
+  if (job.swapped && recalls_ptz_position(trigger) && is_camera_on_air(app, trigger.input)) return;
   const auto change = slot_change(trigger);
   if (change && change->off) {
     // An overlay that hides itself must not take off what stands in its place by now.
@@ -156,6 +136,11 @@ void run_job(App& app, const Job& job) {
              trf("Trigger of \"{}\" ({}): {}", "Trigger của \"{}\" ({}): {}", job.cue->display_name, trigger.function,
                  done.error().full()));
   }
+}
+
+// What a job may wait for: a camera that is dead must not hold up the titles of the same moment.
+std::string queue_of(const Trigger& trigger) {
+  return is_ptz_function(trigger.function) ? "camera " + lower_ascii(trimmed(trigger.input)) : "";
 }
 
 // Hands every job on when it is due; those due at the same moment in the order in which they came. One that takes long
@@ -188,7 +173,7 @@ class Timetable {
       }
       auto job = std::make_shared<Job>(std::move(waiting_.begin()->second));
       waiting_.erase(waiting_.begin());
-      due_.run("", [&app, job] { run_job(app, *job); });
+      due_.run(queue_of(job->trigger), [&app, job] { run_job(app, *job); });
     }
   }
 
@@ -228,20 +213,12 @@ void add_program_events(const EngineSnapshot& before, const EngineSnapshot& now,
   }
 }
 
-const ChannelSnapshot* channel_at(const EngineSnapshot& state, uint64_t ch) {
-  return ch < state.channels.size() ? &state.channels[ch] : nullptr;
-}
-
-// Compared with the same channel before: choosing another channel loads nothing.
-void add_preview_event(const EngineSnapshot& before, const EngineSnapshot& now, uint64_t active,
-                       std::vector<CueEvent>& events) {
-  const ChannelSnapshot* channel = channel_at(now, active);
-  if (!channel || !channel->preview) return;
-  const auto same = std::ranges::find(before.channels, channel->window, &ChannelSnapshot::window);
-  if (same == before.channels.end()) return;
-  const Uuid cue = channel->preview->cue->id;
-  if (same->preview && same->preview->cue->id == cue) return;
-  events.push_back({cue, "pvw", channel->window, same->program && same->program->cue->id == cue});
+void add_preview_events(const EngineSnapshot& now, uint64_t active, std::vector<CueEvent>& events) {
+  if (active >= now.channels.size()) return;
+  const uint64_t window = now.channels[active].window;
+  for (const PreviewArrival& arrival : now.previewed) {
+    if (arrival.window == window) events.push_back({arrival.cue, "pvw", window, arrival.from_program});
+  }
 }
 
 }  // namespace
@@ -260,8 +237,8 @@ void start_triggers(App& app, EngineServices& services) {
   start_detached("zuno-triggers", [&app] { timetable().work(app); });
   services.published.push_back([&app](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
     std::vector<CueEvent> events;
+    add_preview_events(*now, app.active_channel, events);
     add_program_events(*before, *now, events);
-    add_preview_event(*before, *now, app.active_channel, events);
     run_triggers(app, std::move(events));
   });
   services.video_ended.push_back([&app](const VideoEnd& end) {

@@ -120,7 +120,12 @@ std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
 
 // Preview
 
-void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place) {
+void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
+  if (!previews(*cue)) preview_arrivals_.push_back({cue->id, program_ && program_->cue()->id == cue->id});
+  open_preview(std::move(cue), index, {});
+}
+
+void CueEngine::open_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place) {
   const uint32_t item = index ? from_one(*index) : first_item(*cue);
   if (!previews(*cue)) direct_take_.reset();
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
@@ -143,7 +148,7 @@ CueEngine::Place CueEngine::place_of(SourceSession& session) {
 }
 
 void CueEngine::load_preview_at(const Place& place) {
-  load_preview(place.cue, place.item, place.inner_place);
+  open_preview(place.cue, place.item, place.inner_place);
   if (!place.position || !previews(*place.cue)) return;
   preview_->start_at(*place.position);
   refresh_preview_render();
@@ -361,7 +366,10 @@ bool CueEngine::put_on_program(Arrival arrival) {
   program_ = std::move(arrival.session);
   taken_ = Clock::now();
   log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));
-  if (left) load_preview_at(*left);
+  if (left) {
+    preview_arrivals_.push_back({left->cue->id, true});
+    load_preview_at(*left);
+  }
   if (lent) give_preview_back();
   return true;
 }

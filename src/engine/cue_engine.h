@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/news_bell.h"
@@ -27,7 +28,7 @@ class CueEngine {
 
   bool swap_on_take = false;  // a TAKE moves the previous Program into Preview
 
-  void load_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place = {});
+  void load_preview(CuePtr cue, std::optional<uint32_t> index);
   // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
   // `takes_itself`: the cue goes on by itself, so that a TAKE meanwhile means what the operator had there.
   void lend_preview(const CuePtr& to, bool takes_itself = false);
@@ -69,6 +70,8 @@ class CueEngine {
   Clock::time_point taken() const { return taken_; }  // when Program's cue came there, or was taken again
   void clear();
   ChannelSnapshot snapshot();
+  // Those since the last call, without their window.
+  std::vector<PreviewArrival> take_preview_arrivals() { return std::exchange(preview_arrivals_, {}); }
   // What is on Program, for a look at it; null when it is empty.
   SourceSession* program() { return program_.get(); }
   // The cue is on its way to Program.
@@ -109,6 +112,7 @@ class CueEngine {
     std::vector<uint32_t> inner_place;
   };
   static Place place_of(SourceSession& session);
+  void open_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place);
   void load_preview_at(const Place& place);
   struct Loan {
     Uuid to;
@@ -155,6 +159,7 @@ class CueEngine {
   std::vector<LaterStep> after_take_;
   std::optional<DirectTake> direct_take_;
   std::optional<Loan> loan_;
+  std::vector<PreviewArrival> preview_arrivals_;
   std::optional<Transition> transition_;  // of a take that turned Program to another item, until its picture is there
   ScreenSource source_ = ScreenSource::Program;
   std::optional<std::string> last_error_;

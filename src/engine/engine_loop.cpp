@@ -334,6 +334,12 @@ void EngineLoop::publish(bool force) {
   if (links_.services->preparing_decks) state->preparing = links_.services->preparing_decks();
   if (links_.services->waiting_slide_shows) state->standby = links_.services->waiting_slide_shows();
   if (!force && published_ && *state == *published_) return;
+  for (Channel& channel : channels_) {
+    for (PreviewArrival& arrival : channel.engine.take_preview_arrivals()) {
+      arrival.window = channel.window;
+      state->previewed.push_back(arrival);
+    }
+  }
   state->pending = static_cast<uint64_t>(std::max<int64_t>(links_.board->pending.load(), 0));
   published_ = state;
   const EngineSnapshotPtr before = std::exchange(*links_.board->latest.lock(), published_);

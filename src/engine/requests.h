@@ -43,9 +43,18 @@ struct ChannelSnapshot {
   bool operator==(const ChannelSnapshot&) const = default;
 };
 
+// A cue that came into Preview, also when it went on to Program at once. What only gave its place there to a cue on its
+// way, and got it back, did not come.
+struct PreviewArrival {
+  Uuid cue;
+  bool from_program = false;  // a take brought it there, or it was on Program when it was asked for
+  uint64_t window = 0;        // the channel's window number
+};
+
 // What the event `engine` tells the console.
 struct EngineSnapshot {
   std::vector<ChannelSnapshot> channels;
+  std::vector<PreviewArrival> previewed;  // since the state before, in their order; not part of the JSON form
   uint64_t pending = 0;              // requests waiting when this was made; alone it is no news
   bool preparing = false;            // presentations are being prepared
   std::vector<std::string> standby;  // sources of the slide shows that wait opened

@@ -40,6 +40,8 @@ struct PageCall {
 
 // Takes every call, in the order each page made them, on the bridge's own thread: it must not wait there.
 void set_page_call_handler(std::function<void(PageCall)> handler);
+// Told after the last call of a page that has gone, or that begins anew. The same thread.
+void set_page_end_handler(std::function<void(const std::string& window)> handler);
 
 // Any thread; never waits. An empty window means all. Events for a page that has not loaded yet are dropped.
 void send_page_event(std::string window, std::string event, std::string json);

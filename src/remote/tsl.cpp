@@ -1,6 +1,7 @@
 #include "remote/tsl.h"
 
 #include <algorithm>
+#include <map>
 #include <thread>
 
 #include "base/log.h"
@@ -53,13 +54,20 @@ std::vector<std::vector<uint8_t>> tsl_messages(const ShowState& state) {
   constexpr size_t most = 126;
   const std::string tally = build_tally_text(state);
   std::vector<std::vector<uint8_t>> messages;
+  std::map<size_t, size_t> message_of;  // by address
   for (size_t i = 0; i < std::min(state.cues.size(), most); ++i) {
     const Cue& cue = *state.cues[i];
     const size_t address = std::min<size_t>(cue.opts.tally_addr ? cue.opts.tally_addr : i + 1, most);
-    constexpr uint8_t full_brightness = 0x30;
+    constexpr uint8_t full_brightness = 0x30, on_air = full_brightness | 1;
+    const auto lamp = static_cast<uint8_t>(full_brightness | (tally[i] - '0'));
+    // The inputs of one camera share its lamp.
+    if (const auto [earlier, is_new] = message_of.emplace(address, messages.size()); !is_new) {
+      uint8_t& shared = messages[earlier->second][1];
+      if (shared != on_air) shared = lamp == on_air ? on_air : std::max(shared, lamp);
+      continue;
+    }
     const std::string label = fold_tally_label(cue.display_name);
-    std::vector<uint8_t> message{static_cast<uint8_t>(0x80 + address),
-                                 static_cast<uint8_t>(full_brightness | (tally[i] - '0'))};
+    std::vector<uint8_t> message{static_cast<uint8_t>(0x80 + address), lamp};
     message.insert(message.end(), label.begin(), label.end());
     messages.push_back(std::move(message));
   }

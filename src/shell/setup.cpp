@@ -185,6 +185,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   TRY(app.commands.check());
   TRY(app.functions.check());
   set_page_call_handler([&app](PageCall call) { dispatch_command(app, std::move(call)); });
+  set_page_end_handler([](const std::string& window) { run_for_sender(window, [window] { stop_cameras(window); }); });
   if (!has_compositing_manager()) {
     log_warn("zuno", "{}",
              tr("No compositing manager is running: overlays will cover the picture with black",

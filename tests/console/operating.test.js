@@ -68,7 +68,7 @@
       await until('Program', () => S.engine.program?.cue.id === S.show.cues[0].id);
       await until('the bar at 0', () => $('tbar').getAttribute('aria-valuenow') === '0');
       same(asked('command').length, 1, 'takes');
-      same(asked('tbar').map(args => args.phase), ['begin', 'pos']);
+      same(asked('tbar').map(args => [args.phase, args.pos]), [['begin', 0], ['pos', 0.5], ['pos', 1]]);
 
       standIn.world.refuseTake = true;
       tile(5).click();
@@ -84,6 +84,27 @@
       await pause(400);  // the bar springs back after 250 ms
       const mixed = asked('tbar').pop().phase !== 'cancel';
       same(tbar.active, mixed, 'the bar stands for the mix');
+      standIn.emit('tbar-set', { pos: 0 });
+    },
+    async 'a fader that has taken a picture moves nothing until it was at 0'() {
+      tile(2).click();
+      await until('Preview', () => previewReady() && S.engine.preview.cue.id === S.show.cues[2].id);
+      const move = (...places) => places.forEach(pos => standIn.emit('tbar-set', { pos, fader: 'midi:cc:0:7' }));
+      move(50, 100);
+      await until('Program', () => S.engine.program.cue.id === S.show.cues[2].id);
+      await until('the bar at 0', () => $('tbar').getAttribute('aria-valuenow') === '0');
+      standIn.calls.length = 0;
+      move(99, 40, 1);
+      await pause(50);
+      same(asked('tbar'), []);
+      move(0, 1);
+      await until('the next mix', () => asked('tbar').length);
+      move(0);
+    },
+    async 'a bar that is moved hundreds of times a second sends no more than arrives'() {
+      for (let i = 1; i <= 200; ++i) standIn.emit('tbar-set', { pos: i / 4 });
+      await until('the last place', () => asked('tbar').pop()?.pos === 0.5);
+      same(asked('tbar').length < 5, true, asked('tbar').length);
       standIn.emit('tbar-set', { pos: 0 });
     },
     async 'an error stays with Program until something else is on air'() {
@@ -114,6 +135,22 @@
       await removeCue(S.show.cues[3]);
       same([asked('remove_cue'), $('dlgConfirm').open], [[], false]);
       same(tile(3).querySelector('.onair').textContent, 'S2');
+    },
+    async 'a film begins where it stands, whatever was just chosen for another screen'() {
+      const { commands } = standIn, { select_preview } = commands;
+      const film = S.show.cues.findIndex(cue => cue.kind === 'Video' && !cue.list);
+      selectChannel(0);
+      tile(film).click();
+      await until('Preview', () => previewReady() && previewPlayer());
+      commands.select_preview = () => null;  // it takes a while
+      selectChannel(1);
+      tile(0).click();
+      selectChannel(0);
+      await until('Preview', () => previewReady() && previewPlayer());
+      standIn.calls.length = 0;
+      $('btnCut').click();
+      same(standIn.calls.map(([name, args]) => args.cmd ?? name), ['video_ctl', 'Take']);
+      commands.select_preview = select_preview;
     },
     async 'removing a screen keeps the right one selected'() {
       await call('add_output');

@@ -102,6 +102,50 @@ TEST_F(PtzCameras, ACameraThatCountsDifferentlyIsMadeToCountAnew) {
                                     "01 00 00 05 00 00 00 01 81 01 06 04 FF"));
 }
 
+TEST_F(PtzCameras, StandStillWhenWhoeverMovesThemIsGone) {
+  const auto socket = *bind_udp("127.0.0.1", 0);
+  const PtzCam camera{"h", "Stage", "127.0.0.1", socket->local().port(), "udp", 1, ""};
+  std::array<uint8_t, 64> room;
+  const auto receives = [&] {
+    std::string all;
+    while (const auto datagram = *socket->receive(room, all.empty() ? 10s : 50ms)) {
+      all += hex(std::span(room).first(datagram->size)) + ";";
+      if (all.ends_with("07 00 FF;")) return all;  // the end of a stop
+    }
+    return all;
+  };
+  const std::string stop = "81 01 06 01 01 01 03 03 FF;81 01 04 07 00 FF;";
+  const std::string turns = "81 01 06 01 18 01 02 03 FF;";
+  ShowFile show;
+  show.ptz = {camera};
+  PtzCam moved_away = camera;
+  moved_away.port = 9;
+  ShowFile other_show;
+  other_show.ptz = {moved_away};
+  const std::vector<std::pair<const char*, std::function<void()>>> ends{
+      {"its page is gone", [] { stop_cameras("main"); }},
+      {"another show is open", [&] { stop_cameras_not_in(other_show); }},
+      {"the list is stored", [] { close_ptz_links(); }},
+      {"the program ends", [] { stop_cameras(); }},
+      {"the address is another one", [&] { queue_ptz_cmd(moved_away, PtzMove{}).wait(); }},
+  };
+  for (const auto& [what, end] : ends) {
+    queue_ptz_cmd(camera, PtzMove{1, 0}, "main").wait();
+    stop_cameras("phone");
+    stop_cameras_not_in(show);
+    end();
+    EXPECT_EQ(receives(), turns + stop) << what;
+    while (*socket->receive(room, 50ms)) {}
+  }
+  // What stands still is told nothing.
+  queue_ptz_cmd(camera, PtzMove{1, 0}, "main").wait();
+  queue_ptz_cmd(camera, PtzMove{}, "main").wait();
+  EXPECT_TRUE(stop_cameras().empty());
+  queue_ptz_cmd(camera, PtzZoom{1}, "main").wait();
+  queue_ptz_cmd(camera, PtzMove{}, "main").wait();
+  EXPECT_EQ(stop_cameras().size(), 1u) << "it still zooms";
+}
+
 TEST_F(PtzCameras, APresetInputStandsBehindItsCameraAndFollowsItsName) {
   const auto socket = *bind_udp("127.0.0.1", 0);
   auto input = std::make_shared<Cue>();

@@ -49,8 +49,9 @@ class Triggers : public testing::Test {
     app_->shared->show.lock()->cues.push_back(cue);
     return cue;
   }
-  // What the engine tells after a change: Program and Preview of each screen.
-  void publish(std::vector<std::pair<CuePtr, CuePtr>> screens, ScreenSource source = ScreenSource::Program) {
+  // What the engine tells after a change: Program and Preview of each screen, and what came into Preview.
+  void publish(std::vector<std::pair<CuePtr, CuePtr>> screens, std::vector<PreviewArrival> previewed = {},
+               ScreenSource source = ScreenSource::Program) {
     auto state = std::make_shared<EngineSnapshot>();
     for (const auto& [program, preview] : screens) {
       ChannelSnapshot channel{.ch = state->channels.size(), .source = source, .window = 10 + state->channels.size()};
@@ -58,16 +59,17 @@ class Triggers : public testing::Test {
       if (preview) channel.preview = BusState{preview, {}, {}};
       state->channels.push_back(std::move(channel));
     }
+    state->previewed = std::move(previewed);
     const EngineSnapshotPtr before = std::exchange(*board_->latest.lock(), state);
     for (const auto& listener : services_.published) listener(before, state);
   }
-  // All calls until the mark, which a trigger of its own makes.
-  std::vector<std::string> calls() {
-    const CuePtr mark = add_cue({{"end", "Say", "", "mark", 0}});
+  // All calls until the mark, which a trigger of its own makes; those of a camera have their own order.
+  std::vector<std::string> calls(const std::string& function = "Say", const std::string& camera = "") {
+    const CuePtr mark = add_cue({{"end", function, camera, "mark", 0}});
     run_triggers(*app_, {{mark->id, "end"}});
     const auto end = std::chrono::steady_clock::now() + 20s;
     while (std::chrono::steady_clock::now() < end) {
-      if (auto all = calls_.lock(); !all->empty() && all->back() == "Say mark") {
+      if (auto all = calls_.lock(); !all->empty() && all->back() == function + " mark") {
         all->pop_back();
         return std::exchange(*all, {});
       }
@@ -98,7 +100,7 @@ TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
   publish({{a, nullptr}, {b, nullptr}});
   EXPECT_THAT(calls(), ElementsAre("Say a in", "Say b in"));
   // A screen that shows something else than its Program, and the same cue again, are no news.
-  publish({{a, nullptr}, {b, nullptr}}, ScreenSource::Preview);
+  publish({{a, nullptr}, {b, nullptr}}, {}, ScreenSource::Preview);
   EXPECT_THAT(calls(), IsEmpty());
 }
 
@@ -122,28 +124,49 @@ TEST_F(Triggers, WaitFromTheMomentOfTheirEvent) {
 
 TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
   const CuePtr a = add_cue({{"pvw", "Say", "", "a", 0}}), b = add_cue({{"pvw", "Say", "", "b", 0}});
-  publish({{nullptr, nullptr}, {nullptr, nullptr}});
-  publish({{nullptr, a}, {nullptr, b}});
+  publish({{nullptr, a}, {nullptr, b}}, {{a->id, false, 10}, {b->id, false, 11}});
   EXPECT_THAT(calls(), ElementsAre("Say a"));
   app_->active_channel = 1;  // choosing another screen loads nothing
   publish({{nullptr, a}, {nullptr, b}});
   EXPECT_THAT(calls(), IsEmpty());
 }
 
+TEST_F(Triggers, OfPreviewComeBeforeThoseOfATakeThatFollowsAtOnce) {
+  const CuePtr cue = add_cue({{"in", "Say", "", "in", 0}, {"pvw", "Say", "", "pvw", 0}});
+  publish({{cue, nullptr}}, {{cue->id, false, 10}});
+  EXPECT_THAT(calls(), ElementsAre("Say pvw", "Say in"));
+}
+
 TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
-  const CuePtr first = add_cue({{"pvw", "PTZRecall", "Cam A", "1", 0}}),
-               second = add_cue({{"pvw", "PTZRecall", "cam a", "2", 0}});
-  const CuePtr other = add_cue({});
-  publish({{other, nullptr}});
-  publish({{other, first}});
-  EXPECT_THAT(calls(), ElementsAre("PTZRecall 1"));
-  publish({{first, other}});
-  publish({{first, second}});  // asked for: the operator sees what he does
-  EXPECT_THAT(calls(), ElementsAre("PTZRecall 2"));
-  publish({{second, first}});  // the cut brought the first one back to Preview
-  EXPECT_THAT(calls(), IsEmpty());
-  publish({{other, second}});
-  EXPECT_THAT(calls(), ElementsAre("PTZRecall 2"));
+  const CuePtr input = add_cue({}), preset = add_cue({{"pvw", "PTZPreset", "cam a", "2", 0}});
+  const CuePtr copy = add_cue({}), slides = add_cue({{"pvw", "PTZRecall", "Cam A", "3", 0}});
+  const auto change = [&](const CuePtr& cue, auto edit) {
+    auto show = app_->shared->show.lock();
+    auto edited = std::make_shared<Cue>(*cue);
+    edit(*edited);
+    *std::ranges::find(show->cues, cue->id, &Cue::id) = edited;
+  };
+  change(copy, [&](Cue& cue) { cue.opts.virtual_of = input->id; });
+  change(slides, [&](Cue& cue) { cue.kind = SourceKind::Pdf; });
+  app_->shared->show.lock()->ptz = {{"a", "Cam A", "host", 0, "", 1, input->id.text()},
+                                    {"b", "Cam B", "host", 0, "", 1, ""}};
+  std::set<Uuid> seen;
+  app_->seen_by_audience = [&] { return seen; };
+  app_->functions.add("PTZPreset", [this](const FunctionCall& call) -> Result<> {
+    calls_.lock()->push_back("PTZPreset " + call.value);
+    return {};
+  });
+
+  for (const auto& on_air : {input, preset, copy}) {  // alone or in a box of another picture
+    seen = {on_air->id};
+    publish({{nullptr, preset}}, {{preset->id, true, 10}});
+    EXPECT_THAT(calls("PTZPreset", "Cam A"), IsEmpty()) << "the cut brought it there";
+  }
+  publish({{nullptr, preset}}, {{preset->id, false, 10}});
+  EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "the operator sees what he does";
+  seen = {slides->id};  // they send the camera somewhere, and do not show it
+  publish({{nullptr, preset}}, {{preset->id, true, 10}});
+  EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2"));
 }
 
 TEST_F(Triggers, ThatWaitAreLimited) {
@@ -251,6 +274,18 @@ TEST_F(Triggers, WhatFollowsAKeyComesAfterItsFunctions) {
   EXPECT_EQ(*answers.receive_for(20s), "take");
   recorder.count_down();
   EXPECT_EQ(*answers.receive_for(20s), "shortcut_runR");
+}
+
+TEST_F(Triggers, WaitForNoDeadCamera) {
+  const auto camera = std::make_shared<std::latch>(1);
+  app_->functions.add("PTZHome", [camera](const FunctionCall&) -> Result<> {
+    camera->wait();
+    return {};
+  });
+  const CuePtr cue = add_cue({{"in", "PTZHome", "", "", 0}, {"in", "Say", "", "title", 0}});
+  publish({{cue, nullptr}});
+  EXPECT_THAT(calls(), ElementsAre("Say title"));
+  camera->count_down();
 }
 
 }  // namespace

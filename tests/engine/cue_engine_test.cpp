@@ -69,7 +69,7 @@ const std::vector<Case> cases{
     {"take_same_video_from_its_start",
      [](Stage& s) { s.sources["A"].position = 2.5, s.on_program("A"); },
      [](Stage& s) { s.engine.load_and_take({.ch = 0, .cue = s.cue("A"), .from_start = true}); },
-     {"A: item 1", "A!: open at 1", "A!: anew", "screen: A#1", "A!: on air", "A!: gone"}},
+     {"A: item 1", "tile: A#1", "A!: open at 1", "A!: anew", "screen: A#1", "A!: on air", "A!: gone"}},
     {"take_same_cue_of_another_source_opens_it",
      [](Stage& s) { s.on_program("A"), s.engine.load_preview(s.cue("A", "other file"), {}); }, take,
      {"A!: open at 1", "screen: A#1", "A!: on air", "A!: gone"}},
@@ -436,6 +436,32 @@ TEST(CueEngine, does_what_the_operator_expects) {
   }
 }
 
+TEST(CueEngine, knows_what_came_into_preview) {
+  Stage stage;
+  stage.engine.swap_on_take = true;
+  const auto arrivals = [&] {
+    std::string text;
+    for (const PreviewArrival& each : stage.engine.take_preview_arrivals()) {
+      text += fmt::format("{}{} ", static_cast<char>(each.cue.bytes[0]), each.from_program ? " from Program" : "");
+    }
+    return text;
+  };
+  stage.load("A"), stage.load("A");
+  EXPECT_EQ(arrivals(), "A ");
+  stage.command(Action::TakeNow);
+  stage.load("B");
+  EXPECT_EQ(arrivals(), "B ");
+  stage.command(Action::TakeNow);
+  EXPECT_EQ(arrivals(), "A from Program ");
+  stage.load("B");
+  EXPECT_EQ(arrivals(), "B from Program ") << "it is on air";
+  // C goes through at once, and B has only made room for it.
+  stage.engine.lend_preview(stage.cue("C"), true);
+  stage.engine.load_and_take({0, stage.cue("C")});
+  EXPECT_TRUE(stage.engine.previews(*stage.cue("B")));
+  EXPECT_EQ(arrivals(), "C ");
+}
+
 TEST(CueEngine, sends_a_refused_view_again) {
   Stage stage;
   stage.on_program("A");
@@ -446,7 +472,7 @@ TEST(CueEngine, sends_a_refused_view_again) {
   stage.sources["A"].changed = true;
   stage.engine.poll_sessions();
   stage.engine.poll_sessions();
-  EXPECT_THAT(stage.read(), ElementsAre("A!: item 2", "screen: A#2 refused", "screen: A#2"));
+  EXPECT_THAT(stage.read(), ElementsAre("A!: item 2", "screen: A#2 refused", "screen: A#2", "tile: A#1"));
 }
 
 TEST(CueEngine, takes_an_edit_into_what_plays_but_not_what_was_changed_there) {

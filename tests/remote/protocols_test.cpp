@@ -164,6 +164,19 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   ASSERT_EQ(messages.size(), 3u);
   EXPECT_EQ(messages[1], bytes("\xfe\x31Xanh            "));
   EXPECT_EQ(messages[2], bytes("\x83\x32                "));
+
+  // Another position of the same camera: its lamp stays lit.
+  auto preset = std::make_shared<Cue>(*addressed);
+  preset->id = *new_uuid();
+  for (const auto& [program, preview, lamp] :
+       {std::tuple(addressed->id, preset->id, '\x31'), {preset->id, addressed->id, '\x31'}, {Uuid(), preset->id, '\x32'}}) {
+    state.cues = {addressed, preset};
+    state.program = ShownInput{program};
+    state.preview = ShownInput{preview};
+    const auto shared = tsl_messages(state);
+    ASSERT_EQ(shared.size(), 1u);
+    EXPECT_EQ(shared[0][1], lamp);
+  }
 }
 
 TEST(HostPort, DatagramsGoToTheAddressWhereDesksListen) {

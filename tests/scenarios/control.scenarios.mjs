@@ -4,6 +4,7 @@ export const steady = {
   control: {samples: [photo]},
   shortcuts: {samples: [photo, redGreen, disc]},
   script: {samples: [photo]},
+  ptz: {},
 };
 
 export const measuring = {

@@ -32,6 +32,7 @@ namespace {
 constexpr qint64 unsent_limit = 64 << 20;
 
 Guarded<std::function<void(PageCall)>> call_handler;
+Guarded<std::function<void(const std::string&)>> end_handler;
 
 // One message: a head line of words and, after a line feed, the content. The words are percent-encoded.
 struct Message {
@@ -106,9 +107,10 @@ class Bridge : public QObject {
     }
     const std::string label = path.mid(secret_.size()).toStdString();
     auto place = pages_.emplace(label, socket);
-    connect(socket, &QWebSocket::disconnected, this, [this, place, socket] {
+    connect(socket, &QWebSocket::disconnected, this, [this, place, socket, label] {
       pages_.erase(place);
       socket->deleteLater();
+      if (const auto tell = end_handler.copy()) guarded("end of a page", [&] { tell(label); });
     });
     connect(socket, &QWebSocket::textMessageReceived, this, [this, label, socket](const QString& text) {
       guarded("page message", [&] { take(label, socket, text.toUtf8(), false); });
@@ -244,6 +246,8 @@ QByteArray page_link(std::string_view label) {
 void set_page_call_handler(std::function<void(PageCall)> handler) {
   *call_handler.lock() = std::move(handler);
 }
+
+void set_page_end_handler(std::function<void(const std::string&)> handler) { *end_handler.lock() = std::move(handler); }
 
 void send_page_event(std::string window, std::string event, std::string json) {
   Bridge* target = bridge;

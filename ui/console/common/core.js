@@ -43,6 +43,7 @@ export let S = {
 //   show      the inputs or the show changed
 //   cast      a report of recordings and streams
 //   mixer     the mixer's state came
+//   camera    another remote-controlled camera was selected
 //   covered   something lies over the page, such as a dialog: the program's own windows are out of the way
 //   language  the texts changed; once at the beginning, too. Everything else is drawn anew before it
 let occasions = {};

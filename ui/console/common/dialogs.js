@@ -74,6 +74,13 @@ export function openDialog(id) {
   });
 }
 
+// Opens a panel beside the show's controls; there is room for one. The keys stay the show's.
+export function openBeside(panel) {
+  for (const other of document.querySelectorAll('dialog.beside[open]')) other.close();
+  panel.show();
+  document.activeElement?.blur();
+}
+
 // The keyboard rests on Cancel: Enter and Space are show keys, and a question may come up while they are pressed.
 export async function confirmBox(title, text, okLabel = t('common.ok')) {
   $('confirmTitle').textContent = title;

@@ -6,21 +6,32 @@ import { beforeCall, call } from '../common/commands.js';
 import { openError } from './buses.js';
 import { previewPlayer } from './preview-player.js';
 
-let chosen = null;  // the input that was asked into Preview, until the engine shows it there
+// Window label of a screen -> the input that was asked into its Preview, until the engine shows it there.
+let chosen = new Map();
+let labelOf = ch => S.outputs[ch]?.label;
+
+function forgetShown() {
+  for (const { ch, preview } of S.chans) if (preview?.cue.id === chosen.get(labelOf(ch))) chosen.delete(labelOf(ch));
+}
 
 beforeCall((name, args) => {
-  if (name === 'select_preview') chosen = S.engine?.preview?.cue.id === args.id ? null : args.id;
+  if (name === 'select_preview') {
+    chosen.set(labelOf(args.ch), args.id);
+    forgetShown();
+  }
   if (name !== 'command' || args.cmd !== 'Take') return;
-  if (!args.cueId && args.ch === S.active) bringPosition(args.ch);
-  awaitOnAir(args.cueId ?? chosen ?? S.engine?.preview?.cue.id);
-  chosen = null;
+  if (args.ch === S.active) {
+    if (!args.cueId) bringPosition(args.ch);
+    awaitOnAir(args.cueId ?? chosen.get(labelOf(args.ch)) ?? S.engine?.preview?.cue.id);
+  }
+  chosen.delete(labelOf(args.ch));
 });
 
 // Program starts where the operator left the Preview player: the seek goes first. Its answer is not waited for, or what
 // the operator does next would overtake the take.
 function bringPosition(ch) {
   // The player may still show the input before the one just chosen.
-  const player = chosen ? null : previewPlayer();
+  const player = chosen.has(labelOf(ch)) ? null : previewPlayer();
   if (!player) return;
   call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null }).catch(() => {});
 }
@@ -42,7 +53,7 @@ function drawAwaited(late = false) {
 }
 
 when('engine', () => {
-  if (S.engine?.preview?.cue.id === chosen) chosen = null;
+  forgetShown();
   drawAwaited();
 });
 

@@ -97,8 +97,8 @@ export let tbar = {
   done: false,    // it reached the end; the bar must come back to 0 first
   drag: false,
   grab: 0,        // from the pointer to the middle of the handle
-  frame: 0,
   lent: false,    // something else is moved by it, see useTbar
+  fader: '',      // the fader of a controller that moved it last
   label: '',      // the channel it stands for, by its window, and what the mix was begun with
   program: '',
   preview: '',
@@ -115,10 +115,26 @@ function drawTbar(animate = false) {
 }
 
 function sendTbar(phase, pos, ch = S.active) {
-  invoke('tbar', { ch, phase, pos }).catch(() => {});
+  return invoke('tbar', { ch, phase, pos }).catch(() => {});
 }
 
+// The newest position, as soon as the one before has arrived: a fader brings hundreds a second, also while the console is
+// minimised and draws nothing.
+let sending = false, sent = 0;
+async function sendPosition() {
+  if (sending) return;
+  sending = true;
+  while (tbar.active && sent !== tbar.value) await sendTbar('pos', (sent = tbar.value) / 100);
+  sending = false;
+}
+
+// A fader cannot spring back as the bar does. Pulled back for the next picture, it moves nothing until it has been at 0,
+// or the old picture would be on air again.
+let spentFaders = new Set();
+
 function springBack() {
+  if (tbar.fader) spentFaders.add(tbar.fader);
+  tbar.fader = '';
   tbar.value = 0;
   tbar.active = false;
   drawTbar(true);
@@ -128,6 +144,7 @@ function shownBy(bus) { return bus ? bus.cue.id + '|' + (bus.render?.path ?? '')
 
 function beginMix() {
   tbar.active = true;
+  sent = 0;
   tbar.program = shownBy(S.engine.program);
   tbar.preview = shownBy(S.engine.preview);
   sendTbar('begin', 0);
@@ -139,10 +156,9 @@ function followTbar() {
   const label = S.output?.label ?? '';
   if (label !== tbar.label) {
     if (tbar.active) leftMixes[tbar.label] = { value: tbar.value, program: tbar.program, preview: tbar.preview };
-    cancelAnimationFrame(tbar.frame);
     const { value = 0, program = '', preview = '' } = leftMixes[label] ?? {};
     delete leftMixes[label];
-    Object.assign(tbar, { label, value, program, preview, active: value > 0, drag: false, frame: 0 });
+    Object.assign(tbar, { label, value, program, preview, active: value > 0, drag: false });
     drawTbar();
   }
   if (tbar.lent && !otherUse(null)) {
@@ -158,7 +174,7 @@ function followTbar() {
   }
   if (!previewReady() || (program === tbar.program && shownBy(S.engine.preview) === tbar.preview)) return;
   beginMix();
-  sendTbar('pos', tbar.value / 100);
+  sendPosition();
 }
 
 // While something on air has another use for the bar, it mixes nothing. `use` gets the bar's value, or null when it is only
@@ -187,21 +203,14 @@ function moveTbar(value) {
   if (value >= 100) return finishTbar();
   if (value <= 0) {
     tbar.active = false;
-    cancelAnimationFrame(tbar.frame);
-    tbar.frame = 0;
     sendTbar('cancel', 0);
     return;
   }
-  tbar.frame ||= requestAnimationFrame(() => {
-    tbar.frame = 0;
-    if (tbar.active) sendTbar('pos', tbar.value / 100);
-  });
+  sendPosition();
 }
 
 async function finishTbar() {
   const ch = S.active, wanted = S.engine?.preview?.cue.id;
-  cancelAnimationFrame(tbar.frame);
-  tbar.frame = 0;
   tbar.active = false;
   tbar.done = true;
   setTimeout(() => {
@@ -219,9 +228,13 @@ async function finishTbar() {
   if (!onAir()) sendTbar('cancel', 0, ch);
 }
 
-export function onTbarSet({ pos }) {
+// `fader` names the controller's fader that stands there; a function called from elsewhere has none.
+export function onTbarSet({ pos, fader = '' }) {
   if (tbar.drag) throw new Error(t('tbar.held'));
   const value = clamp(Number(pos) || 0, 0, 100);
+  if (value === 0) spentFaders.delete(fader);
+  if (spentFaders.has(fader) && !otherUse(null)) return;
+  tbar.fader = value > 0 ? fader : '';
   if (value === 0 || tbar.value === 0) tbar.done = false;
   moveTbar(value);
   if (value > 0 && !tbar.active && !tbar.done && !tbar.lent) throw new Error(t('tbar.noPreview'));

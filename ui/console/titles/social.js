@@ -3,6 +3,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, el, fillSelect, S, setClass, setHidden, setText, when } from '../common/core.js';
+import { openBeside } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 
 let KEPT = 300, SHOWN = 150;
@@ -68,8 +69,7 @@ export async function openSocial() {
   $('soYoutube').value = cfg.youtube;
   $('soKey').value = '';
   $('soSources').open = !cfg.twitch && !cfg.youtube;
-  panel.show();
-  document.activeElement?.blur();  // the keys are the show's
+  openBeside(panel);
 }
 
 async function connect(clearKey) {
