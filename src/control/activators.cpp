@@ -54,8 +54,9 @@ void light_keys(App& app) {
     activators = show->activators;
     shortcuts = show->shortcuts;
   }
-  const bool hears = std::ranges::any_of(activators, [](const Activator& each) { return lower_ascii(each.event).starts_with("audio"); });
-  const std::vector<AudioLevelEntry> levels = hears ? read_audio_levels(app) : std::vector<AudioLevelEntry>();
+  const auto hears = [](const Activator& each) { return lower_ascii(each.event).starts_with("audio"); };
+  std::vector<AudioLevelEntry> levels;
+  if (std::ranges::any_of(activators, hears)) levels = read_audio_levels(app);
   const ShowState state = app.show_state(Freshness::Published);
   ActivatorStates lamps;
   for (const Activator& each : activators) lamps[each.key] |= check_activator(each, state, levels);
@@ -91,9 +92,11 @@ bool check_activator(const Activator& activator, const ShowState& state, const s
   if (event == "streaming") return state.streaming;
   if (event == "external") return state.external;
   if (event == "fadetoblack") return state.curtain == CurtainMode::Black;
-  if (event.starts_with("overlay")) return is_overlay_lit(activator, event.substr(std::string_view("overlay").size()), state);
+  constexpr std::string_view overlay = "overlay";
+  if (event.starts_with(overlay)) return is_overlay_lit(activator, event.substr(overlay.size()), state);
   const std::string name = lower_ascii(trimmed(activator.input));
-  const auto audio = std::ranges::find(levels, name, [](const AudioLevelEntry& each) { return lower_ascii(each.name); });
+  const auto is_named = [&](const AudioLevelEntry& each) { return lower_ascii(each.name) == name; };
+  const auto audio = std::ranges::find_if(levels, is_named);
   if (audio == levels.end()) return false;
   return event == "audiolevel" ? is_louder(*audio, activator.value) : event == "audiomuted" && audio->muted;
 }

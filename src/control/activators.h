@@ -8,8 +8,8 @@
 
 namespace zuno {
 
-// Keys of panels and MIDI controllers that are lit while something is true of the show: an input is on air, it records, a
-// microphone is loud. Keys with a display show their input or function, too.
+// Keys of panels and MIDI controllers that are lit while something is true of the show: an input is on air, it records,
+// a microphone is loud. Keys with a display show their input or function, too.
 
 // How loud an audio input is, behind its fader and mute; the one without a name is the master.
 struct AudioLevelEntry {

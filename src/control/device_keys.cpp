@@ -48,7 +48,8 @@ bool tell_device_key(const std::string& key, uint8_t value) {
 }
 
 void run_device_key(App& app, std::string_view device, const std::string& key) {
-  app.commands.send({.sender = std::string(device), .command = "shortcut_run", .payload = Json(Json::Object{{"key", key}})});
+  const Json arguments(Json::Object{{"key", key}});
+  app.commands.send({.sender = std::string(device), .command = "shortcut_run", .payload = arguments});
 }
 
 void add_device_key_commands(App& app) {

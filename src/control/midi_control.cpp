@@ -137,9 +137,8 @@ class Controllers {
       // The T-bar knows by its name a fader that has to come back first.
       const std::string input = range == 255 ? key : each.input;
       const std::string position = std::to_string((value * range + 63) / 127);
-      faders_.try_emplace({key, each.function, each.input}, run_blocking).first->second.set("position", [&app = app_, each, input, position] {
-        return set_position(app, each, input, position);
-      });
+      NewestTasks& fader = faders_.try_emplace({key, each.function, each.input}, run_blocking).first->second;
+      fader.set("position", [&app = app_, each, input, position] { return set_position(app, each, input, position); });
     }
     return !bound.empty();
   }
@@ -170,9 +169,11 @@ std::optional<MidiKey> read_midi_key(std::string_view name) {
   if (!is_note && !name.starts_with(controls)) return {};
   const std::string_view numbers = name.substr((is_note ? notes : controls).size());
   const size_t colon = std::min(numbers.find(':'), numbers.size() - 1);
-  const auto channel = read_unsigned(numbers.substr(0, colon), 15), number = read_unsigned(numbers.substr(colon + 1), 127);
+  const auto channel = read_unsigned(numbers.substr(0, colon), 15);
+  const auto number = read_unsigned(numbers.substr(colon + 1), 127);
   if (!channel || !number) return {};
-  return MidiKey{is_note ? MidiKey::Kind::Note : MidiKey::Kind::Control, static_cast<uint8_t>(*channel), static_cast<uint8_t>(*number)};
+  const auto kind = is_note ? MidiKey::Kind::Note : MidiKey::Kind::Control;
+  return MidiKey{kind, static_cast<uint8_t>(*channel), static_cast<uint8_t>(*number)};
 }
 
 std::vector<std::string> list_midi_inputs() { return names_of(&MidiPort::has_keys); }

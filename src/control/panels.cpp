@@ -50,8 +50,8 @@ void open_panel(App& app, const HidDevice& device, const PanelModel& model) {
       if (std::ranges::find(all->refused, device.id, &RefusedPanel::id) != all->refused.end()) return;
       all->refused.push_back({device.id, name_for_operator(model), reason});
     }
-    return log_warn(target, "{}",
-                    trf("Controller {} cannot be opened: {}", "Không mở được thiết bị điều khiển {}: {}", model.name, reason));
+    return log_warn(target, "{}", trf("Controller {} cannot be opened: {}",
+                                      "Không mở được thiết bị điều khiển {}: {}", model.name, reason));
   }
   auto panel = std::make_shared<Panel>(device, model, std::move(*connection));
   {
@@ -66,13 +66,13 @@ void open_panel(App& app, const HidDevice& device, const PanelModel& model) {
 
 void look_for_panels(App& app) {
   const std::vector<HidDevice> devices = list_hid_devices();
-  const auto is_device = [&](const std::string& id) { return std::ranges::find(devices, id, &HidDevice::id) != devices.end(); };
-  std::erase_if(panels().lock()->refused, [&](const RefusedPanel& each) { return !is_device(each.id); });
+  std::erase_if(panels().lock()->refused, [&](const RefusedPanel& each) {
+    return std::ranges::find(devices, each.id, &HidDevice::id) == devices.end();
+  });
   for (const HidDevice& device : devices) {
     const auto model = find_panel_model(device);
-    const auto open = open_panels();
-    if (!model || std::ranges::find(open, device.id, [](const auto& panel) { return panel->device.id; }) != open.end()) continue;
-    open_panel(app, device, *model);
+    const auto is_open = [&](const auto& panel) { return panel->device.id == device.id; };
+    if (model && std::ranges::none_of(open_panels(), is_open)) open_panel(app, device, *model);
   }
 }
 

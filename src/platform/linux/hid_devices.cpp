@@ -20,7 +20,7 @@ constexpr size_t longest_report = 16384;  // that the system hands on
 
 class HidrawConnection : public HidConnection {
  public:
-  HidrawConnection(FileDescriptor file, const HidDevice& device) : file_(std::move(file)), numbered_(device.numbers_reports) {}
+  HidrawConnection(FileDescriptor file, bool numbered) : file_(std::move(file)), numbered_(numbered) {}
 
   Result<std::vector<uint8_t>> read() override {
     std::vector<uint8_t> report(1 + longest_report);
@@ -57,7 +57,15 @@ class HidrawConnection : public HidConnection {
 
 // Items of one byte, which says kind and size, and up to four bytes of data.
 void read_hid_descriptor(std::span<const uint8_t> descriptor, HidDevice& device) {
-  enum Item : uint8_t { Input = 0x80, Output = 0x90, UsagePage = 0x04, ReportSize = 0x74, ReportId = 0x84, ReportCount = 0x94, Long = 0xFE };
+  enum Item : uint8_t {
+    UsagePage = 0x04,
+    ReportSize = 0x74,
+    Input = 0x80,
+    ReportId = 0x84,
+    Output = 0x90,
+    ReportCount = 0x94,
+    Long = 0xFE
+  };
   constexpr uint8_t kind_bits = 0xFC, longest = 0xFF;
   uint64_t size = 0, count = 0;
   uint32_t number = 0;
@@ -111,7 +119,8 @@ std::vector<HidDevice> list_hid_devices(const std::filesystem::path& folder) {
     if (gone || !names || !descriptor) continue;  // pulled out just now
     unsigned bus = 0, vendor = 0, product = 0;
     const size_t line = names->find("HID_ID=");
-    if (line == std::string::npos || std::sscanf(names->c_str() + line, "HID_ID=%x:%x:%x", &bus, &vendor, &product) != 3) continue;
+    if (line == std::string::npos) continue;
+    if (std::sscanf(names->c_str() + line, "HID_ID=%x:%x:%x", &bus, &vendor, &product) != 3) continue;
     device.vendor = static_cast<uint16_t>(vendor);
     device.product = static_cast<uint16_t>(product);
     read_hid_descriptor({reinterpret_cast<const uint8_t*>(descriptor->data()), descriptor->size()}, device);
@@ -128,7 +137,7 @@ Result<std::shared_ptr<HidConnection>> open_hid_device(const HidDevice& device) 
                    "không có quyền (hãy chạy tools/install-packages rồi cắm lại)"));
   }
   if (!file) return std::unexpected(system_error(errno));
-  return std::make_shared<HidrawConnection>(std::move(file), device);
+  return std::make_shared<HidrawConnection>(std::move(file), device.numbers_reports);
 }
 
 }  // namespace zuno

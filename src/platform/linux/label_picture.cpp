@@ -33,7 +33,8 @@ QStringList lines_of(const QString& text, const QFont& font, qreal width, int mo
 
 // "StartStopRecording" and "heavy_photo" break where a person would break them.
 QString with_breaks(QString text) {
-  static const QRegularExpression joints("(?<=\\p{Ll})(?=\\p{Lu})|(?<=_)", QRegularExpression::UseUnicodePropertiesOption);
+  static const QRegularExpression joints("(?<=\\p{Ll})(?=\\p{Lu})|(?<=_)",
+                                         QRegularExpression::UseUnicodePropertiesOption);
   return text.replace(joints, QString(QChar(0x200B)));
 }
 
@@ -64,7 +65,8 @@ BgraImage draw_label(uint32_t size, KeyColour colour, std::string_view text) {
   const std::string_view label = trimmed(text);
   const auto letters = QString::fromUtf8(label.data(), static_cast<qsizetype>(label.size())).toUcs4();
   if (!letters.isEmpty()) {
-    const auto drawn = QString::fromUcs4(reinterpret_cast<const char32_t*>(letters.data()), std::min(letters.size(), most_letters));
+    const auto* first = reinterpret_cast<const char32_t*>(letters.data());
+    const auto drawn = QString::fromUcs4(first, std::min(letters.size(), most_letters));
     draw_text(picture, drawn, static_cast<int>(size) / (letters.size() > few_letters ? 6 : 4));
   }
   const auto* bytes = picture.constBits();

@@ -22,7 +22,8 @@ class Sequencer : public MidiConnection {
                                       SND_SEQ_PORT_TYPE_APPLICATION);
     if (own_ < 0) return false;
     // Some devices send a clock all the time.
-    for (int wanted : {SND_SEQ_EVENT_NOTEON, SND_SEQ_EVENT_CONTROLLER, SND_SEQ_EVENT_PORT_START, SND_SEQ_EVENT_PORT_EXIT}) {
+    for (int wanted :
+         {SND_SEQ_EVENT_NOTEON, SND_SEQ_EVENT_CONTROLLER, SND_SEQ_EVENT_PORT_START, SND_SEQ_EVENT_PORT_EXIT}) {
       snd_seq_set_client_event_filter(sequencer_, wanted);
     }
     // First, so that no device comes unseen between the two.
@@ -92,12 +93,14 @@ class Sequencer : public MidiConnection {
       case SND_SEQ_EVENT_PORT_EXIT: news_.push_back({MidiNews::What::PulledOut, named}); break;
       case SND_SEQ_EVENT_NOTEON: {
         const auto& note = event.data.note;
-        news_.push_back({MidiNews::What::Moved, from, {MidiKey::Kind::Note, note.channel, low(note.note)}, low(note.velocity)});
+        const MidiKey key{MidiKey::Kind::Note, note.channel, low(note.note)};
+        news_.push_back({MidiNews::What::Moved, from, key, low(note.velocity)});
         break;
       }
       case SND_SEQ_EVENT_CONTROLLER: {
         const auto& control = event.data.control;
-        news_.push_back({MidiNews::What::Moved, from, {MidiKey::Kind::Control, control.channel, low(control.param)}, low(control.value)});
+        const MidiKey key{MidiKey::Kind::Control, control.channel, low(control.param)};
+        news_.push_back({MidiNews::What::Moved, from, key, low(control.value)});
         break;
       }
       default: break;
@@ -111,7 +114,8 @@ class Sequencer : public MidiConnection {
     const unsigned abilities = snd_seq_port_info_get_capability(info), type = snd_seq_port_info_get_type(info);
     if (port.client == SND_SEQ_CLIENT_SYSTEM || port.client == snd_seq_client_id(sequencer_)) return;
     if (port.name.starts_with("Midi Through")) return;
-    port.has_keys = abilities & SND_SEQ_PORT_CAP_SUBS_READ && snd_seq_connect_from(sequencer_, own_, port.client, port.number) >= 0;
+    port.has_keys = abilities & SND_SEQ_PORT_CAP_SUBS_READ &&
+                    snd_seq_connect_from(sequencer_, own_, port.client, port.number) >= 0;
     port.has_lights = type & SND_SEQ_PORT_TYPE_HARDWARE && abilities & SND_SEQ_PORT_CAP_SUBS_WRITE &&
                       snd_seq_connect_to(sequencer_, own_, port.client, port.number) >= 0;
     if (port.has_keys || port.has_lights) news_.push_back({MidiNews::What::PluggedIn, std::move(port)});

@@ -279,7 +279,8 @@ static Result<> control_surface(Step& step) {
   const auto sent = get_program_layout(*get_channel(step.app, 0));
   step.check(sent && std::abs(sent->zoom - 0.5) < 1e-6, "man chieu nhan vi tri moi: {}", sent ? sent->zoom : 0);
 
-  see_program(step, "program.jpg", [](const Picture& picture) { return brightness(picture.average({40, 40, 60, 60})) > 60; });
+  const auto is_lit = [](const Picture& picture) { return brightness(picture.average({40, 40, 60, 60})) > 60; };
+  TRY(see_program(step, "program.jpg", is_lit));
   TRY(function(step, "Snapshot", "", "snap_test"));
   const auto snapshot = read_file(step.evidence / "snap_test.jpg").value_or("");
   step.check(snapshot.size() > 10'000 && read_picture(step.evidence / "snap_test.jpg"), "Snapshot: {} byte", snapshot.size());
@@ -317,7 +318,8 @@ static Result<> control_surface(Step& step) {
                            {"sd:3", "FadeToBlack", "", ""}});
   TRY(function(step, "PreviewInput", "1"));
   previewed(photo);
-  const auto faces = build_deck_key_faces(step.app.shared->show.lock()->shortcuts, step.app.show_state(Freshness::Answered), {});
+  const ShowState state = step.app.show_state(Freshness::Answered);
+  const auto faces = build_deck_key_faces(step.app.shared->show.copy().shortcuts, state, {});
   const bool coloured = faces.size() == 3 && faces.at(1).colour == KeyColour{20, 150, 50} &&
                         faces.at(2).colour == KeyColour{200, 30, 30} && faces.at(3).label == "FadeToBlack";
   std::string keys;

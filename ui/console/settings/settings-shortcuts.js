@@ -1,5 +1,5 @@
-// Settings, Hotkeys: the keys of the show. Shortcuts say which functions they run; activators, while what they are lit, for
-// keys of panels and MIDI controllers. Edited in copies, sent on Apply.
+// Settings, Hotkeys: the keys of the show. Shortcuts say which functions a key runs, activators while what a key of a
+// panel or MIDI controller is lit. Edited in copies, sent on Apply.
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
