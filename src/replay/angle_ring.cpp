@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "containers/box_reader.h"
 #include "containers/fragment_file.h"
 
 namespace zuno {
@@ -17,14 +18,28 @@ constexpr auto longest_silence = 1s;  // at the end of an event: a camera that w
 
 bool is_key(const LivePiece& piece) { return piece.kind == LivePiece::Kind::KeyPicture; }
 
+// Some encoders number their parameter sets anew with every key picture. That is no other format: the pictures bring them.
+bool have_same_tracks(ByteSpan a, ByteSpan b) {
+  const auto headers = [](ByteSpan init) {
+    std::vector<uint8_t> all;
+    each_box(find_box(init, {"moov"}), [&](std::string_view type, ByteSpan content) {
+      if (type != "trak") return;
+      const ByteSpan header = find_box(content, {"tkhd"});
+      all.insert(all.end(), header.begin(), header.end());
+    });
+    return all;
+  };
+  return headers(a) == headers(b);
+}
+
 }  // namespace
 
-void AngleRing::begin(SharedBytes init) {
+void AngleRing::begin(SharedBytes init, bool joined) {
   std::deque<LivePiece> dropped;
   std::lock_guard held(lock_);
-  if (!init_ || *init_ != *init) pieces_.swap(dropped);
+  if (!init_ || !have_same_tracks(*init_, *init)) pieces_.swap(dropped);
   init_ = std::move(init);
-  begins_anew_ = true;
+  begins_anew_ |= joined;
 }
 
 void AngleRing::push(LivePiece piece) {

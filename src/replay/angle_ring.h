@@ -15,8 +15,9 @@ class AngleRing {
  public:
   using Time = std::chrono::steady_clock::time_point;
 
-  // How the stream begins, or begins anew: what came in another format before cannot be joined with it.
-  void begin(SharedBytes init);
+  // How the stream goes on: what came in another format before cannot be joined with it. `joined`: its times may be on
+  // another line from here on.
+  void begin(SharedBytes init, bool joined);
   void push(LivePiece piece);
   void set_window(std::chrono::seconds window);
   double seconds();

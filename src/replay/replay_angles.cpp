@@ -47,14 +47,14 @@ void follow(Angle& angle) {
   const LiveChannelPtr channel = find_pictures(*angle.cue);
   const auto stream = channel ? channel->subscribe_live_channel(NewFormat::Follow, most_waiting) : std::nullopt;
   if (!stream) return std::this_thread::sleep_for(100ms);
-  angle.ring.begin(stream->init);
+  angle.ring.begin(stream->init, true);
   for (const LivePiece& piece : stream->backlog) angle.ring.push(piece);
   while (!angle.stop) {
     auto piece = stream->pieces.receive_for(300ms);
     if (piece.state == ReceiveState::Closed) return;  // the receiver was started anew, or we were too slow
     if (!piece) continue;
     if (piece->kind == LivePiece::Kind::Format) {
-      angle.ring.begin(piece->data);
+      angle.ring.begin(piece->data, false);
     } else {
       angle.ring.push(std::move(*piece));
     }
