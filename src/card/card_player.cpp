@@ -10,7 +10,9 @@ namespace {
 
 constexpr int64_t second = GST_SECOND;
 constexpr int64_t latency = second / 10;  // pictures are with the card before their time has come
-constexpr int longest_queue = 12;         // frames that wait for the card
+constexpr int64_t most_delay = 4 * latency;  // that frames which come late put on the others
+constexpr int64_t longest_picture_queue = 7 * latency, longest_sound_queue = 2 * second;
+constexpr int most_repeated = 6;  // pictures; after a pause a card keeps its last one by itself
 constexpr int64_t longest_start = 4 * second;
 constexpr size_t frame_bytes = 4, rate = 48'000;  // of the sound
 
@@ -29,8 +31,8 @@ void write_uyvy(const uint8_t* nv12, uint8_t* out, size_t width, size_t height) 
 }  // namespace
 
 CardPlayer::CardPlayer(const DecklinkMode& mode, const Sinks& sinks) : mode_(mode) {
-  const auto source = [](const char* name, const std::string& caps) {
-    return fmt::format("appsrc name={} is-live=true format=time min-latency={} max-buffers={} max-bytes=0 max-time=0 "
+  const auto source = [](const char* name, int64_t longest_queue, const std::string& caps) {
+    return fmt::format("appsrc name={} is-live=true format=time min-latency={} max-buffers=0 max-bytes=0 max-time={} "
                        "leaky-type=downstream caps=\"{}\"", name, latency, longest_queue, caps);
   };
   const std::string picture_caps = fmt::format(
@@ -38,8 +40,9 @@ CardPlayer::CardPlayer(const DecklinkMode& mode, const Sinks& sinks) : mode_(mod
       mode.width, mode.height, mode.rate_numerator, mode.rate_denominator,
       mode.interlaced ? "interleaved,field-order=top-field-first" : "progressive");
   const std::string description =
-      source("pictures", picture_caps) + " ! " + sinks.picture + " " +
-      source("sound", "audio/x-raw,format=S16LE,layout=interleaved,rate=48000,channels=2") + " ! " + sinks.sound;
+      source("pictures", longest_picture_queue, picture_caps) + " ! " + sinks.picture + " " +
+      source("sound", longest_sound_queue, "audio/x-raw,format=S16LE,layout=interleaved,rate=48000,channels=2") +
+      " ! " + sinks.sound;
   GError* error = nullptr;
   pipeline_ = gst_parse_launch(description.c_str(), &error);
   if (error) {
@@ -87,12 +90,14 @@ CardPlayer::~CardPlayer() {
   if (pool_) gst_object_unref(pool_);
 }
 
+// Pictures and sound take ways of different length to here. Both are played as if they had taken the longer one.
 int64_t CardPlayer::play_time(int64_t time) {
-  if (!begin_) {
-    const GstClockTime running = gst_element_get_current_running_time(pipeline_);
-    begin_ = time * 100 - (GST_CLOCK_TIME_IS_VALID(running) ? int64_t(running) : 0);
-  }
-  return time * 100 - *begin_;
+  const GstClockTime running = gst_element_get_current_running_time(pipeline_);
+  const int64_t delay = (GST_CLOCK_TIME_IS_VALID(running) ? int64_t(running) : 0) - time * 100;
+  if (!delay_) delay_ = least_delay_ = delay;
+  least_delay_ = std::min(least_delay_, delay);
+  if (delay > *delay_ + latency / 2) delay_ = std::max(*delay_, std::min(delay, least_delay_ + most_delay));
+  return time * 100 + *delay_;
 }
 
 void CardPlayer::show(const std::vector<uint8_t>& nv12, int64_t number) {
@@ -114,8 +119,7 @@ void CardPlayer::take_picture(const std::vector<uint8_t>& nv12, int64_t time) {
   if (problem_ || nv12.size() < size_t{mode_.width} * mode_.height * 3 / 2) return;
   const uint64_t at = uint64_t(std::max<int64_t>(play_time(time), 0));
   const auto number = int64_t(gst_util_uint64_scale_round(at, mode_.rate_numerator, uint64_t(second) * mode_.rate_denominator));
-  // A card keeps its last picture by itself: a long pause isn't filled.
-  next_ = std::max(next_, number - longest_queue / 2);
+  next_ = std::max(next_, number - most_repeated);
   for (; next_ <= number; ++next_) show(nv12, next_);
 }
 

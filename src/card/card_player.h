@@ -41,7 +41,8 @@ class CardPlayer {
   GstElement* pictures_ = nullptr;
   GstElement* sound_ = nullptr;
   GstBufferPool* pool_ = nullptr;
-  std::optional<int64_t> begin_;  // the sender's time at which the card's was 0
+  std::optional<int64_t> delay_;  // from the sender's time to the card's
+  int64_t least_delay_ = 0;       // of the frames so far
   int64_t next_ = 0;              // the number of the next picture
   std::optional<std::string> problem_;
 };

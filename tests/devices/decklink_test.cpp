@@ -34,15 +34,17 @@ TEST_F(DecklinkCard, GetsPicturesInTheRhythmOfItsMode) {
   const auto picture = std::make_shared<const std::vector<uint8_t>>(size_t{mode.width} * mode.height * 3 / 2, 77);
   const auto now = std::chrono::steady_clock::now().time_since_epoch() / 100ns;
   constexpr int64_t pictures = 25, period = 400'000;  // a second of them
+  constexpr int64_t late = 4'000'000;  // pictures are longer on their way than sound
   for (int64_t i = 0; i < pictures; ++i) {
-    ASSERT_TRUE((*output)->send_picture({picture, now + i * period}));
+    ASSERT_TRUE((*output)->send_picture({picture, now + i * period - late}));
     ASSERT_TRUE((*output)->send_sound({std::vector<int16_t>(1920 * 2, 5), now + i * period}));
     std::this_thread::sleep_for(40ms);
   }
   const auto played = [&] { return std::filesystem::file_size(folder_ / "picture") / (size_t{mode.width} * mode.height * 2); };
-  for (int i = 0; i < 1000 && played() < 45; ++i) std::this_thread::sleep_for(10ms);
+  const auto heard = [&] { return std::filesystem::file_size(folder_ / "sound") / 4; };
+  for (int i = 0; i < 1000 && (played() < 45 || heard() < 40'000); ++i) std::this_thread::sleep_for(10ms);
   EXPECT_GE(played(), 45u);  // each of them twice
-  EXPECT_GE(std::filesystem::file_size(folder_ / "sound"), 40'000u * 4);
+  EXPECT_GE(heard(), 40'000u);
 }
 
 TEST_F(DecklinkCard, ThatCannotPlayIsAnError) {
