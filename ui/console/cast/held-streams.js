@@ -1,6 +1,6 @@
 // A show that is opened may want to send a screen, with its sound, to an address that is new here: the operator decides.
 
-import { addTexts, t } from '/shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import { S, when } from '../common/core.js';
 import { confirmBox } from '../common/dialogs.js';
 import { call } from '../common/commands.js';

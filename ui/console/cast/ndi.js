@@ -1,6 +1,6 @@
 // NDI: the button, and the dialog with the name, picture and size of what it sends.
 
-import { addTexts, t } from '/shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import { $, fillSelect, setDisabled, setText, when } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';

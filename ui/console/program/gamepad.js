@@ -1,6 +1,6 @@
 // Gamepads and joysticks: their buttons run the show's shortcuts, or the stick drives the selected camera.
 
-import { addTexts, t } from '/shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import { LS, S, when } from '../common/core.js';
 import { toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';

@@ -1,7 +1,7 @@
 // The panel of the remote-controlled cameras: arrows, zoom and presets, and the list of the show's cameras. It stands
 // beside the show's controls, so that the operator sees the camera's picture in Preview while he turns it.
 
-import { addTexts, t } from '/shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import {
   $, choose, clampInt, el, fillSelect, paintRange, S, setClass, setDisabled, setHidden, setText, when,
 } from '../common/core.js';

@@ -1,6 +1,6 @@
 // Settings, Screens: what each screen sends besides showing it, and the size and rate of all these pictures.
 
-import { addTexts, t } from '/shared/i18n.js';
+import { addTexts, t } from '../../shared/i18n.js';
 import { $, choose, el, fillSelect, setHidden, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { castInfo, holdsCapture, loadCastInfo } from '../cast/recording.js';
