@@ -86,8 +86,9 @@ Result<Json> run_cast_record(App& app, bool on) {
     if (app.exiting) return fail("not ready");
     if (on) {
       // What started before a failure goes on; the operator reads why the other did not.
-      if (auto started = start_recorders(app); !started) return fail(started.error().full());
+      const auto started = start_recorders(app);
       if (is_recording(app)) input_recording().begin_with_program();
+      if (!started) return fail(started.error().full());
     } else {
       began_with_stream = false;
       stop_recorders(app);
@@ -100,10 +101,11 @@ void start_recording_with_stream(App& app) {
   std::lock_guard one_at_a_time(starting_or_stopping);
   if (app.exiting || is_recording(app)) return;
   auto started = start_recorders(app);
-  if (started) {
+  if (is_recording(app)) {
     began_with_stream = true;
-    if (is_recording(app)) input_recording().begin_with_program();
-  } else {
+    input_recording().begin_with_program();
+  }
+  if (!started) {
     log_message(LogLevel::Warn, log_target,
                 trf("Auto recording did not start: {}", "Không tự bắt đầu ghi hình được: {}", started.error().full()));
   }

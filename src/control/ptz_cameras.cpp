@@ -83,6 +83,7 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
                                           : send_by_tcp(packets);
     if (sent) return {};
     addresses_.clear();  // the name may lead elsewhere by now
+    udp_ = nullptr;
     return fail(trf("Camera {} does not answer: {}", "Camera {} không trả lời: {}", camera.name, sent.error().full()));
   }
 

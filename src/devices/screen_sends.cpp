@@ -162,8 +162,8 @@ bool needs_new_clock(App& app, const CastConfig& config) {
   const bool waited = std::exchange(all.waits_for_clock, !fits && is_held && !all.started.empty());
   if (all.waits_for_clock && !waited) {
     log_message(LogLevel::Warn, log_target,
-                tr("The new frame rate and sound reach the sends when no recording or stream runs any more",
-                   "Tốc độ khung hình và âm thanh mới sẽ áp dụng cho các đầu gửi khi không còn ghi hay phát nữa"));
+                tr("The new frame rate and sound reach the sends once no recording, no stream and no replay buffer runs",
+                   "Tốc độ khung hình và âm thanh mới sẽ áp dụng cho các đầu gửi khi không ghi hình, không phát trực tiếp và bộ đệm replay đã tắt"));
   }
   return !fits && !is_held;
 }

@@ -80,7 +80,7 @@ bool is_marked(const Cue& cue) {
   return cue.iso && (cue.kind == SourceKind::Camera || cue.kind == SourceKind::Stream);
 }
 
-// Null when the input's receiver cannot start.
+// One whose receiver cannot start stays in the list, too: the console says why.
 std::shared_ptr<Recorder> start_recorder(App& app, const CuePtr& cue, const std::string& show, const std::filesystem::path& folder) {
   auto recorder = std::make_shared<Recorder>();
   recorder->cue = cue;
@@ -104,7 +104,8 @@ std::shared_ptr<Recorder> start_recorder(App& app, const CuePtr& cue, const std:
     receives = std::unexpected(thread.error());
   }
   log_message(LogLevel::Warn, log_target, fmt::format("ISO \"{}\": {}", cue->display_name, receives.error().full()));
-  return nullptr;
+  recorder->progress->lock()->error = receives.error().full();
+  return recorder;
 }
 
 size_t start(App& app, bool tied) {
@@ -132,7 +133,6 @@ size_t start(App& app, bool tied) {
   for (const CuePtr& cue : marked) {
     if (is_recorded(cue->id)) continue;
     auto recorder = start_recorder(app, cue, show, folder);
-    if (!recorder) continue;
     if (recorder->camera) cameras.push_back(cue->id);
     running.push_back(std::move(recorder));
   }

@@ -37,7 +37,8 @@ VideoEncodeSettings picture_of(const CastConfig& config) {
 
 // Those of a run before.
 void remove_old_clips() {
-  if (!replay_state().lock()->events.empty()) return;
+  static bool done = false;  // starts take turns
+  if (std::exchange(done, true)) return;
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(replay_folder(), ignored)) {
     if (entry.path().filename().string().starts_with("event_")) std::filesystem::remove(entry.path(), ignored);

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "replay/replay_buffer.h"
 #include "replay/replay_events.h"
 #include "replay/replay_export.h"
@@ -178,8 +179,20 @@ void add_replay_commands(App& app) {
   add("replay_get", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_replay_get(app); });
   add_replay_functions(app);
   add_running([&app]() -> std::vector<std::string> {
-    if (!is_replay_running(app)) return {};
-    return {std::string(tr("the replay buffer", "bộ đệm replay"))};
+    std::vector<std::string> names;
+    if (is_replay_running(app)) names.emplace_back(tr("the replay buffer", "bộ đệm replay"));
+    const auto state = replay_state().lock();
+    const auto& film = state->exported;
+    if (film && film->running) {
+      names.emplace_back(tr("the export of highlights", "đang xuất highlight"));
+    } else if (!(film && film->secs) && std::ranges::any_of(state->events, &ReplayEvent::star)) {
+      names.emplace_back(tr("highlights that are not exported yet", "highlight chưa xuất"));  // they end with the program
+    }
+    return names;
+  });
+  // The angles are inputs of the show.
+  app.shared->on_show_changed.push_back([&app] {
+    if (is_replay_running(app)) run_blocking([&app] { follow_replay_settings(app); });
   });
 }
 

@@ -113,7 +113,7 @@ void note_pre_replay_program(const ChannelPtr& screen) {
       if (replay && state->left && state->left->window == screen->window_number) return;
       if (replay) return state->left.reset();
     }
-    left = LeftProgram{screen->window_number, cue.id, {}, {}};
+    left = LeftProgram{screen->window_number, shown->program->cue, {}, {}};
     if (shown->program->info.position_known) left->item = shown->program->info.item_index;
     if (const auto* film = std::get_if<RenderVideo>(&shown->program->render)) {
       if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
@@ -122,23 +122,46 @@ void note_pre_replay_program(const ChannelPtr& screen) {
   replay_state().lock()->left = left;
 }
 
+std::optional<ChannelSnapshot> shown_on(const ChannelPtr& screen) {
+  const EngineSnapshotPtr state = screen->app.engine->latest();
+  const auto found = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
+  return found == state->channels.end() ? std::nullopt : std::optional(*found);
+}
+
+// The operator's next input in Preview calls off a take that still opens its source. A clip of ours would stand still on
+// air then: ask again.
+void take(const ChannelPtr& screen, request::TakeCue wanted) {
+  const auto before = shown_on(screen);
+  screen->app.engine->send(wanted);
+  const std::string old = before && before->program ? before->program->cue->source : "";
+  if (!old.starts_with(replay_folder().string() + "/") || old == wanted.cue->source) return;
+  start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old]() mutable {
+    for (const auto end = Clock::now() + longest_load; Clock::now() < end;) {
+      std::this_thread::sleep_for(100ms);
+      const auto now = shown_on(screen);
+      if (!now || !now->program || now->program->cue->source != old) return;
+      wanted.ch = screen->index;
+      if (!now->preview || now->preview->cue->id != wanted.cue->id) screen->app.engine->send(wanted);
+    }
+  });
+}
+
 Result<> go_back(const ChannelPtr& screen) {
   App& app = screen->app;
   const auto left = replay_state().lock()->left;
   if (!left || left->window != screen->window_number) return {};
-  const CuePtr cue = app.shared->find_cue(left->cue);
-  if (!cue) return {};
-  app.engine->send(request::TakeCue{.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
-                                    .position = left->position, .lent = true});
+  CuePtr cue = app.shared->find_cue(left->cue->id);
+  if (!cue) cue = left->cue;
+  take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
+                .position = left->position, .lent = true});
   return {};
 }
 
 Result<> play_next(const ChannelPtr& screen);
 
 bool shows(const ChannelPtr& screen, const ClipPtr& clip) {
-  const EngineSnapshotPtr state = screen->app.engine->latest();
-  const auto channel = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
-  return channel != state->channels.end() && channel->program && channel->program->cue->source == clip->path.string();
+  const auto now = shown_on(screen);
+  return now && now->program && now->program->cue->source == clip->path.string();
 }
 
 // How long the clip on air still plays; none while nobody knows.
@@ -155,7 +178,12 @@ void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
     auto state = replay_state().lock();
     return state->on_air && state->on_air->since == on_air.since && state->queue && !state->queue->items.empty();
   };
+  bool was_there = false;
   while (is_present()) {
+    // The operator has put something else on air, or it never came.
+    const bool is_there = shows(screen, on_air.clip);
+    if (!is_there && (was_there || Clock::now() - on_air.since > longest_load)) return;
+    was_there = is_there;
     const auto left = time_left(screen, on_air);
     if (!left || *left > opening_time) {
       std::this_thread::sleep_for(left ? std::min<Clock::duration>(*left - opening_time, 50ms) : 50ms);
@@ -185,8 +213,7 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
       more = state->queue && !state->queue->items.empty();
     }
     if (more) start_detached("zuno-replay-next", [screen, on_air] { take_next_in_time(screen, on_air); });
-    app.engine->send(request::TakeCue{.ch = screen->index, .cue = prepared.cue, .transition = Transition::Cut,
-                                      .from_start = true, .lent = true});
+    take(screen, {.ch = screen->index, .cue = prepared.cue, .transition = Transition::Cut, .from_start = true, .lent = true});
   }
   emit_replay_state(app);
   return {};

@@ -40,7 +40,7 @@ enum class ReplayChannels { A, B, AB, C, D, All };
 // What was on Program when a replay came, and where it stood.
 struct LeftProgram {
   uint64_t window = 0;  // the screen's window number
-  Uuid cue;
+  CuePtr cue;           // it may leave the show meanwhile
   std::optional<uint32_t> item;
   std::optional<double> position;
 };

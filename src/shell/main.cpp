@@ -19,6 +19,7 @@
 #include "shell/logger.h"
 #include "shell/setup.h"
 #include "shell/stack_dump.h"
+#include "shell/update_install.h"
 #include "shell/updater.h"
 #include "state/data_dir.h"
 #include "state/running_flag.h"
@@ -47,10 +48,8 @@ void keep_off_operators_data(const Arguments& arguments) {
 
 [[noreturn]] void refuse_to_start(const Arguments& arguments, const std::string& why) {
   log_error("zuno", "{}", why);
-  if (option_value(arguments, "--updated-from")) {
-    hand_back_to_previous_version(why);  // its console tells the operator
-    end_process(1);
-  }
+  // Its console tells the operator.
+  if (option_value(arguments, "--updated-from") && hand_back_to_previous_version(why)) end_process(1);
   fmt::print(stderr, "Zuno: {}\n", why);
   show_start_failure(why);
   end_process(1);
@@ -105,6 +104,11 @@ int main(int count, char** words) {
   }
   const DesktopOptions desktop = desktop_options(settings);
   const bool ended_abnormally = raise_running_flag();
+  // The previous version is kept until a console was open: this one crashed while it started.
+  if (ended_abnormally && !option_value(arguments, "--updated-from") && !option_value(arguments, "--update-failed") &&
+      has_previous_program() && hand_back_to_previous_version(std::string(tr("it crashed while it started", "bị lỗi khi khởi động")))) {
+    end_process(1);
+  }
   ShowFile show = restore_show();
   if (ended_abnormally) *app.shared->recovery.lock() = recovery_offer(show);
   *app.shared->show.lock() = std::move(show);

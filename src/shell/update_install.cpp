@@ -101,7 +101,14 @@ Result<> install_program(const NewProgram& fresh) {
   return {};
 }
 
-bool restore_previous_program() { return rename_file(previous_program(), program_path()).has_value(); }
+bool restore_previous_program() {
+  std::error_code problem;
+  if (!fs::equivalent(previous_program(), program_path(), problem) || problem) {
+    return rename_file(previous_program(), program_path()).has_value();
+  }
+  unlink(previous_program().c_str());  // a second name of the same file: the installation never got to the renaming
+  return false;
+}
 
 bool has_previous_program() { return access(previous_program().c_str(), F_OK) == 0; }
 
@@ -113,7 +120,9 @@ void remove_old_exe_loop() {
     const std::string name = entry.path().filename();
     const size_t version = name.find_first_of("0123456789");
     if (!name.starts_with("zuno-") || version == std::string::npos || name[version - 1] != '-') continue;
-    if (name.substr(version) != ZUNO_VERSION) fs::remove(entry.path(), ignored);
+    const std::string number = name.substr(version);
+    const bool is_helper = number.find_first_not_of("0123456789.") == std::string::npos && parse_version_triple(number);
+    if (is_helper && number != ZUNO_VERSION) fs::remove(entry.path(), ignored);
   }
   for (int attempt = 0; attempt < 30 && has_previous_program(); ++attempt) {
     if (unlink(previous_program().c_str()) == 0) return;

@@ -359,9 +359,9 @@ void start_updater(App& app, const Arguments& arguments) {
   if (!is_self_test(arguments)) start_detached("zuno-update", [&app] { updater(app).update_check_thread(); });
 }
 
-void hand_back_to_previous_version(const std::string& why) {
-  if (!restore_previous_program()) return;
-  start_program(program_path(), {"--update-failed", ZUNO_VERSION, "--update-error", why, "--wait-pid", std::to_string(getpid())});
+bool hand_back_to_previous_version(const std::string& why) {
+  const std::vector<std::string> words{"--update-failed", ZUNO_VERSION, "--update-error", why, "--wait-pid", std::to_string(getpid())};
+  return restore_previous_program() && start_program(program_path(), words).has_value();
 }
 
 }  // namespace zuno

@@ -76,7 +76,7 @@ export function openDialog(id) {
 
 // Opens a panel beside the show's controls; there is room for one. The keys stay the show's.
 export function openBeside(panel) {
-  for (const other of document.querySelectorAll('dialog.beside[open]')) other.close();
+  for (const other of document.querySelectorAll('dialog.beside[open]:not(.update)')) other.close();
   panel.show();
   document.activeElement?.blur();
 }

@@ -282,9 +282,9 @@ whenNobodyHolds(letGo);
 
 let showPath = null;
 when('show', () => {
-  if (!$('dlgPtz').open) return;
   const another = S.showPath !== showPath;
   showPath = S.showPath;
+  if (!$('dlgPtz').open) return;
   if (another || $('ptzSetup').hidden) copyCameras();
 });
 when('camera', () => { if ($('dlgPtz').open && $('ptzSetup').hidden) copyCameras(); });

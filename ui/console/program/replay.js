@@ -7,6 +7,7 @@ import {
   $, clamp, clampInt, el, fileName, fillSelect, LS, redraw, S, setClass, setHidden, setText, setTitle, when,
 } from '../common/core.js';
 import { call } from '../common/commands.js';
+import { openBeside } from '../common/dialogs.js';
 import { useTbar } from './transitions.js';
 
 let LAST = [5, 8, 15, 30];  // seconds, a button each
@@ -128,8 +129,7 @@ const load = () => invoke('replay_get').then(takeReplay).catch(() => {});
 export async function openReplay() {
   const panel = $('dlgReplay');
   if (panel.open) return panel.close();
-  panel.show();
-  document.activeElement?.blur();  // the keys are the show's
+  openBeside(panel);
   $('rpTbar').checked = LS.get('rpTbar') === '1';
   await load();
 }

@@ -34,7 +34,8 @@ export function updateBanner() {
 
 export function updateButtons(which) {
   const want = () => call('update_want');
-  if (which === 'retry') return [el('button', { onclick: want }, t('upd.retry'))];
+  const retry = () => call('update_check').then(want);  // after a failed start nobody has asked yet
+  if (which === 'retry') return [el('button', { onclick: retry }, t('upd.retry'))];
   if (which === 'now') return [el('button', { onclick: install }, t('upd.now'))];
   return [el('button', { class: 'accent', onclick: want }, t('upd.update')), el('button', { onclick: later }, t('upd.later'))];
 }
@@ -83,8 +84,7 @@ function onUpdate(update) {
   left = COUNTDOWN;
   timer = setInterval(() => countDown().catch(() => {}), 1000);
   drawPanel();
-  $('dlgUpdate').show();
-  document.activeElement?.blur();  // the keys are the show's
+  $('dlgUpdate').open = true;  // show() would take the keyboard from whoever is typing
 }
 
 export async function checkForUpdate() {

@@ -92,7 +92,7 @@ addToSettingsTab('outputs', {
   open: () => { open().catch(() => {}); },
   async apply() {
     const [width, height] = $('outSize').value.split('x').map(Number);
-    if (chosen() !== before) await call('set_output_size', { width, height, fps: Number($('outFps').value) });
+    if (before && chosen() !== before) await call('set_output_size', { width, height, fps: Number($('outFps').value) });
     // Not waited for: a library or a card may take its time.
     call('outputs_sync').catch(() => {});
   },
@@ -114,8 +114,8 @@ when('start', () => {
 addTexts({
   'send.common': ['What screens send (NDI, OMT, SRT)', 'Hình do các màn gửi đi (NDI, OMT, SRT)'],
   'send.held': [
-    'A new frame rate takes effect when nobody records or streams any more.',
-    'Số khung/giây mới có hiệu lực khi không còn ghi hay phát nữa.',
+    'A new frame rate takes effect once no recording, no stream and no replay buffer runs.',
+    'Số khung/giây mới có hiệu lực khi không ghi hình, không phát trực tiếp và bộ đệm replay đã tắt.',
   ],
   'send.inputs': [
     'NDI: each camera / network input as its own source',
