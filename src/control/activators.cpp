@@ -10,6 +10,7 @@
 #include "base/thread.h"
 #include "control/midi_control.h"
 #include "control/panels.h"
+#include "state/exit_steps.h"
 #include "state/functions.h"
 
 namespace zuno {
@@ -61,6 +62,7 @@ void light_keys(App& app) {
   ActivatorStates lamps;
   for (const Activator& each : activators) lamps[each.key] |= check_activator(each, state, levels);
 
+  if (app.exiting) return;
   const DeckKeyFaces faces = build_deck_key_faces(shortcuts, state, lamps), lights = x_keys_lights(lamps);
   for (const auto& panel : panels) panel->show(panel->model.family == PanelModel::Family::XKeys ? lights : faces);
   light_midi_keys(lamps);
@@ -114,7 +116,17 @@ void add_activator_commands(App& app) {
   });
 }
 
+// Nobody would turn them off afterwards.
+static void darken_keys() {
+  const auto panels = open_panels();
+  if (panels.empty() && list_midi_outputs().empty()) return;
+  for (const auto& panel : panels) panel->show({});
+  light_midi_keys({});
+  std::this_thread::sleep_for(200ms);  // their own threads write
+}
+
 void start_activators(App& app) {
+  at_exit(ExitStage::Files, "zuno-lights-off", 1s, darken_keys);
   start_detached("zuno-activators", [&app] {
     for (; !app.exiting; std::this_thread::sleep_for(300ms)) guarded("activators", [&] { light_keys(app); });
   });

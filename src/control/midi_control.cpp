@@ -197,6 +197,8 @@ void serve_midi(App& app, MidiConnection& connection) {
     controllers.take(connection.wait());
     controllers.bring_lights();
   }
+  light_midi_keys({});
+  controllers.bring_lights();
   midi().lock()->connection = nullptr;
 }
 
