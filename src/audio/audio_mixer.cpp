@@ -47,6 +47,12 @@ std::unique_ptr<AudioSource> AudioMixer::open_source(AudioCaptureMode mode) {
   return std::make_unique<Source>(shared_from_this(), mode);
 }
 
+std::unique_ptr<GuestSound> AudioMixer::open_guest_sound(const std::string& own_input) {
+  return std::make_unique<GuestSound>(inputs_, own_input, [self = shared_from_this()](const InputMix& mix) {
+    return self->is_on_speakers(mix);
+  });
+}
+
 void AudioMixer::mix(MasterMix& mix, const ProgramSound& program, std::vector<int16_t>& block,
                      std::vector<int16_t>* microphones) {
   MasterMix::AlreadyIn already_in;

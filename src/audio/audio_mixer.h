@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "audio/audio_output.h"
+#include "audio/guest_sound.h"
 #include "audio/input_capture.h"
 #include "audio/loudness_meter.h"
 #include "audio/master_mix.h"
@@ -51,6 +52,8 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
 
   // What recordings and sends hear (cast/audio_source.h).
   std::unique_ptr<AudioSource> open_source(AudioCaptureMode mode);
+  // What the guest of a call hears, whose own voice is the input with this id.
+  std::unique_ptr<GuestSound> open_guest_sound(const std::string& own_input);
 
   // How loud the master is. While nothing is recorded or sent, a thread of its own mixes and measures for as long as
   // someone keeps asking and there is something to hear.

@@ -8,6 +8,7 @@
 #include "base/strings.h"
 #include "commands/cue_edit.h"
 #include "commands/functions.h"
+#include "model/call_source.h"
 
 // The mixer by name: its master, its inputs, and the sound of a cue.
 
@@ -48,6 +49,8 @@ Result<> mute_mixer_or_cue(App& app, const FunctionCall& call, Turn turn) {
   if (is_master(target) || find_audio_input(*app.shared->settings.lock(), target)) return mute(app, target, turn);
   const CuePtr cue = find_input_cue(app.shared->cues(), target);
   if (!cue) return no_such_input(target);
+  // A guest is heard through the mixer.
+  if (const auto guest = parse_call_source(cue->source)) return mute(app, "call-" + guest->room, turn);
   return change_cue(app, cue->id, [&](Cue& edited) { edited.muted = turned(edited.muted, turn); });
 }
 

@@ -7,7 +7,6 @@
 
 #include "base/guarded.h"
 #include "base/log.h"
-#include "base/strings.h"
 #include "base/thread.h"
 #include "network/live_channel.h"
 
@@ -16,7 +15,7 @@ namespace zuno {
 namespace {
 
 using namespace std::chrono_literals;
-constexpr size_t longest_head = 16 << 10;
+constexpr RequestLimits limits{.body = 64 << 10};
 constexpr auto patience = 10s;
 
 struct Route {
@@ -26,17 +25,6 @@ struct Route {
 Guarded<std::vector<Route>>& routes() {
   static Guarded<std::vector<Route>> all;
   return all;
-}
-
-std::string read_head(Connection& connection) {
-  std::string head;
-  std::array<uint8_t, 4096> room;
-  while (head.find("\r\n\r\n") == std::string::npos && head.size() < longest_head) {
-    const auto read = connection.read(room, patience);
-    if (!read || read->state != ReadState::Data) return {};
-    head.append(reinterpret_cast<const char*>(room.data()), read->size);
-  }
-  return head;
 }
 
 void refuse(Connection& connection, std::string_view status) {
@@ -52,7 +40,8 @@ bool is_open(Connection& connection) {
   return read && read->state != ReadState::Ended;
 }
 
-void serve_live_channel(Connection& connection, const LiveRequest& request) {
+void serve_live_channel(const ConnectionPtr& listener, const HttpRequest& request) {
+  Connection& connection = *listener;
   const LiveChannelPtr channel = find_live_channel(request.path);
   if (!channel) return refuse(connection, "404 Not Found");
   if (request.query == "active") {
@@ -88,33 +77,25 @@ void serve_live_channel(Connection& connection, const LiveRequest& request) {
   }
 }
 
-void serve_live_connection(Connection& connection) {
-  const std::string head = read_head(connection);
-  const size_t first = head.find(' '), second = head.find(' ', first + 1);
-  if (first == std::string::npos || second == std::string::npos) return;
-  const std::string target = head.substr(first + 1, second - first - 1);
+void serve_live_connection(const ConnectionPtr& connection) {
+  auto request = HttpReader(connection).next(limits);
+  if (!request || !request->whole) return;
 
-  const std::string origin = http_header(head, "Origin");
+  const std::string origin = request->header("origin");
   const bool ours = origin.empty() || origin == "zuno://app" || origin == fmt::format("http://127.0.0.1:{}", start_live_server());
-  if (!ours) return refuse(connection, "403 Forbidden");
+  if (!ours) return refuse(*connection, "403 Forbidden");
 
   LiveRoute serve;
-  LiveRequest request;
   {
     auto all = routes().lock();
-    const auto route = std::ranges::find_if(*all, [&](const Route& each) { return target.starts_with(each.beginning); });
+    const auto route = std::ranges::find_if(*all, [&](const Route& each) { return request->path.starts_with(each.beginning); });
     if (route != all->end()) {
       serve = route->serve;
-      request.path = target.substr(route->beginning.size());
+      request->path.erase(0, route->beginning.size());
     }
   }
-  if (!serve) return refuse(connection, "404 Not Found");
-  if (const size_t question = request.path.find('?'); question != std::string::npos) {
-    request.query = request.path.substr(question + 1);
-    request.path.resize(question);
-  }
-  request.head = head;
-  serve(connection, request);
+  if (!serve) return refuse(*connection, "404 Not Found");
+  serve(connection, *request);
 }
 
 void run_live_accept_loop(TcpListener& listener) {
@@ -123,7 +104,7 @@ void run_live_accept_loop(TcpListener& listener) {
     if (!accepted) {
       std::this_thread::sleep_for(100ms);  // out of descriptors, perhaps only for a moment
     } else if (*accepted) {
-      start_detached("zuno-live-conn", [connection = std::move(*accepted)] { serve_live_connection(*connection); });
+      start_detached("zuno-live-conn", [connection = std::move(*accepted)] { serve_live_connection(connection); });
     }
   }
 }
@@ -151,18 +132,6 @@ std::string live_address(std::string_view key) {
 
 void add_live_route(std::string beginning, LiveRoute route) {
   routes().lock()->push_back({std::move(beginning), std::move(route)});
-}
-
-std::string http_header(std::string_view head, std::string_view name) {
-  for (size_t line = head.find("\r\n"); line != std::string_view::npos;) {
-    const size_t start = line + 2, end = head.find("\r\n", start), colon = head.find(':', start);
-    if (end == std::string_view::npos || end == start) break;
-    if (colon < end && lower_ascii(head.substr(start, colon - start)) == lower_ascii(name)) {
-      return std::string(trimmed(head.substr(colon + 1, end - colon - 1)));
-    }
-    line = end;
-  }
-  return {};
 }
 
 }  // namespace zuno

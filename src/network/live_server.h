@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/sockets.h"
+#include "network/http_request.h"
 
 namespace zuno {
 
@@ -18,17 +18,9 @@ uint16_t start_live_server();
 // The address of a live picture.
 std::string live_address(std::string_view key);
 
-struct LiveRequest {
-  std::string path;  // what follows the route's beginning, without the query
-  std::string query;
-  std::string head;  // all of it, as it came
-};
-// Serves one connection on a thread of its own until it returns.
-using LiveRoute = std::function<void(Connection& connection, const LiveRequest& request)>;
+// Serves one connection on a thread of its own until it returns. The request's path is what follows the route's beginning.
+using LiveRoute = std::function<void(const ConnectionPtr& connection, const HttpRequest& request)>;
 // Other features answer below paths of their own ("/callhost/"). During set-up.
 void add_live_route(std::string beginning, LiveRoute route);
-
-// Of a request's head; empty when it has none. Names are compared without regard to case.
-std::string http_header(std::string_view head, std::string_view name);
 
 }  // namespace zuno

@@ -81,6 +81,32 @@ void move_out_of_sight(WindowId window) {
   if (rect.x > -30000) place_window(window, {-32000, -32000, rect.w, rect.h}, Placement::MoveOnly);
 }
 
+// The mirrored pictures on Program and in Preview. A mirror is drawn at once: nothing has to be waited for after that.
+void update_mirrors(OutputChannel& channel) {
+  std::string program, preview;
+  std::optional<Rect> tile;
+  bool is_leaving = false;
+  {
+    auto state = channel.state.lock();
+    program = mirrored_picture(state->program_render);
+    preview = channel.active ? mirrored_picture(state->preview_render) : "";
+    tile = state->preview_tile;
+    is_leaving = state->leaving && state->leaving->window == PictureWindow::Mirror;
+  }
+  if (preview.empty() || !tile) channel.preview_mirror.rest();
+  else channel.preview_mirror.show(preview, {tile->w, tile->h});
+  if (program.empty()) {
+    if (!is_leaving) channel.program_mirror.rest();
+    return;
+  }
+  const Rect picture = compute_content_rect(channel);
+  if (!channel.program_mirror.show(program, {picture.w, picture.h})) return;
+  auto state = channel.state.lock();
+  if (mirrored_picture(state->program_render) != program || state->mirror_drawn) return;
+  state->mirror_drawn = true;
+  state->leaving.reset();
+}
+
 // Nobody said in time that the next picture has been drawn: the window goes all the same.
 void end_overdue_leave(OutputChannel& channel) {
   auto state = channel.state.lock();
@@ -97,10 +123,12 @@ void note_standing(OutputChannel& channel, std::optional<Rect> rect, bool placed
 void arrange_now(OutputChannel& channel) {
   end_overdue_leave(channel);
   update_web_windows(channel);
+  update_mirrors(channel);
   take_slide_show(channel);
   WindowOrder order = find_window_order(channel);
   if (!order.monitor.window) place_program_monitor(channel, order);  // first: the console wants to show a dialog there
-  zoom_web_windows(channel, order.preview_page.window ? order.preview_page.rect.w : 0);
+  const bool previews_page = order.preview_page.window && order.preview_page.window != channel.preview_mirror.window();
+  zoom_web_windows(channel, previews_page ? order.preview_page.rect.w : 0);
   note_standing(channel, order.on_screen, false);
   place_shown_windows(channel, order);
   note_standing(channel, order.on_screen, true);

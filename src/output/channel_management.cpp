@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/worker_pool.h"
 #include "engine/requests.h"
+#include "model/call_source.h"
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/status.h"
@@ -46,6 +47,18 @@ void remove_channel_at(App& app, uint64_t ch) {
   close_output_windows(channel->window_number);
   close_host_window(channel->host_window);
   log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
+}
+
+// The guests of calls go on seeing their screen, whose place in the list has changed.
+void keep_screens_of_calls(ShowFile& show, uint64_t removed) {
+  for (CuePtr& cue : show.cues) {
+    auto call = parse_call_source(cue->source);
+    if (!call || call->screen < removed || call->screen == 0) continue;
+    --call->screen;
+    auto changed = std::make_shared<Cue>(*cue);
+    changed->source = call->text();
+    cue = std::move(changed);
+  }
 }
 
 Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
@@ -93,6 +106,7 @@ Result<> remove_output_channel(App& app, uint64_t ch) {
   remove_channel_at(app, ch);
   if (auto show = app.shared->show.lock(); ch < show->outputs.size()) {
     show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
+    keep_screens_of_calls(*show, ch);
   }
   uint64_t active = app.active_channel;
   set_active_channel(app, ch < active ? active - 1 : active);

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "model/call_source.h"
 #include "model/layers.h"
 #include "output/monitor_watch.h"
 #include "state/app.h"
@@ -148,6 +149,11 @@ std::optional<InputLayout> get_program_layout(OutputChannel& channel) {
 
 std::string window_label(std::string_view kind, uint64_t window_number) {
   return fmt::format("{}-{}", kind, window_number);
+}
+
+std::string mirrored_picture(const RenderSpec& render) {
+  const auto* page = std::get_if<RenderBrowser>(&render);
+  return page && is_call_picture(page->url) ? page->url : "";
 }
 
 std::string web_window_label(OutputChannel& channel, bool preview) {

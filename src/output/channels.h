@@ -18,6 +18,7 @@
 #include "model/render.h"
 #include "model/show.h"
 #include "output/overlay_item.h"
+#include "output/picture_mirror.h"
 #include "output/web_pair.h"
 #include "platform/monitors.h"
 #include "platform/window_tools.h"
@@ -31,7 +32,7 @@ struct WindowOrder;  // window_order.h
 std::string_view curtain_mode_name(CurtainMode mode);
 
 // The window that carries the Program picture above the Program page.
-enum class PictureWindow { Page, SlideShow, WebA, WebB };  // WebA: canva-{N}, WebB: canvapvw-{N}
+enum class PictureWindow { Page, SlideShow, WebA, WebB, Mirror };  // WebA: canva-{N}, WebB: canvapvw-{N}
 
 // A window that has left the air stands over the Program page until what follows it has been drawn.
 struct LeavingWindow {
@@ -66,6 +67,7 @@ struct ChannelState {
   std::chrono::steady_clock::time_point slide_show_from;  // it has had time to draw itself: it may be seen
   RenderSpec preview_render;
   WebPair web;
+  bool mirror_drawn = false;  // the mirrored picture on Program may be seen
   uint64_t web_watch = 0;  // the render whose web page is being watched for its first picture
   std::optional<LeavingWindow> leaving;
   std::shared_ptr<const WindowOrder> arranged;  // how the windows were laid out last
@@ -97,6 +99,8 @@ class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
   const uint64_t window_number;  // names the windows ("program-3"); never used twice
   const bool is_virtual;
   WindowId host_window = 0;  // holds a slide show's window; 0 when it could not be made. Fixed once shared.
+
+  PictureMirror program_mirror, preview_mirror;
 
   std::atomic<uint64_t> index;       // the place in the list, `ch`; moves when a screen before it is removed
   std::atomic<bool> active{false};   // the console works on this channel
@@ -145,6 +149,9 @@ ChannelPtr find_channel_by_web_label(App& app, std::string_view label);
 // create_output_windows (output_windows.h).
 ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings);
 ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height);
+
+// The address of the mirrored picture that a view shows; empty when it shows none.
+std::string mirrored_picture(const RenderSpec& render);
 
 // Copies taken under the channel's lock.
 OutputSettings get_output_settings(OutputChannel& channel);

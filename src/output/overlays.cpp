@@ -6,6 +6,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "engine/media_file.h"
+#include "model/call_source.h"
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/status.h"
@@ -82,6 +83,7 @@ Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cu
       if (!live_input_starter()) return fail("network inputs are not available");
       return describe_source(cue, TRY(live_input_starter()(cue)));
     case SourceKind::WebPage:
+      if (parse_call_source(cue.source)) break;  // its picture exists once, and its key is for no page
       if (!lower_case(cue.source).contains("canva.")) return describe_source(cue, cue.source + page_version_mark(cue));
       break;
     case SourceKind::Pdf:

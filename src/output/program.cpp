@@ -53,6 +53,7 @@ void emit_render(OutputChannel& channel, uint64_t number, RenderEvent event) {
 PictureWindow program_web_window(const WebPair& web) { return web.swapped ? PictureWindow::WebB : PictureWindow::WebA; }
 
 PictureWindow picture_window(const OutputChannel& channel, const ChannelState& state) {
+  if (!mirrored_picture(state.program_render).empty()) return PictureWindow::Mirror;
   if (state.web.on_air) return program_web_window(state.web);
   if (std::holds_alternative<RenderNative>(state.program_render) && channel.host_window) return PictureWindow::SlideShow;
   return PictureWindow::Page;
@@ -62,6 +63,7 @@ PictureWindow picture_window(const OutputChannel& channel, const ChannelState& s
 PictureWindow visible_window(const OutputChannel& channel, const ChannelState& state) {
   if (state.leaving) return state.leaving->window;
   if (state.web.on_air && !(state.web.painted && state.web.program().ready())) return PictureWindow::Page;
+  if (!mirrored_picture(state.program_render).empty() && !state.mirror_drawn) return PictureWindow::Page;
   return picture_window(channel, state);
 }
 
@@ -75,6 +77,7 @@ Clock::duration longest_leave(const RenderSpec& next) {
 
 // All that can go wrong is tried before anything changes: a refused view leaves the one on air alone.
 Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
+  if (!mirrored_picture(render).empty()) return {};
   if (auto* page = std::get_if<RenderBrowser>(&render)) {
     if (!has_web_window(web_window_label(channel, false))) return fail(tr("no Canva window", "không có cửa sổ Canva"));
     if (auto valid = check_web_address(page->url); !valid) {
@@ -92,7 +95,7 @@ Result<> prepare_windows(OutputChannel& channel, const RenderSpec& render) {
 Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, const CuePtr& cue,
                             std::optional<Transition> transition) {
   TRY(prepare_windows(channel, render));
-  const auto* page = std::get_if<RenderBrowser>(&render);
+  const auto* page = mirrored_picture(render).empty() ? std::get_if<RenderBrowser>(&render) : nullptr;
   const bool has_preview_window = has_web_window(web_window_label(channel, true));
 
   RenderEvent event;
@@ -117,6 +120,7 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
     } else if (before != PictureWindow::Page) {
       state->leaving = LeavingWindow{before, Clock::now() + longest_leave(render)};
     }
+    state->mirror_drawn = before == PictureWindow::Mirror && after == PictureWindow::Mirror;
     state->slide_show_from = state->render_moment + (before == PictureWindow::SlideShow ? 0ms : 150ms);
     show_ends = before == PictureWindow::SlideShow && after != PictureWindow::SlideShow;
     windows_change = before != PictureWindow::Page || after != PictureWindow::Page;

@@ -77,7 +77,7 @@ Result<> check_web_address(std::string_view address) {
 }
 
 void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
-  auto* page = std::get_if<RenderBrowser>(&render);
+  auto* page = mirrored_picture(render).empty() ? std::get_if<RenderBrowser>(&render) : nullptr;
   bool came_back = false;
   {
     auto state = channel.state.lock();

@@ -36,6 +36,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
       case PictureWindow::SlideShow: return channel.host_window;
       case PictureWindow::WebA: return web_a;
       case PictureWindow::WebB: return web_b;
+      case PictureWindow::Mirror: return channel.program_mirror.window();
       case PictureWindow::Page: break;
     }
     return WindowId{0};
@@ -59,6 +60,8 @@ WindowOrder find_window_order(OutputChannel& channel) {
     order.on_screen = output.rect;
     if (std::holds_alternative<RenderNative>(state->program_render)) {
       show_picture(has_slide_show ? channel.host_window : 0, state->slide_show_from <= now);
+    } else if (!mirrored_picture(state->program_render).empty()) {
+      show_picture(channel.program_mirror.window(), state->mirror_drawn);
     } else if (state->web.on_air) {
       show_picture(handle(program_web), state->web.program().ready() && state->web.painted);
     } else {
@@ -69,9 +72,13 @@ WindowOrder find_window_order(OutputChannel& channel) {
     if (state->curtain_up) show(curtain, output.rect);
   }
 
-  const WindowId preview_window = handle(web_picture_window(state->web, true));
+  const std::string mirrored = mirrored_picture(state->preview_render);
+  const bool previews_mirror = !mirrored.empty();
+  const WindowId preview_window =
+      previews_mirror ? channel.preview_mirror.window() : handle(web_picture_window(state->web, true));
+  const bool has_preview = previews_mirror ? channel.preview_mirror.has_shown(mirrored) : !state->web.preview().url.empty();
   const Rect tile = state->preview_tile.value_or(Rect{-32000, -32000, 0, 0});
-  if (preview_window && console_shown && channel.active && !state->web.preview().url.empty() && tile.x >= -29999 &&
+  if (preview_window && console_shown && channel.active && has_preview && tile.x >= -29999 &&
       tile.w >= 64 && tile.h >= 36) {
     order.preview_page = {preview_window, tile};
   }
@@ -88,7 +95,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
   for (WindowId window : {program, curtain, overlay}) {
     if (window && !is_shown(window)) order.parked.push_back(window);
   }
-  for (WindowId window : {web_a, web_b, channel.host_window}) {
+  for (WindowId window : {web_a, web_b, channel.host_window, channel.program_mirror.window(), channel.preview_mirror.window()}) {
     if (window && !is_shown(window) && window != order.preview_page.window) order.hidden.push_back(window);
   }
   return order;

@@ -33,6 +33,9 @@ struct WebWindowOptions {
   bool always_on_top = false;
   bool focusable = true;     // false: never takes the focus, no taskbar entry
   bool transparent = false;
+  // Of a page that comes over HTTP but is one of ours: nothing white before it has drawn, and camera and microphone
+  // without a question.
+  bool trusted = false;
 };
 
 // Creates the window; its page loads afterwards. A label that exists already is an error.

@@ -9,12 +9,12 @@
 #include "media/image_file.h"
 #include "media/media_cache.h"
 #include "media/thumbnails.h"
+#include "network/http_request.h"
 #include "platform/own_browser.h"
 #include "platform/picture_files.h"
 #include "platform/web_window.h"
 #include "remote/http_callers.h"
 #include "remote/http_text.h"
-#include "remote/line_reader.h"
 #include "remote/remote_servers.h"
 #include "remote/state_documents.h"
 
@@ -24,7 +24,6 @@ namespace zuno {
 namespace {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 constexpr auto write_limit = 5s;  // without progress
 
@@ -38,44 +37,13 @@ struct Request {
 
 // None when nothing can be made of it: then it gets no answer. Reading ends after 10 s, with what has come until then.
 std::optional<Request> read_request(const ConnectionPtr& connection) {
-  using State = LineReader::State;
-  constexpr int most_headers = 100;
-  LineReader lines(connection);
-  const auto deadline = Clock::now() + 10s;
-  auto next = [&](std::string& line) {
-    return lines.next(
-        line, std::chrono::ceil<std::chrono::milliseconds>(std::max(deadline - Clock::now(), Clock::duration())));
-  };
-  std::string line;
-  const State first = next(line);
-  if (first == State::TimedOut || first == State::Failed || !is_valid_utf8(line)) return {};
-
-  Request request;
-  std::string_view target = trimmed(line);
-  const size_t method = std::min(target.find_first_of(" \t"), target.size());
-  request.method = target.substr(0, method);
-  target = method == target.size() ? "/" : trimmed(target.substr(method));
-  target = target.substr(0, target.find_first_of(" \t"));
-  const size_t question = std::min(target.find('?'), target.size());
-  if (question < target.size()) request.query = parse_query(target.substr(question + 1));
-  std::string_view path = target.substr(0, question);
+  const auto read = HttpReader(connection).next();
+  if (!read) return {};
+  std::string_view path = read->path;
   while (path.ends_with('/')) path.remove_suffix(1);
-  request.path = lower_ascii(path);
-
-  for (int headers = 0; first == State::Line; ++headers) {
-    if (headers > most_headers) return {};
-    const State state = next(line);
-    if (state == State::TimedOut || state == State::Failed || line.empty() || line == "\n" || line == "\r\n") break;
-    if (const size_t colon = line.find(':'); colon != line.npos) {
-      const std::string name = lower_ascii(trimmed(std::string_view(line).substr(0, colon)));
-      const std::string_view value = trimmed(std::string_view(line).substr(colon + 1));
-      if (name == "authorization") request.credentials = value;
-      if (name == "host") request.host = value;
-      if (name == "user-agent") request.program = value;
-      if (name == page_mark_header) request.page_mark = value;
-    }
-    if (state == State::Ended) break;
-  }
+  Request request{read->method, lower_ascii(path), parse_query(read->query), read->header("host"),
+                  read->header("user-agent"), read->header(page_mark_header), {}};
+  if (std::string credentials = read->header("authorization"); !credentials.empty()) request.credentials = credentials;
   return request;
 }
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
-#include <set>
 
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "network/accept_clients.h"
 #include "platform/secrets.h"
 #include "platform/web_window.h"
 #include "state/events.h"
@@ -19,7 +19,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::string_view target = "zuno::remote";
-constexpr size_t most_connections = 128;  // of one server; a phone that has left is noticed only after a minute
 
 // The servers of the last restart. A restart begins by counting up: what an older one still opens is closed again.
 struct Servers {
@@ -30,43 +29,6 @@ Guarded<Servers> servers;
 std::atomic<uint64_t> generation{0};
 
 using Serve = std::function<void(const ConnectionPtr& connection)>;
-
-// The connections of one server by their addresses. One device never keeps out all others.
-class Places {
- public:
-  bool take(const std::string& address) {
-    auto taken = taken_.lock();
-    if (taken->size() >= most_connections || taken->count(address) >= most_connections / 2) return false;
-    taken->insert(address);
-    return true;
-  }
-  void leave(const std::string& address) {
-    auto taken = taken_.lock();
-    taken->erase(taken->find(address));
-  }
-
- private:
-  Guarded<std::multiset<std::string>> taken_;
-};
-
-void accept_clients(const ListenerPtr& listener, uint64_t own, const Serve& serve) {
-  const auto places = std::make_shared<Places>();
-  while (generation == own) {
-    auto accepted = listener->accept(1h);
-    if (!accepted) {
-      if (generation == own) std::this_thread::sleep_for(200ms);  // no descriptors left, for a moment
-      continue;
-    }
-    if (!*accepted) continue;
-    const std::string address = (*accepted)->peer().host();
-    if (!places->take(address)) continue;
-    const bool started = start_detached("zuno-remote-client", [connection = *accepted, places, address, serve] {
-      guarded("remote client", [&] { serve(connection); });
-      places->leave(address);
-    });
-    if (!started) places->leave(address);
-  }
-}
 
 // False when a later restart has taken over.
 bool keep_listener(const ListenerPtr& listener, uint64_t own) {
@@ -87,8 +49,9 @@ std::string open_server(const Server& server, uint64_t own) {
   auto listener = listen_tcp(remote_bind_address(), server.port, 1s);
   if (!listener) return fmt::format("{} {}: {}", server.name, server.port, listener.error().full());
   if (keep_listener(*listener, own)) {
-    start_detached("zuno-remote-port",
-                   [listener = *listener, own, serve = server.serve] { accept_clients(listener, own, serve); });
+    start_detached("zuno-remote-port", [listener = *listener, own, serve = server.serve] {
+      accept_clients(listener, "zuno-remote-client", [own] { return generation == own; }, serve);
+    });
   }
   return "";
 }

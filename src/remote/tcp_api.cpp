@@ -4,8 +4,9 @@
 
 #include "base/numbers.h"
 #include "base/strings.h"
+#include "network/http_request.h"
+#include "network/line_reader.h"
 #include "remote/http_text.h"
-#include "remote/line_reader.h"
 #include "remote/remote_servers.h"
 #include "remote/state_documents.h"
 

@@ -6,6 +6,8 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "calls/call_commands.h"
+#include "calls/calls.h"
 #include "cast/cast_commands.h"
 #include "cast/cast_state.h"
 #include "commands/commands.h"
@@ -80,6 +82,7 @@ void add_commands(App& app) {
   add_iso_commands(app);
   add_mixer_commands(app);
   add_plugin_commands(app);
+  add_call_commands(app);
   add_operator_commands(app);
   add_watchdog_commands(app);
   add_operator_functions(app);
@@ -104,6 +107,7 @@ EngineServices engine_services(App& app) {
   add_media_services(app, services);
   add_audio_services(app, services);
   add_live_services(app, services);
+  add_call_services(services);
   add_slide_services(app, services);
   set_live_status_reader(services.live_input_status);
   add_ink_services(app, services);
@@ -124,6 +128,7 @@ void start_threads(App& app) {
   start_live_inputs(app);
   start_device_inputs();
   start_sends(app);
+  start_calls(app);
   start_slides(app);
   start_media(app);
   if (!is_background_task_disabled("zorder")) start_detached("zuno-zorder", [&app] { zorder_guard_loop(app); });
@@ -180,6 +185,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   set_web_window_events(make_window_events(app));
   make_outputs(app);
   set_up_cast(app);
+  set_up_calls(app);
   set_up_audio(app);
   add_commands(app);
   TRY(app.commands.check());

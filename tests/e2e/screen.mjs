@@ -32,22 +32,25 @@ export class Screen {
   }
 
   // [red, green, blue], 0 to 255 each.
-  pixel(x, y) {
+  pixel(x, y) { return this.pixels(x, y, 1).then(([one]) => one); }
+
+  // So many side by side, of the same moment.
+  pixels(x, y, count) {
     return this.busy = this.busy.catch(() => {}).then(async () => {
-      const request = Buffer.alloc(20);  // GetImage of one point, in whole pixels, all planes
+      const request = Buffer.alloc(20);  // GetImage of one row, in whole pixels, all planes
       request.set([73, 2, 5]);
       request.writeUInt32LE(this.root, 4);
       request.writeInt16LE(x, 8);
       request.writeInt16LE(y, 10);
-      request.writeUInt16LE(1, 12);
+      request.writeUInt16LE(count, 12);
       request.writeUInt16LE(1, 14);
       request.writeUInt32LE(0xffffffff, 16);
       this.socket.write(request);
       let head;
       do head = await this.read(32); while (head[0] > 1);  // events that everybody gets
       if (head[0] !== 1) throw new Error(`no point at ${x}, ${y}`);
-      const [blue, green, red] = await this.read(head.readUInt32LE(4) * 4);
-      return [red, green, blue];
+      const bytes = await this.read(head.readUInt32LE(4) * 4);
+      return Array.from({length: count}, (_, i) => [bytes[4 * i + 2], bytes[4 * i + 1], bytes[4 * i]]);
     });
   }
 }

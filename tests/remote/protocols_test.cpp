@@ -3,6 +3,7 @@
 
 #include "base/base64.h"
 #include "remote/host_port.h"
+#include "network/http_request.h"
 #include "remote/http_text.h"
 #include "remote/osc.h"
 #include "remote/state_documents.h"

@@ -5,7 +5,7 @@
 
 #include <thread>
 
-#include "remote/line_reader.h"
+#include "network/line_reader.h"
 
 namespace zuno {
 namespace {

@@ -42,6 +42,7 @@ import './titles/title-dialog.js';
 import './inputs/network-inputs.js';
 import './inputs/sequences.js';
 import './inputs/virtual-sets.js';
+import './inputs/guest-calls.js';
 import './common/show-file.js';
 import './program/keys.js';
 import './program/banners.js';

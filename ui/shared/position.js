@@ -6,6 +6,7 @@ export function positionText({ info, cue }) {
   if (info.state === 'Error') return t('pos.error');
   if (info.state !== 'Ready') return t('pos.loading');
   if (cue.title) return t(cue.title.template === 'sequence' ? 'ai2.seq' : 'pos.title');
+  if (cue.source?.startsWith('call:')) return t('pos.call');
   if (cue.kind === 'Canva') return t('pos.canva');
   if (cue.kind === 'Camera') return t('pos.camera');
   if (cue.kind === 'Stream') return info.warning || t('pos.stream');
@@ -26,6 +27,7 @@ addTexts({
   'pos.error': ['ERROR', 'LỖI'],
   'pos.loading': ['Loading…', 'Đang tải…'],
   'pos.canva': ['Canva (position unknown)', 'Canva (không đọc được vị trí)'],
+  'pos.call': ['Video call', 'Gọi video'],
   'pos.title': ['Title', 'Title'],
   'pos.camera': ['Live camera', 'Camera trực tiếp'],
   'pos.stream': ['Network input', 'Input mạng'],

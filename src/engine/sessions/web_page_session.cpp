@@ -40,6 +40,7 @@ Result<> WebPageSession::prepare(uint32_t) {
   const auto& call_page = context_->services->call_page;
   if (auto call = call_page ? call_page(source, cue()->display_name) : std::nullopt) {
     url_ = std::move(*call);
+    is_call_ = true;
   } else if (lower.starts_with("https://") || lower.starts_with("http://")) {
     url_ = is_canva_ ? normalize_canva_link(source) : source;
   } else {
@@ -53,7 +54,7 @@ Result<> WebPageSession::prepare(uint32_t) {
 }
 
 std::optional<std::string_view> WebPageSession::hint() const {
-  if (cue()->title) return {};  // a page of our own
+  if (cue()->title || is_call_) return {};  // a page of our own
   if (!was_online_ && !cue()->fallback_video) {
     return tr("NETWORK LOST: Canva may stop and this cue has no fallback MP4.",
               "MẤT MẠNG: Canva có thể dừng và cue này chưa có MP4 dự phòng.");
@@ -84,9 +85,14 @@ SessionInfo WebPageSession::status() {
   info.state = state_;
   info.error = error_;
   info.warning = hint();
-  info.supports_steps = true;
+  info.supports_steps = !is_call_;
   info.position_known = false;
   return info;
+}
+
+// The keys of a call would turn the pages of whatever waits in the screen's web window.
+Result<> WebPageSession::step(bool forward) {
+  return is_call_ ? Result<>() : context_->screen->step_web_page(is_live(), forward);
 }
 
 // The windows have obeyed already; the cue that plays must know it, or the next edit would bring the old sound back.
@@ -115,7 +121,7 @@ bool WebPageSession::poll() {
     }
     changed = true;
   }
-  bool online = is_near(url_) || context_->services->online();
+  bool online = is_call_ || is_near(url_) || context_->services->online();
   bool canva_ready = !is_live() && context_->screen->canva_preview_ready();
   if (is_live() && was_online_ && !online) {
     log_warn("zuno::sessions", "{}",

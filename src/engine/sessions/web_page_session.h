@@ -16,8 +16,8 @@ class WebPageSession : public SourceSession {
   Result<> prepare(uint32_t start_index) override;
   SessionInfo status() override;
   RenderSpec output_view() override;
-  Result<> next_step() override { return context_->screen->step_web_page(is_live(), true); }
-  Result<> prev_step() override { return context_->screen->step_web_page(is_live(), false); }
+  Result<> next_step() override { return step(true); }
+  Result<> prev_step() override { return step(false); }
   Result<> next_item() override { return next_step(); }
   Result<> prev_item() override { return prev_step(); }
   Result<> video_op(const VideoOp& op) override;
@@ -25,6 +25,7 @@ class WebPageSession : public SourceSession {
 
  private:
   std::optional<std::string_view> hint() const;
+  Result<> step(bool forward);
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
@@ -32,6 +33,7 @@ class WebPageSession : public SourceSession {
   Opening<bool> looking_;  // whether the source is a file
   std::string url_;
   const bool is_canva_;
+  bool is_call_ = false;
   bool was_online_ = true, was_canva_ready_ = false;
 };
 

@@ -1,12 +1,18 @@
+#include <fcntl.h>
 #include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/rand.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
+#include <unistd.h>
 
 #include <memory>
 #include <mutex>
 
+#include "base/file_descriptor.h"
 #include "base/text.h"
 #include "platform/sockets.h"
+#include "platform/tls_server.h"
 
 namespace zuno {
 namespace {
@@ -14,6 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 using Clock = std::chrono::steady_clock;
+using Context = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
 using Session = std::unique_ptr<SSL, decltype(&SSL_free)>;
 
 std::string library_error() {
@@ -137,7 +144,7 @@ class TlsConnection final : public Connection {
 
 Result<ConnectionPtr> start_tls(ConnectionPtr connection, std::string_view host, milliseconds limit) {
   const std::string name(host);
-  const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  const Context context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
   if (!context) return fail(library_error());
   SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
   SSL_CTX_set_default_verify_paths(context.get());
@@ -156,6 +163,81 @@ Result<ConnectionPtr> start_tls(ConnectionPtr connection, std::string_view host,
   }
   auto secured = std::make_shared<TlsConnection>(std::move(connection), std::move(session));
   TRY(secured->shake_hands(host, limit));
+  return secured;
+}
+
+class TlsIdentity {
+ public:
+  explicit TlsIdentity(Context context) : context_(std::move(context)) {}
+  SSL_CTX* context() const { return context_.get(); }
+
+ private:
+  Context context_;
+};
+
+namespace {
+
+// Certificate and key in one file, which appears under its name whole or not at all.
+Result<> make_identity(const std::filesystem::path& file) {
+  const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(EVP_EC_gen("P-256"), EVP_PKEY_free);
+  const std::unique_ptr<X509, decltype(&X509_free)> made(X509_new(), X509_free);
+  if (!key || !made) return fail(library_error());
+  X509* certificate = made.get();
+  X509_set_version(certificate, 2);
+  std::array<uint8_t, 8> serial;  // browsers refuse two certificates of one name and number
+  RAND_bytes(serial.data(), serial.size());
+  serial[0] &= 0x7f;
+  const std::unique_ptr<BIGNUM, decltype(&BN_free)> number(BN_bin2bn(serial.data(), serial.size(), nullptr), BN_free);
+  BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate));
+  constexpr long day = 24 * 60 * 60;
+  X509_gmtime_adj(X509_getm_notBefore(certificate), -day);
+  X509_gmtime_adj(X509_getm_notAfter(certificate), 3650 * day);
+  X509_set_pubkey(certificate, key.get());
+  X509_NAME* name = X509_get_subject_name(certificate);
+  X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8, reinterpret_cast<const unsigned char*>("Zuno"), -1, -1, 0);
+  X509_set_issuer_name(certificate, name);
+  if (X509_sign(certificate, key.get(), EVP_sha256()) == 0) return fail(library_error());
+
+  const std::filesystem::path draft = file.native() + "." + std::to_string(getpid()) + ".new";
+  const FileDescriptor opened(open(draft.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+  if (!opened) return std::unexpected(system_error(errno));
+  const std::unique_ptr<BIO, decltype(&BIO_free)> out(BIO_new_fd(opened.get(), BIO_NOCLOSE), BIO_free);
+  const bool written = PEM_write_bio_PrivateKey(out.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr) == 1 &&
+                       PEM_write_bio_X509(out.get(), certificate) == 1 && fsync(opened.get()) == 0;
+  if (!written || rename(draft.c_str(), file.c_str()) != 0) {
+    const int problem = errno;
+    unlink(draft.c_str());
+    return std::unexpected(system_error(problem));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<TlsIdentityPtr> load_tls_identity(const std::filesystem::path& folder) {
+  const std::filesystem::path file = folder / "certificate.pem";
+  const auto load = [&]() -> Result<TlsIdentityPtr> {
+    Context context(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
+    if (!context) return fail(library_error());
+    SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+    if (SSL_CTX_use_certificate_file(context.get(), file.c_str(), SSL_FILETYPE_PEM) != 1 ||
+        SSL_CTX_use_PrivateKey_file(context.get(), file.c_str(), SSL_FILETYPE_PEM) != 1) {
+      return fail(library_error());
+    }
+    return std::make_shared<TlsIdentity>(std::move(context));
+  };
+  if (auto loaded = load()) return loaded;
+  TRY(make_identity(file));
+  return load();
+}
+
+Result<ConnectionPtr> accept_tls(ConnectionPtr connection, const TlsIdentityPtr& identity, milliseconds limit) {
+  Session session(SSL_new(identity->context()), SSL_free);
+  if (!session) return fail(library_error());
+  SSL_set_accept_state(session.get());
+  SSL_set_bio(session.get(), BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
+  auto secured = std::make_shared<TlsConnection>(std::move(connection), std::move(session));
+  TRY(secured->shake_hands("", limit));
   return secured;
 }
 

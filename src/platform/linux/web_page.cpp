@@ -46,7 +46,8 @@ class Page : public QuietPage {
       : QuietPage(&web::profile(), &window),
         window_(window),
         of_operator_(options.frame),
-        transparent_(options.transparent) {
+        transparent_(options.transparent),
+        trusted_(options.trusted) {
     QWebEngineScript link;
     link.setName("zuno-page-link");
     link.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -113,7 +114,7 @@ class Page : public QuietPage {
   // What lies behind a page that sets no colour of its own. Pages from elsewhere count on white; nothing of ours may
   // flash white on a screen.
   void choose_background() {
-    const bool ours = url().isEmpty() || url() == QUrl("about:blank") || is_own_page(url());
+    const bool ours = trusted_ || url().isEmpty() || url() == QUrl("about:blank") || is_own_page(url());
     setBackgroundColor(transparent_ ? Qt::transparent : ours ? Qt::black : Qt::white);
   }
 
@@ -137,7 +138,7 @@ class Page : public QuietPage {
   void decide(const QUrl& origin, Feature feature) {
     const bool media =
         feature == MediaAudioCapture || feature == MediaVideoCapture || feature == MediaAudioVideoCapture;
-    if (is_own_page(origin)) return setFeaturePermission(origin, feature, PermissionGrantedByUser);
+    if (is_own_page(origin) || (trusted_ && media)) return setFeaturePermission(origin, feature, PermissionGrantedByUser);
     if (!media) return setFeaturePermission(origin, feature, PermissionDeniedByUser);
     ask_operator(origin, feature);
   }
@@ -233,7 +234,7 @@ class Page : public QuietPage {
   QUrl failed_;         // of the page that a black one stands in for
   QSet<QUrl> refused_;  // sites that get no camera until the page is loaded again
   const bool of_operator_;
-  const bool transparent_;
+  const bool transparent_, trusted_;
   bool crashed_ = false;  // and has not loaded again yet
 };
 

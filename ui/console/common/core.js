@@ -119,9 +119,13 @@ export function clockText(seconds) {
   return all >= 3600 ? Math.floor(all / 3600) + ':' + rest : rest;
 }
 
-// A source as it may be seen: a pass phrase or password inside an address is masked.
+// An input that shows the guest of a video call.
+export function isCall(cue) { return Boolean(cue.source?.startsWith('call:')); }
+
+// A source as it may be seen: a pass phrase or password inside an address is masked, and the key of a call.
 export function shownSource(source) {
   return String(source ?? '')
+    .replace(/^(call:[^:]*):.*/, '$1')
     .replace(/([?&]passphrase=)[^&#]*/gi, '$1***')
     .replace(/^([a-z][a-z0-9+.-]*:\/\/[^/:@]*):[^/]*@/i, '$1:***@');
 }

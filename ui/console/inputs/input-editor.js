@@ -3,7 +3,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import {
-  $, choose, clampInt, clockText, cueEditors, el, fillSelect, findCue, menuEntries, paintRange, redraw, S, setClass,
+  $, choose, clampInt, clockText, cueEditors, el, fillSelect, findCue, isCall, menuEntries, paintRange, redraw, S, setClass,
   setDisabled, setHidden, shownSource, when,
 } from '../common/core.js';
 import { addDialog, openDialog, toast } from '../common/dialogs.js';
@@ -12,6 +12,7 @@ import { previewPlayer } from '../program/preview-player.js';
 import { TRANSITIONS } from '../program/transitions.js';
 import { changesSound, openEffects, soundEffects } from '../sound/sound-effects.js';
 import { openListDialog } from './file-list.js';
+import { showGuest } from './guest-calls.js';
 import { removeCue, updateCue } from './input-commands.js';
 import { CATEGORY_COLOURS, isAudioFile, LAYOUT_KINDS } from './input-look.js';
 import { openMultiDialog } from './layers.js';
@@ -60,7 +61,8 @@ export async function editInput(cue) {
   $('cueLayersText').title = $('cueLayersText').textContent;
   fillSelect($('cueTransition'), [['', t('cue.transition.default')], ...TRANSITIONS], cue.transition ?? '');
   fillVideoPart(cue);
-  setHidden($('cueFallbackRow'), cue.kind !== 'Canva' || Boolean(cue.title));
+  setHidden($('cueFallbackRow'), cue.kind !== 'Canva' || Boolean(cue.title) || isCall(cue));
+  showGuest($('cueGuest'), cue);
   $('cueFallback').value = cue.fallbackVideo ?? '';
   fillGeneral(cue, layoutBox);
   setHidden($('layBox'), !layoutBox);
@@ -300,6 +302,7 @@ addDialog('dlgCue', {
       <label class="field"><span data-i18n="field.displayName"></span><input id="cueName" type="text" autofocus></label>
       <label class="field" id="cueStartRow"><span data-i18n="cue.startIndex"></span><input id="cueStart" type="number"
           min="1"></label>
+      <div class="field" id="cueGuest"></div>
       <div class="field" id="cueListRow"><span id="cueListText"></span><button type="button"
           id="cueListEdit"></button></div>
       <div class="field" id="cueLayersRow"><span data-i18n="il.edit.label"></span><div class="row"><span

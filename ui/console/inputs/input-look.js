@@ -2,7 +2,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
-import { el } from '../common/core.js';
+import { el, isCall } from '../common/core.js';
 import { isTitle } from '../titles/titles.js';
 
 export let LAYOUT_KINDS = ['Image', 'Pdf', 'Video', 'Camera', 'Stream'];
@@ -17,6 +17,7 @@ export function kindTag(cue) {
   if (cue.layers) tag = 'MULTI ' + cue.layers.length;
   else if (cue.list) tag = (cue.kind === 'Image' ? 'PHOTOS ' : 'LIST ') + cue.list.files.length;
   else if (isAudioFile(cue)) tag = 'AUDIO';
+  else if (isCall(cue)) tag = t('kind.call');
   else if (isTitle(cue)) tag = t('kind.title');
   else if (cue.title) tag = 'SEQ ' + cue.title.frames;
   if (cue.opts?.virtualOf) tag = 'VIRT ' + tag;
@@ -27,6 +28,7 @@ function kindIcon(cue) {
   if (cue.layers) return 'layers';
   if (cue.list) return cue.kind === 'Image' ? 'photos' : 'list';
   if (isAudioFile(cue)) return 'sound';
+  if (isCall(cue)) return 'camera';
   if (cue.title) return 'photos';
   return {
     Image: 'image',
@@ -59,5 +61,6 @@ addTexts({
   'kind.Video': ['MP4', 'MP4'],
   'kind.Canva': ['WEB', 'WEB'],
   'kind.title': ['TITLE', 'TITLE'],
+  'kind.call': ['GUEST', 'KHÁCH'],
   'kind.Camera': ['CAM', 'CAM'],
 });

@@ -1,10 +1,11 @@
 // The menu of an input.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { menuEntries, onProgramAnywhere, S } from '../common/core.js';
+import { isCall, menuEntries, onProgramAnywhere, S } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { openMenu } from '../common/menus.js';
 import { toggleOverlay } from '../program/overlays.js';
+import { mixer, mixState } from '../sound/mixer-state.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-commands.js';
 import { editCue } from './input-editor.js';
 
@@ -31,7 +32,15 @@ export function openCueMenu(cue, index, x, y) {
       ticked: cue.loopVideo,
       action: () => updateCue(cue.id, { loopVideo: !cue.loopVideo }),
     });
-  if (['Video', 'Stream', 'Canva'].includes(cue.kind))
+  // A guest is heard through the mixer.
+  const voice = isCall(cue) && mixState?.inputs.find(input => cue.source.startsWith(input.deviceId + ':'));
+  if (voice)
+    entries.push({
+      text: t('ctx.mute'),
+      ticked: voice.muted,
+      action: () => mixer('audio_input_set', { id: voice.id, mute: !voice.muted }),
+    });
+  else if (['Video', 'Stream', 'Canva'].includes(cue.kind) && !isCall(cue))
     entries.push({ text: t('ctx.mute'), ticked: cue.muted, action: () => updateCue(cue.id, { muted: !cue.muted }) });
   entries.push(null,
     { text: t('ctx.moveTop'), off: index <= 0, action: () => call('move_cue', { id: cue.id, to: 0 }) },

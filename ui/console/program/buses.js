@@ -4,7 +4,7 @@ import { addTexts, I18N, t } from '../../shared/i18n.js';
 import { positionText } from '../../shared/position.js';
 import { icon } from '../../icons/icons.js';
 import {
-  $, chName, clampInt, el, findCue, S, setClass, setDisabled, setHidden, setText, setTitle, showActions, shownSource,
+  $, chName, clampInt, el, findCue, isCall, S, setClass, setDisabled, setHidden, setText, setTitle, showActions, shownSource,
   when,
 } from '../common/core.js';
 import { confirmBox } from '../common/dialogs.js';
@@ -143,6 +143,7 @@ function buildPreview(root, bus, render) {
   if (conversion) return root.append(emptyNote(t('pvw.converting'), conversion));
   if (failed) return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
   // Its own window lies over this, but for when a dialog is open.
+  if (isCall(bus.cue)) return root.append(emptyNote(bus.cue.displayName, t('call.waiting')));
   if (findCue(bus.cue.id)?.title) return root.append(cuePicture(findCue(bus.cue.id)));
   if (render.type === 'browser') {
     return root.append(

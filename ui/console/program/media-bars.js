@@ -2,7 +2,7 @@
 
 import { addTexts } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
-import { $, clockText, S, setClass, setHidden, setText, shownSource, when } from '../common/core.js';
+import { $, clockText, isCall, S, setClass, setHidden, setText, shownSource, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { holdable, showSlider } from '../common/sliders.js';
 import { previewPlayer, togglePreviewPlayer } from './preview-player.js';
@@ -117,7 +117,8 @@ when('start', () => {
 
 let shownAddress = null;
 function drawWebBar(preview) {
-  const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready' && !preview.cue.title;
+  const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready' && !preview.cue.title &&
+    !isCall(preview.cue);
   setHidden($('pvwWeb'), !web);
   setClass($('pvwBus'), 'web', web);
   if (!web) {

@@ -2,7 +2,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
-import { $, chName, clamp, el, findCue, LS, S, setClass, setText, setTitle, when } from '../common/core.js';
+import { $, chName, clamp, el, findCue, isCall, LS, S, setClass, setText, setTitle, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { holdable, showSlider } from '../common/sliders.js';
 import { reportTiles } from '../common/tile-places.js';
@@ -119,7 +119,7 @@ function inputStrip(input) {
     mute: input.muted,
     peak: input.heldOff ? 0 : input.peak,
     dim: !input.present || input.heldOff,
-    hint: input.present ? input.heldOff && whyHeldOff(input) : t('mix.missing'),
+    hint: input.present ? input.heldOff && whyHeldOff(input) : t(input.deviceId.startsWith('call:') ? 'call.waiting' : 'mix.missing'),
     reduction: input.reduction,
     follow: input.follow,
     solo: [input.solo, on => change({ solo: on })],
@@ -158,7 +158,8 @@ function strips() {
       .map(channel => videoStrip(channel, several)),
     ...musicStrips(),
     slidesStrip(),
-    ...onAir.filter(({ program }) => program.cue.kind === 'Canva' && !(findCue(program.cue.id) ?? program.cue).title)
+    ...onAir.filter(({ program }) => program.cue.kind === 'Canva' && !isCall(program.cue) &&
+        !(findCue(program.cue.id) ?? program.cue).title)
       .map(channel => webStrip(channel, several)),  // titles are silent
     ...mixState.inputs.map(inputStrip),
     masterStrip(),

@@ -15,8 +15,12 @@ class LineReader {
   // `line`, too. Failed: broken off, or a line of more than 64 KiB.
   enum class State { Line, TimedOut, Ended, Failed };
   State next(std::string& line, std::chrono::milliseconds limit);
+  // The next `size` bytes, whatever they are: Line when all have come.
+  State take(std::string& bytes, size_t size, std::chrono::milliseconds limit);
 
  private:
+  State read_more(std::chrono::steady_clock::time_point deadline);
+
   ConnectionPtr connection_;
   std::string buffer_;
   size_t searched_ = 0;

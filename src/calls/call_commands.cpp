@@ -1,0 +1,122 @@
+#include "calls/call_commands.h"
+
+#include <algorithm>
+
+#include "audio/change_mixer.h"
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "calls/call_feed.h"
+#include "calls/calls.h"
+#include "model/cue_new.h"
+#include "platform/secrets.h"
+#include "state/app.h"
+#include "state/input_check.h"
+
+namespace zuno {
+namespace {
+
+std::string guest_name(std::string_view typed) {
+  typed = trimmed(typed);
+  if (typed.empty()) return std::string(tr("Guest", "Khách mời"));
+  constexpr size_t longest = 40;  // characters
+  size_t end = 0;
+  for (size_t characters = 0; end < typed.size(); ++end) {
+    const bool begins = (typed[end] & 0xc0) != 0x80;
+    if (begins && characters++ == longest) break;
+  }
+  return std::string(typed.substr(0, end));
+}
+
+// One for each room, however many inputs show it. It follows the first.
+Result<> add_voice(App& app, const std::string& room, const Cue& cue) {
+  return change_mixer(app, [&](AppSettings& settings) -> Result<> {
+    const std::string device = "call:" + room;
+    if (std::ranges::find(settings.audio_inputs, device, &AudioInputCfg::device_id) != settings.audio_inputs.end()) return {};
+    AudioInputCfg voice;
+    voice.id = "call-" + room;
+    voice.device_id = device;
+    voice.name = fmt::format("{} ({})", cue.display_name, tr("audio", "tiếng"));
+    voice.follow = cue.id;
+    settings.audio_inputs.push_back(std::move(voice));
+    return {};
+  });
+}
+
+Json call_info(App& app) {
+  const auto settings = app.shared->settings.copy();
+  return Json::Object{{"server", call_server_address()},
+                      {"turnUrl", settings.call_turn_url},
+                      {"turnUser", settings.call_turn_user},
+                      {"turnSet", !settings.call_turn_pass.empty()}};
+}
+
+Json call_status(std::string_view source) {
+  const auto call = parse_call_source(source);
+  if (!call) return {};
+  const CallStatus status = get_call_status(call->room).value_or(CallStatus{"waiting"});
+  return Json::Object{{"state", status.text}, {"audio", status.active}, {"guestUrl", guest_link(call->room)}};
+}
+
+}  // namespace
+
+Result<std::string> create_call(App& app, std::string_view room, std::string_view key, std::string_view name, uint64_t screen) {
+  if (!is_call_id(room) || !is_call_id(key)) return fail("bad room");
+  auto made = TRY(new_cue_from_path("https://guest.invalid/"));
+  if (!made || made->kind != SourceKind::WebPage) return fail("cue");
+  const CallSource source{std::string(room), std::string(key), screen};
+  made->source = source.text();
+  made->display_name = guest_name(name);
+  made->muted = true;  // the guest is heard through the mixer
+  const auto cue = std::make_shared<const Cue>(std::move(*made));
+  app.shared->show.lock()->cues.push_back(cue);
+  TRY(add_voice(app, source.room, *cue));
+  app.shared->autosave_and_emit_show();
+  spawn_input_check(app, {cue});
+  begin_call(source, cue->display_name);
+  log_message(LogLevel::Info, "zuno::call_ui",
+              trf("Video call \"{}\" added", "Đã thêm cuộc gọi \"{}\"", cue->display_name));
+  return guest_link(room);
+}
+
+Result<> set_call_relay(App& app, std::string_view url, std::string_view user, std::string_view password) {
+  url = trimmed(url);
+  if (!url.empty() && !url.starts_with("turn:") && !url.starts_with("turns:")) {
+    return fail(tr("The TURN address must start with turn: or turns:", "Địa chỉ TURN phải bắt đầu bằng turn: hoặc turns:"));
+  }
+  const std::string sealed = seal_secret(password);
+  if (!password.empty() && sealed.empty()) {
+    return fail(tr("The password could not be stored - the old one still applies",
+                   "Không lưu được mật khẩu - mật khẩu cũ vẫn còn hiệu lực"));
+  }
+  {
+    auto settings = app.shared->settings.lock();
+    settings->call_turn_url = url;
+    settings->call_turn_user = trimmed(user);
+    if (!sealed.empty()) settings->call_turn_pass = sealed;
+    else if (url.empty()) settings->call_turn_pass.clear();
+  }
+  app.shared->save_settings();
+  return {};
+}
+
+void add_call_commands(App& app) {
+  const auto add = command_adder(app);
+  add("call_create", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto room = TRY(args.get<std::string>("room")), key = TRY(args.get<std::string>("key")),
+               name = TRY(args.get<std::string>("name"));
+    return Json(TRY(create_call(app, room, key, name, TRY(args.get<uint64_t>("screen")))));
+  });
+  add("call_set_turn", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
+    const auto url = TRY(args.get<std::string>("url")), user = TRY(args.get<std::string>("user")),
+               password = TRY(args.get<std::string>("pass"));
+    TRY(set_call_relay(app, url, user, password));
+    return Json();
+  });
+  add("call_info", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return call_info(app); });
+  add("call_status", [](App&, const CommandArgs& args) -> Result<CommandAnswer> {
+    return call_status(TRY(args.get<std::string>("source")));
+  });
+}
+
+}  // namespace zuno

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "base/json.h"
+
+namespace zuno {
+
+enum class CallSide { Host, Guest };
+
+// Where the two pages of a call leave each other messages until picture and sound go straight from one to the other. The
+// host's first hello makes the room, with its key; the guest is the first who says hello there, for as long as that page
+// keeps asking. Any thread may use it.
+class CallRooms {
+ public:
+  using Clock = std::chrono::steady_clock;
+  // `stun_port`: where this server tells browsers how they are seen from the internet; both pages learn it.
+  explicit CallRooms(uint16_t stun_port = 0) : stun_port_(stun_port) {}
+
+  // The status of HTTP, and JSON or a text that says what is wrong.
+  struct Answer {
+    int status = 200;
+    std::string body;
+  };
+
+  // {type, key, data}, as it came. The answer's `since` is where the sender's own messages begin.
+  Answer post(std::string_view room, CallSide side, std::string_view message, Clock::time_point now = Clock::now());
+  // The messages for this side after number `since`, as soon as there are any, at the latest after `patience`.
+  // `is_there`: whether whoever asks still waits.
+  Answer get(std::string_view room, CallSide side, std::string_view key, uint64_t since,
+             const std::function<bool()>& is_there, std::chrono::milliseconds patience = std::chrono::seconds(20));
+
+ private:
+  struct Message {
+    uint64_t number;
+    std::string type;
+    Json data;
+  };
+  struct Seat {
+    std::string key;
+    Clock::time_point asked;  // last
+    bool left = false;
+    std::deque<Message> waiting;
+  };
+  struct Room {
+    uint64_t last = 0;  // message
+    Seat host, guest;
+    Seat& seat(CallSide side) { return side == CallSide::Host ? host : guest; }
+  };
+
+  void close_old_rooms(Clock::time_point now);
+  // The room, when this side may be there; else why not.
+  Room* enter(std::string_view room, CallSide side, std::string_view key, bool says_hello, Clock::time_point now,
+              Answer& refusal);
+
+  const uint16_t stun_port_;
+  std::mutex lock_;
+  std::condition_variable came_;
+  std::map<std::string, Room, std::less<>> rooms_;
+};
+
+}  // namespace zuno

@@ -1,0 +1,298 @@
+#include "calls/calls.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "base/log.h"
+#include "base/strings.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "base/worker_pool.h"
+#include "calls/call_server.h"
+#include "calls/guest_call.h"
+#include "engine/services.h"
+#include "network/live_server.h"
+#include "output/channel_management.h"
+#include "output/channels.h"
+#include "output/picture_mirror.h"
+#include "platform/secrets.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+#include "state/data_dir.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+constexpr std::string_view log_target = "zuno::calls";
+
+Guarded<std::string> chosen_server;
+
+// The same at every start, so that a link that was sent goes on working, and another one for a second data folder.
+uint16_t own_port() {
+  return static_cast<uint16_t>(20'000 + std::hash<std::string>()(data_dir().string()) % 12'000);
+}
+
+std::string foreign_server() {
+  std::string address = chosen_server.copy();
+  const char* set = std::getenv("ZUNO_CALL_SERVER");
+  if (address.empty() && set && is_valid_utf8(set) && !is_blank(set)) address = set;
+  while (address.ends_with('/')) address.pop_back();
+  return address;
+}
+
+// As it stands in an address. Of a name, less stays as it is.
+std::string encoded(std::string_view text, std::string_view kept) {
+  std::string out;
+  for (const char each : text) {
+    const bool plain = (each >= 'a' && each <= 'z') || (each >= 'A' && each <= 'Z') || (each >= '0' && each <= '9');
+    if (plain || kept.find(each) != kept.npos) out += each;
+    else out += fmt::format("%{:02X}", static_cast<uint8_t>(each));
+  }
+  return out;
+}
+
+struct Wish {
+  CallSource source;
+  std::string name;
+};
+
+struct Calls {
+  explicit Calls(App& app) : app(app) {}
+
+  App& app;
+  std::shared_ptr<CallRooms> rooms = std::make_shared<CallRooms>(own_port());
+  std::shared_ptr<const GuestPage> page;
+
+  std::mutex lock;  // of what follows
+  std::condition_variable changed;
+  bool news = false;
+  std::map<std::string, Wish> wished;  // to begin
+  std::map<std::string, GuestCallPtr, std::less<>> running;
+
+  // Only of the thread that looks after the calls.
+  std::unique_ptr<CallServer> server;
+  std::string server_problem;
+
+  void ring() {
+    std::lock_guard held(lock);
+    news = true;
+    changed.notify_all();
+  }
+  GuestCallPtr find(std::string_view room) {
+    std::lock_guard held(lock);
+    const auto found = running.find(room);
+    return found == running.end() ? nullptr : found->second;
+  }
+  std::map<std::string, GuestCallPtr, std::less<>> all() {
+    std::lock_guard held(lock);
+    return running;
+  }
+};
+Calls* calls = nullptr;  // from set_up_calls() on, as long as the process
+
+std::set<std::string> pictures_on_screens(App& app) {
+  std::set<std::string> pictures;
+  std::vector<ChannelPtr> channels = list_channels(app);
+  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
+  for (const ChannelPtr& channel : channels) {
+    auto state = channel->state.lock();
+    for (const RenderSpec* render : {&state->program_render, &state->preview_render}) pictures.insert(mirrored_picture(*render));
+  }
+  return pictures;
+}
+
+void open_wished_calls() {
+  std::map<std::string, Wish> wished;
+  {
+    std::lock_guard held(calls->lock);
+    wished.swap(calls->wished);
+  }
+  for (const auto& [room, wish] : wished) {
+    if (calls->find(room)) continue;
+    auto call = std::make_shared<GuestCall>(calls->app, wish.source, [] { calls->ring(); });
+    {
+      std::lock_guard held(calls->lock);
+      calls->running[room] = call;  // first: the page asks for it
+    }
+    const auto opened = call->open_page(build_call_config(calls->app, wish.source.text(), wish.name).value_or(""));
+    if (!opened) log_error(log_target, "the page of a video call: {}", opened.error().full());
+  }
+}
+
+// It listens only while somebody is invited.
+void look_after_server(bool needed) {
+  if (!needed || !foreign_server().empty()) return calls->server.reset();
+  if (calls->server) return;
+  const char* address = std::getenv("ZUNO_REMOTE_BIND");
+  const auto open = [&]() -> Result<std::unique_ptr<CallServer>> {
+    return CallServer::open(address ? address : "0.0.0.0", own_port(), TRY(load_tls_identity(data_dir())), calls->rooms, calls->page);
+  };
+  auto opened = open();
+  const std::string problem = opened ? "" : opened.error().full();
+  if (opened) calls->server = std::move(*opened);
+  if (std::exchange(calls->server_problem, problem) == problem || problem.empty()) return;
+  log_error(log_target, "{}", trf("Guests cannot come in: port {} of this computer: {}",
+                                  "Khách không vào được: cổng {} của máy này: {}", own_port(), problem));
+}
+
+void look_after_calls() {
+  open_wished_calls();
+  std::map<std::string, uint64_t> screens;  // what the guests of the show's calls see
+  for (const CuePtr& cue : calls->app.shared->cues()) {
+    if (const auto source = parse_call_source(cue->source)) screens.emplace(source->room, source->screen);
+  }
+  const std::set<std::string> shown = pictures_on_screens(calls->app);
+  const auto running = calls->all();
+  bool any = false;
+  for (const auto& [room, call] : running) {
+    const bool is_seen = shown.contains(call_picture(room));
+    if (!screens.contains(room) && !is_seen) {
+      {
+        std::lock_guard held(calls->lock);
+        calls->running.erase(room);
+      }
+      call->end();
+      continue;
+    }
+    any = true;
+    call->set_seen(is_seen);
+    if (screens.contains(room)) run_blocking([call, screen = screens[room]] { call->look_after_return_picture(screen); });
+  }
+  look_after_server(any);
+}
+
+void run_calls_thread() {
+  while (!calls->app.exiting) {
+    guarded("video calls", look_after_calls);
+    std::unique_lock held(calls->lock);
+    calls->changed.wait_for(held, calls->running.empty() ? 1h : 1s, [] { return calls->news; });
+    calls->news = false;
+  }
+}
+
+void answer(Connection& connection, std::string_view status, std::string_view type, std::string_view body) {
+  (void)connection.write_all(fmt::format("HTTP/1.1 {}\r\nContent-Type: {}; charset=utf-8\r\nContent-Length: {}\r\n"
+                                         "Cache-Control: no-store\r\nConnection: close\r\n\r\n{}", status, type, body.size(), body), 10s);
+  connection.finish();
+}
+
+// The page that meets the guest. Whoever has the key gets the relay's password with it.
+void serve_host_page(const ConnectionPtr& connection, const HttpRequest& request) {
+  if (request.path == "call.js") return answer(*connection, "200 OK", "text/javascript", calls->page->script);
+  const GuestCallPtr call = calls->find(request.path);
+  if (!call || !call->has_key(query_value(parse_query(request.query), "k"))) {
+    return answer(*connection, "403 Forbidden", "text/plain", "bad key");
+  }
+  const std::string sealed = calls->app.shared->settings.lock()->call_turn_pass;
+  std::string password = Json(unseal_secret(sealed)).dump(), page = read_page_file("call/host.html").value_or("");
+  replace_all(password, "<", "\\u003c");
+  replace_all(page, "RELAY_PASSWORD", password);
+  answer(*connection, "200 OK", "text/html", page);
+}
+
+void serve_host_socket(const ConnectionPtr& connection, const HttpRequest& request) {
+  const GuestCallPtr call = calls->find(request.path);
+  if (!call || !call->has_key(query_value(parse_query(request.query), "k"))) {
+    return answer(*connection, "403 Forbidden", "text/plain", "bad key");
+  }
+  if (auto page = WebSocket::accept(connection, request)) call->serve_page(std::move(*page));
+}
+
+// Our own page leaves its messages here: to the server for guests it would need to trust that one's certificate.
+void serve_own_messages(const ConnectionPtr& connection, HttpRequest request) {
+  request.path = "/api/v1/call/" + request.path;
+  if (answer_call_request(connection, request, *calls->rooms, *calls->page)) {
+    serve_call_connection(connection, *calls->rooms, *calls->page);
+  }
+}
+
+// Older versions kept it as it was typed.
+void seal_relay_password(App& app) {
+  const std::string stored = app.shared->settings.lock()->call_turn_pass;
+  if (stored.empty() || unseal_secret(stored) != stored) return;
+  const std::string sealed = seal_secret(stored);
+  if (sealed.empty()) return;
+  app.shared->settings.lock()->call_turn_pass = sealed;
+  app.shared->save_settings();
+}
+
+}  // namespace
+
+std::string call_server_address() {
+  const std::string foreign = foreign_server();
+  return foreign.empty() ? fmt::format("https://{}:{}", lan_address(), own_port()) : foreign;
+}
+
+void set_call_server(std::string address) { *chosen_server.lock() = std::move(address); }
+
+std::optional<std::string> build_call_config(App& app, std::string_view source, std::string_view name) {
+  const auto call = parse_call_source(source);
+  if (!call) return {};
+  std::string ice = "[]";
+  {
+    const auto settings = app.shared->settings.lock();
+    if (const std::string_view url = trimmed(settings->call_turn_url); !url.empty()) {
+      ice = Json(Json::Array{Json::Object{{"urls", url}, {"username", trimmed(settings->call_turn_user)}}}).dump();
+    }
+  }
+  const std::string foreign = foreign_server(), local = fmt::format("http://127.0.0.1:{}", start_live_server());
+  constexpr std::string_view kept = "-._~";
+  return fmt::format("{}/callhost/{}?k={}&s={}&v={}&ice={}&name={}", local, call->room, call->key,
+                     encoded(foreign.empty() ? local : foreign, kept), encoded(live_address(return_channel(call->room)), kept),
+                     encoded(ice, kept), encoded(name, ""));
+}
+
+void begin_call(const CallSource& source, std::string_view name) {
+  {
+    std::lock_guard held(calls->lock);
+    if (calls->running.contains(source.room)) return;
+    calls->wished[source.room] = {source, std::string(name)};
+  }
+  calls->ring();
+}
+
+void add_call_services(EngineServices& services) {
+  services.call_page = [](const std::string& source, const std::string& name) -> std::optional<std::string> {
+    const auto call = parse_call_source(source);
+    if (!call) return {};
+    begin_call(*call, name);
+    return call_picture(call->room);
+  };
+  // A guest who comes into Preview or on air is to be seen in full at once.
+  services.published.push_back([](const EngineSnapshotPtr&, const EngineSnapshotPtr&) { calls->ring(); });
+}
+
+void set_up_calls(App& app) {
+  calls = new Calls(app);
+  calls->page = std::make_shared<const GuestPage>(
+      GuestPage{read_page_file("call/guest.html").value_or(""), read_page_file("call/call.js").value_or("")});
+  add_live_route("/callhost/", serve_host_page);
+  add_live_route("/callws/", serve_host_socket);
+  add_live_route("/api/v1/call/", serve_own_messages);
+  set_mirrored_pictures([](std::string_view address) -> WindowId {
+    const GuestCallPtr call = calls->find(address.substr(call_picture("").size()));
+    return call ? call->picture_window() : 0;
+  });
+  add_sound_input_kind("call:", [](const std::string& device_id, SoundReceiver receiver) {
+    return get_call_feed(device_id.substr(call_picture("").size()))->hear_guest(std::move(receiver));
+  });
+  app.shared->on_show_changed.push_back([] { calls->ring(); });
+  on_outputs_changed([](App&) { calls->ring(); });
+}
+
+void start_calls(App& app) {
+  seal_relay_password(app);
+  for (const CuePtr& cue : app.shared->cues()) {
+    if (const auto source = parse_call_source(cue->source)) begin_call(*source, cue->display_name);
+  }
+  start_detached("zuno-calls", run_calls_thread);
+}
+
+}  // namespace zuno

@@ -1,0 +1,144 @@
+#include "calls/guest_call.h"
+
+#include <cstring>
+#include <thread>
+
+#include "audio/audio_mixer.h"
+#include "base/log.h"
+#include "base/thread.h"
+#include "output/output_windows.h"
+#include "output/page_drawn.h"
+#include "output/picture_mirror.h"
+#include "platform/web_window.h"
+#include "state/app.h"
+
+namespace zuno {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Size page_size{1920, 1080};
+constexpr size_t frames_sent = 960;  // 20 ms
+// A guest who was there comes back within this time after our page was loaded again; until then the last picture stays.
+constexpr auto guest_returns = 10s;
+
+}  // namespace
+
+GuestCall::GuestCall(App& app, const CallSource& source, std::function<void()> changed)
+    : app_(app), source_(source), changed_(std::move(changed)), window_("call-" + source.room), feed_(get_call_feed(source.room)), picture_(app, source.room) {}
+
+void GuestCall::end() {
+  if (const Page page = page_.copy()) page->stop();
+  destroy_web_window(window_);
+}
+
+Result<> GuestCall::open_page(const std::string& address) {
+  WebWindowOptions options;
+  options.label = window_;
+  options.page = address;
+  options.title = "Zuno Call";
+  options.rect = Rect{-32000, -32000, page_size.w, page_size.h};
+  options.frame = options.focusable = false;
+  options.trusted = true;
+  wait_for_initial_outputs();
+  std::lock_guard held(window_creation_lock());
+  TRY(create_web_window(options));
+  set_page_muted(window_, true);  // the guest is heard through the mixer
+  keep_window_painting(native_window(window_));
+  return {};
+}
+
+WindowId GuestCall::picture_window() const { return is_visible_ ? native_window(window_) : 0; }
+
+void GuestCall::become_visible(bool visible) {
+  if (is_visible_.exchange(visible) != visible) mirrored_pictures_changed(app_);
+}
+
+void GuestCall::take_message(const WebSocket::Message& message) {
+  if (!message.is_text) {
+    std::vector<int16_t> samples(message.bytes.size() / 4 * 2);
+    std::memcpy(samples.data(), message.bytes.data(), samples.size() * sizeof(int16_t));
+    return feed_->add_guest_sound(samples.data(), samples.size() / 2);
+  }
+  if (message.bytes == "picture") {
+    had_picture_ = true;
+    return become_visible(true);
+  }
+  take_state(message.bytes.substr(0, 32));
+}
+
+void GuestCall::take_state(const std::string& state) {
+  feed_->set_status(state);
+  is_connected_ = state == "connected";
+  has_guest_ = state != "waiting" && state != "failed" && state != "closed";
+  if (state == "waiting") had_picture_ = false;
+  changed_();
+}
+
+void GuestCall::serve_page(std::unique_ptr<WebSocket> opened) {
+  const Page page = std::move(opened);
+  if (const Page before = std::exchange(*page_.lock(), page)) before->stop();
+  (void)page->send(is_seen_ ? "full" : "small");
+  std::atomic<bool> ended{false};
+  auto sender = start_thread("zuno-call-ws", [&] { send_show_sound(page, ended); });
+  wait_until_page_drawn(window_, page_size.w, 1s);
+  const auto shown_from = Clock::now() + (had_picture_ ? guest_returns : 0s);
+  while (auto message = page->receive(200ms)) {
+    if (!is_current(page)) break;
+    if (*message) take_message(**message);
+    feed_->look_for_silence();
+    if (!is_visible_ && Clock::now() >= shown_from) become_visible(true);
+  }
+  ended = true;
+  if (sender) sender->join();
+  if (!is_current(page)) return;
+  page_.lock()->reset();
+  const bool had_picture = had_picture_;
+  take_state("waiting");
+  had_picture_ = had_picture;
+  feed_->look_for_silence();
+  become_visible(false);
+}
+
+void GuestCall::send_show_sound(const Page& page, const std::atomic<bool>& ended) {
+  prefer_this_thread();
+  std::unique_ptr<GuestSound> sound;
+  Clock::time_point due;
+  std::vector<int16_t> samples;
+  while (!ended) {
+    if (!is_connected_) {
+      sound.reset();
+      std::this_thread::sleep_for(50ms);
+      continue;
+    }
+    if (!sound) {
+      sound = app_.audio->open_guest_sound("call-" + source_.room);
+      due = Clock::now();
+    }
+    due += 20ms;
+    std::this_thread::sleep_until(due);
+    // What could not be sent in time is left out: it would stay as a delay for the whole call.
+    if (const auto missed = (Clock::now() - due) / 20ms; missed > 2) {
+      sound->read(static_cast<size_t>(missed) * frames_sent, samples);
+      due += missed * 20ms;
+    }
+    sound->read(frames_sent, samples);
+    feed_->note_returned(samples);
+    if (!page->send({reinterpret_cast<const uint8_t*>(samples.data()), samples.size() * sizeof(int16_t)})) return;
+  }
+}
+
+void GuestCall::set_seen(bool seen) {
+  if (is_seen_.exchange(seen) == seen) return;
+  if (const Page page = page_.copy()) (void)page->send(seen ? "full" : "small");
+}
+
+void GuestCall::look_after_return_picture(uint64_t screen) {
+  const auto now = Clock::now();
+  if (has_guest_) last_guest_ = now;
+  // A guest who loads the page again finds it running.
+  if (now - last_guest_.load() > 5s) return picture_.stop();
+  if (const auto shown = picture_.show(screen); !shown) log_warn("zuno::calls", "return picture: {}", shown.error().full());
+}
+
+}  // namespace zuno

@@ -1,0 +1,59 @@
+#include "calls/return_picture.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "cast/capture_sources.h"
+#include "cast/cast_engine.h"
+#include "live/live_output.h"
+#include "output/channels.h"
+#include "state/app.h"
+
+namespace zuno {
+
+std::string return_channel(const std::string& room) { return "callret-" + room; }
+
+ReturnPicture::ReturnPicture(App& app, const std::string& room)
+    : app_(app), pipeline_("callret:" + room), channel_(return_channel(room)) {}
+
+ReturnPicture::~ReturnPicture() {
+  stop();
+  if (const LiveChannelPtr channel = find_live_channel(channel_)) remove_live_channel(channel);
+}
+
+Result<> ReturnPicture::show(uint64_t screen) {
+  std::lock_guard held(lock_);
+  const std::vector<ChannelPtr> screens = list_channels(app_);
+  if (screens.empty()) return fail("not ready");
+  screen = std::min<uint64_t>(screen, screens.size() - 1);
+  const Shown wanted{screen, screens[screen]->window_number};
+  if (shown_ == wanted && app_.mix_cast->is_pipeline_alive(pipeline_)) return {};
+
+  VideoEncodeSettings video;
+  video.source = fmt::format("pgm:{}", screen);
+  video.width = 1280;
+  video.height = 720;
+  video.fps = 0;
+  video.video_kbps = 2500;
+  video.audio_kbps = 128;
+  video.keyframe_secs = 1;
+  PipelineOrder order;
+  order.name = pipeline_;
+  order.label = "Call return";
+  order.source = TRY(prepare_capture_source(app_, video.source, video.width, video.height));
+  order.picture = video;
+  order.fps = std::clamp(app_.shared->settings.lock()->cast.fps, 10u, 60u);
+  TRY(start_live_output(*app_.mix_cast, std::move(order), get_live_channel(channel_)));
+  shown_ = wanted;
+  return {};
+}
+
+void ReturnPicture::stop() {
+  std::lock_guard held(lock_);
+  if (!shown_) return;
+  app_.mix_cast->stop_pipelines({pipeline_});
+  shown_.reset();
+}
+
+}  // namespace zuno

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/sockets.h"
+
+namespace zuno {
+
+// Serves everybody who connects on a thread of their own, as long as `goes_on` says; whoever ends it stops the listener.
+// For ports that anybody in the network can reach: there are 128 places, and one address gets half of them at most.
+void accept_clients(const ListenerPtr& listener, const std::string& thread_name, const std::function<bool()>& goes_on,
+                    const std::function<void(const ConnectionPtr& connection)>& serve);
+
+}  // namespace zuno

@@ -1,0 +1,46 @@
+#include "output/picture_mirror.h"
+
+#include "base/log.h"
+#include "output/arrange.h"
+
+namespace zuno {
+
+static std::function<WindowId(std::string_view)>& window_of_picture() {
+  static std::function<WindowId(std::string_view)> window_of;
+  return window_of;
+}
+
+bool PictureMirror::show(const std::string& address, Size size) {
+  const WindowId source = window_of_picture() ? window_of_picture()(address) : 0;
+  if (!source) {
+    if (mirror_) mirror_->rest();  // the last picture stands in for it
+    return false;
+  }
+  if (!mirror_) {
+    auto opened = open_window_mirror("Zuno picture");
+    if (!opened) {
+      log_error("zuno::output", "guests cannot be shown: {}", opened.error().full());
+      return false;
+    }
+    mirror_ = std::move(*opened);
+    window_ = mirror_->window();
+  }
+  if (!mirror_->show({.window = source}, size)) return false;
+  *address_.lock() = address;
+  return true;
+}
+
+void PictureMirror::rest() {
+  if (mirror_) mirror_->rest();
+}
+
+void set_mirrored_pictures(std::function<WindowId(std::string_view address)> window_of) {
+  window_of_picture() = std::move(window_of);
+}
+
+void mirrored_pictures_changed(App& app) {
+  arrange_all_outputs(app);
+  for (const ChannelPtr& channel : list_virtual_channels(app)) arrange_output_windows(*channel);
+}
+
+}  // namespace zuno

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace zuno {
+
+// The addresses of this computer, in digits, as they are now.
+std::vector<std::string> local_addresses();
+
+}  // namespace zuno
