@@ -175,8 +175,7 @@ struct EngineServices {
 
   // Web pages.
   std::function<bool()> online;
-  // The address under which the screens find the picture of a guest call (output/picture_mirror.h), which begins with
-  // this when it has not before; none when the source is no call.
+  // The page that shows a guest call; none when the source is no call.
   std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
 
   // Who wants to know when a film on Program has come to its end, at its mark, its last picture or that of its list.

@@ -11,6 +11,7 @@
 #include "media/pdf_document.h"
 #include "media/pdf_renderer.h"
 #include "media/video_copies.h"
+#include "model/call_source.h"
 #include "model/layers.h"
 #include "model/live_key.h"
 #include "network/live_channel.h"
@@ -62,7 +63,7 @@ InputFinding check_sequence(const std::string& folder) {
 
 InputFinding check_web_page(const Cue& cue) {
   if (cue.title && (*cue.title)["template"] == Json("sequence")) return check_sequence((*cue.title)["folder"].text_or(""));
-  if (is_file(cue.source)) return {};
+  if (is_file(cue.source) || parse_call_source(cue.source)) return {};
   const std::string address = lower_case(cue.source);
   if (!address.starts_with("https://") && !address.starts_with("http://")) {
     return remark(CueHealth::Error, tr("The web address must start with https:// or http://",

@@ -1,0 +1,88 @@
+// A guest by video call, from a browser of its own: seen on several screens at once, muted wherever the operator mutes the
+// input, and back after whatever breaks off.
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import {after, before, test} from 'node:test';
+import {Page, listTargets} from './devtools.mjs';
+import {openGuest} from './guest.mjs';
+import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+
+const monitors = [['DESK', 0, 1280, 900], ['LEFT', 1280, 640, 360], ['RIGHT', 1920, 640, 360]].map(([name, x, w, h]) => ({name, x, y: 0, w, h}));
+const patience = 90000;
+let desktop, data, zuno, link, cue, guest;
+const call = (name, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(name)}, ${JSON.stringify(args)})`);
+const state = async () => (await call('call_status', {source: cue.source})).state;
+const isConnected = () => until(async () => await state() === 'connected', 'the guest is connected', patience);
+const voice = async () => (await call('mixer_get')).inputs[0];
+const isHeard = () => until(async () => (await voice()).peak > 0.02, 'the guest is heard', patience);  // beeps once a second
+// The browser's made-up camera is green, the waiting page dark blue.
+const isGreen = async (x) => { const [red, green, blue] = await desktop.pixel(x, 60); return green > 100 && red < 80 && blue < 80; };
+async function take(ch) {
+  await call('select_preview', {ch, id: cue.id, index: null});
+  await call('command', {ch, cmd: 'Take', transition: null});
+}
+
+before(async () => {
+  data = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-data-'));
+  desktop = await startDesktop({size: '2560x900', sound: true, monitors});
+  zuno = await startZuno(desktop, {data});
+  await zuno.evaluate('main', 'addOutput(), 0');
+  await until(async () => (await call('get_state')).outputs.length === 2, 'two screens', patience);
+  const {outputs} = await call('get_state');
+  for (const [ch, monitor] of ['LEFT', 'RIGHT'].entries()) await call('set_output', {ch, settings: {...outputs[ch].settings, monitor}});
+  link = await call('call_create', {room: 'testroomAAAA', key: 'testkeyAAAAAA', name: 'Anna', screen: 1});
+  cue = (await call('get_state')).show.show.cues.at(-1);
+  guest = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
+});
+after(async () => {
+  await guest?.close();
+  await zuno?.stop();
+  await desktop?.stop();
+  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+});
+
+test('one guest is on two screens, and sees the one that was chosen', async () => {
+  await isConnected();  // before anybody has selected the input
+  await take(0);
+  await take(1);
+  await until(async () => await isGreen(1400) && await isGreen(2040), 'both screens show the guest', patience);
+  await guest.page.waitFor("ret.videoWidth >= 640 && ret.srcObject.getAudioTracks().length === 1", patience);
+});
+
+test('whoever mutes the input mutes the guest', async () => {
+  await isHeard();
+  const {config} = await call('remote_get'), httpPort = await freePort();
+  await call('remote_set', {config: {...config, enabled: true, httpPort, tcpPort: await freePort()}});
+  const run = (name) => fetch(`http://127.0.0.1:${httpPort}/api/?Function=${name}&Input=1`).then((answer) => answer.ok);
+  assert(await run('AudioOff'));
+  assert.equal((await voice()).muted, true);
+  assert(await run('AudioOn'));
+  await isHeard();
+});
+
+test('a second person with the link waits, and the guest comes back after a reload', async () => {
+  const second = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
+  try {
+    await until(async () => /busy/.test(await second.says().catch(() => '')), 'the second one waits', patience);
+    assert.equal(await state(), 'connected');
+  } finally {
+    await second.close();
+  }
+  await guest.page.evaluate('location.reload()').catch(() => {});
+  await until(async () => await state() !== 'connected', 'the guest has left', patience);
+  await isConnected();
+  await isHeard();
+  await until(() => isGreen(1400), 'the guest is seen again', patience);
+});
+
+test('the last picture stands when our own page crashes, and the guest is back', async () => {
+  const target = (await listTargets(zuno.port)).find(({url}) => url.includes('/callhost/'));
+  (await Page.open(target)).send('Page.crash').catch(() => {});
+  await zuno.waitForLog('of window call-testroomAAAA crashed', patience);
+  for (let looks = 0; looks < 20; ++looks) assert(await isGreen(1400));
+  await until(async () => await state() !== 'connected', 'the page is gone', patience);
+  await isConnected();
+  await isHeard();
+});
