@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "model/atomic_file.h"
+#include "platform/picture_files.h"
 
 namespace zuno {
 namespace {
@@ -15,10 +16,6 @@ struct CloseTurbo {
   void operator()(void* handle) const { tjDestroy(handle); }
 };
 using Turbo = std::unique_ptr<void, CloseTurbo>;
-
-struct FreeTurbo {
-  void operator()(unsigned char* bytes) const { tjFree(bytes); }
-};
 
 }  // namespace
 
@@ -29,16 +26,7 @@ Size fit_size(double width, double height, Size box) {
 }
 
 Result<std::vector<uint8_t>> encode_page_jpeg(const BgraImage& picture) {
-  Turbo turbo(tjInitCompress());
-  if (!turbo) return fail(tjGetErrorStr2(nullptr));
-  unsigned char* made = nullptr;
-  unsigned long size = 0;
-  const int failed = tjCompress2(turbo.get(), picture.bytes.data(), static_cast<int>(picture.width), 0,
-                                 static_cast<int>(picture.height), TJPF_BGRX, &made, &size, TJSAMP_444, 92,
-                                 TJFLAG_ACCURATEDCT);
-  std::unique_ptr<unsigned char, FreeTurbo> bytes(made);
-  if (failed) return fail(tjGetErrorStr2(turbo.get()));
-  return std::vector<uint8_t>(made, made + size);
+  return encode_jpeg(picture, 92, JpegColours::Full);
 }
 
 Result<BgraImage> decode_page_jpeg(const std::vector<uint8_t>& bytes) {
