@@ -57,15 +57,18 @@ Result<PluginAnswer> PluginProgram::ask(PluginRequest request, std::chrono::mill
 }
 
 void PluginProgram::process(int16_t* samples, size_t frames) {
-  const auto limit = Clock::now() + patience;
-  const std::unique_lock turn(turn_, limit);
+  const auto begun = Clock::now();
+  const std::unique_lock turn(turn_, begun + patience);
   if (!turn || inbox_->ended) return;
+  spare_ = std::min<Clock::duration>(spare_ + std::chrono::microseconds(frames * 1'000 / 48), patience);
+  const auto limit = begun + spare_;
   while (frames > 0) {
     const auto piece = static_cast<uint32_t>(std::min<size_t>(frames, PluginBlock::most_frames));
-    if (!process_piece(samples, piece, limit)) return;
+    if (!process_piece(samples, piece, limit)) break;
     samples += 2 * piece;
     frames -= piece;
   }
+  spare_ = std::max<Clock::duration>(spare_ - (Clock::now() - begun), 0ms);
 }
 
 // A block that comes back late belongs to the past: the next one takes its place.

@@ -56,6 +56,9 @@ class PluginProgram {
   std::timed_mutex turn_;
   uint32_t asked_ = 0;  // blocks, as in the memory
   Clock::time_point given_;
+  // How long plug-ins may still be slower than their sound. Each block of one that always is would be in time, and the
+  // whole later and later, until nobody hears it.
+  Clock::duration spare_ = std::chrono::milliseconds(20);
   std::atomic<bool> stuck_{false};
 };
 

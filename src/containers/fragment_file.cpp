@@ -28,6 +28,21 @@ void overwrite(std::vector<uint8_t>& bytes, size_t at, uint64_t value, int count
 
 }  // namespace
 
+bool have_same_tracks(ByteSpan init, ByteSpan next) {
+  const auto headers = [](ByteSpan bytes) {
+    std::vector<uint8_t> all;
+    each_box(find_box(bytes, {"moov"}), [&](std::string_view type, ByteSpan track) {
+      if (type != "trak") return;
+      for (const ByteSpan header : {find_box(track, {"tkhd"}), find_box(track, {"mdia", "mdhd"})}) {
+        all.insert(all.end(), header.begin(), header.end());
+      }
+    });
+    return all;
+  };
+  const std::vector<uint8_t> tracks = headers(init);
+  return !tracks.empty() && tracks == headers(next);
+}
+
 // The samples of one track in a fragment. Places count from the fragment's beginning.
 struct FragmentFile::Run {
   Track* track;

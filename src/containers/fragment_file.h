@@ -8,6 +8,9 @@
 
 namespace zuno {
 
+// Some encoders number their parameter sets anew with every key picture. That is no other format: the pictures bring them.
+bool have_same_tracks(ByteSpan init, ByteSpan next);
+
 // A file made of the fragments of a live input: their pictures and sound are copied as they came, but their times begin at
 // 0 with the file. While the sender was away, the last picture lasts until the next one came, so that the files of several
 // inputs stay in step. What is written so far can be played at any moment; finish() adds the index.

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/guarded.h"
+#include "containers/fragment_file.h"
 
 namespace zuno {
 
@@ -55,11 +56,12 @@ void LiveChannel::send(const LivePiece& piece) {
 void LiveChannel::set_live_init(std::vector<uint8_t> init, std::string codecs, bool more_tracks) {
   std::lock_guard held(lock_);
   if (closed_ || (init_ && *init_ == init && codecs_ == codecs)) return;
+  const bool goes_on = init_ && codecs_ == codecs && have_same_tracks(*init_, init);
   init_ = std::make_shared<const std::vector<uint8_t>>(std::move(init));
   codecs_ = std::move(codecs);
   backlog_.clear();
   backlog_bytes_ = 0;
-  std::erase_if(readers_, [&](const Reader& reader) { return more_tracks || reader.on_new_format == NewFormat::End; });
+  std::erase_if(readers_, [&](const Reader& reader) { return more_tracks || (!goes_on && reader.on_new_format == NewFormat::End); });
   send({LivePiece::Kind::Format, init_, std::chrono::steady_clock::now()});
   format_came_.notify_all();
 }

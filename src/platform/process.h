@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -57,6 +58,7 @@ class Companion {
   Companion(std::shared_ptr<const FileDescriptor> socket, FileDescriptor process)
       : socket_(std::move(socket)), process_(std::move(process)) {}
   std::shared_ptr<const FileDescriptor> socket_;
+  std::mutex sending_;  // a long line goes in pieces
   const FileDescriptor process_;
 };
 

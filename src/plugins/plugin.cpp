@@ -118,6 +118,9 @@ Result<std::shared_ptr<Plugin>> Plugin::load(const std::string& path, std::strin
   }
   plugin->component_->setActive(1);
   plugin->processor_->setProcessing(1);
+  // One that crashes with its first sound does so now, while it is known which one loads.
+  Sound silence{.sides = {}, .frames = 32};
+  plugin->call(silence, nullptr);
   return plugin;
 }
 

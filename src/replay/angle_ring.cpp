@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "containers/box_reader.h"
 #include "containers/fragment_file.h"
 
 namespace zuno {
@@ -17,20 +16,6 @@ constexpr size_t fewest_pictures = 5;
 constexpr auto longest_silence = 1s;  // at the end of an event: a camera that was pulled out has no part in it
 
 bool is_key(const LivePiece& piece) { return piece.kind == LivePiece::Kind::KeyPicture; }
-
-// Some encoders number their parameter sets anew with every key picture. That is no other format: the pictures bring them.
-bool have_same_tracks(ByteSpan a, ByteSpan b) {
-  const auto headers = [](ByteSpan init) {
-    std::vector<uint8_t> all;
-    each_box(find_box(init, {"moov"}), [&](std::string_view type, ByteSpan content) {
-      if (type != "trak") return;
-      const ByteSpan header = find_box(content, {"tkhd"});
-      all.insert(all.end(), header.begin(), header.end());
-    });
-    return all;
-  };
-  return headers(a) == headers(b);
-}
 
 }  // namespace
 

@@ -1,5 +1,7 @@
 #include "replay/camera_recorder.h"
 
+#include <set>
+
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -17,6 +19,7 @@ struct Copies {
   std::mutex lock;
   std::condition_variable ended;
   int running = 0;
+  std::set<fs::path> unfinished;
 };
 Copies& copies() {
   static auto* all = new Copies;  // their threads use it until the process ends
@@ -30,6 +33,10 @@ Result<fs::path> copy_film(const fs::path& film) {
   if (room < size + for_the_show) return fail(tr("the disk is too full", "ổ đĩa quá đầy"));
   fs::path unfinished = film, copy = film;
   unfinished += ".part";
+  {
+    std::lock_guard held(copies().lock);
+    copies().unfinished.insert(unfinished);
+  }
   TRY(copy_as_mp4(film, unfinished));
   copy.replace_extension("mp4");
   for (int n = 2; fs::exists(copy); ++n) copy.replace_filename(film.stem().string() + "_" + std::to_string(n) + ".mp4");
@@ -73,6 +80,12 @@ void copy_in_background(const std::string& input, const fs::path& film, const Sh
 }
 
 }  // namespace
+
+void drop_camera_copies() {
+  std::lock_guard held(copies().lock);
+  std::error_code ignored;
+  for (const fs::path& copy : copies().unfinished) fs::remove(copy, ignored);
+}
 
 Result<> CameraRecorder::take(std::vector<uint8_t> piece, bool begins_film, const std::string& extension) {
   std::lock_guard held(lock_);

@@ -36,5 +36,7 @@ class CameraRecorder {
 
 // Waits for copies that are still being made. False when the time was not enough.
 bool wait_for_camera_copies(std::chrono::milliseconds limit);
+// For the program's end: what is still being copied leaves nothing behind; the film itself stays.
+void drop_camera_copies();
 
 }  // namespace zuno

@@ -286,6 +286,9 @@ Json list_iso_recorders() {
 
 Result<Json> run_cast_iso(App& app, bool on) {
   if (start_stop_iso(app, on, false) > 0 || !on) return build_cast_state(app);
+  if (std::ranges::any_of(app.shared->cues(), [](const CuePtr& cue) { return is_marked(*cue); })) {
+    return fail(tr("ISO recording could not start: the log says why", "Không bắt đầu ghi ISO được: xem nhật ký"));
+  }
   return fail(tr("No input is marked for ISO recording (right-click a camera, network input or screen capture -> ISO record)",
                  "Chưa có input nào đánh dấu ghi ISO (chuột phải vào camera, input mạng hoặc chụp màn hình -> Ghi ISO)"));
 }
@@ -310,7 +313,7 @@ void add_iso_recording(App& app) {
   };
   at_exit(ExitStage::Files, "zuno-stop-iso", 30s, [&app] {
     start_stop_iso(app, false, false);
-    wait_for_camera_copies(20s);
+    if (!wait_for_camera_copies(20s)) drop_camera_copies();
   });
 }
 

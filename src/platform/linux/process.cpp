@@ -118,6 +118,7 @@ void Companion::kill() { syscall(SYS_pidfd_send_signal, process_.get(), SIGKILL,
 
 bool Companion::send(std::string line) {
   line += '\n';
+  std::lock_guard held(sending_);
   for (size_t sent = 0; sent < line.size();) {
     const ssize_t count = ::send(socket_->get(), line.data() + sent, line.size() - sent, MSG_NOSIGNAL);
     if (count < 0 && errno == EINTR) continue;

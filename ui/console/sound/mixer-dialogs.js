@@ -71,8 +71,8 @@ export async function openAudioInput(input) {
     return await plugins.putBack() && apply(before, input.follow, true);
   }
   await apply(fx, follow, true);
-  if (fx.vst.length) await plugins.keep();
   await mixer('audio_input_set', { id: input.id, name, deviceId, ...values });
+  if (fx.vst.length) await plugins.keep();  // a plug-in may take its time
 }
 
 async function addInput(deviceId, name, values) {
@@ -176,7 +176,6 @@ export async function openMasterFx() {
     return await plugins.putBack() && apply(before.fx, before.phones, true);
   }
   await apply(fx, phones.value(), true);
-  if (fx.vst.length) await plugins.keep();
   await mixer('mixer_buses', {
     busA: a.value(),
     busB: b.value(),
@@ -184,6 +183,7 @@ export async function openMasterFx() {
     masterDelayMs: clampInt(delay.value, 0, 2000, 0),
     more: more.map(one => one.value()),
   });
+  if (fx.vst.length) await plugins.keep();
 }
 
 // --- Ducking ---
