@@ -28,21 +28,6 @@ std::string guest_name(std::string_view typed) {
   return std::string(typed.substr(0, end));
 }
 
-// One for each room, however many inputs show it. It follows the first.
-Result<> add_voice(App& app, const std::string& room, const Cue& cue) {
-  return change_mixer(app, [&](AppSettings& settings) -> Result<> {
-    const std::string device = "call:" + room;
-    if (std::ranges::find(settings.audio_inputs, device, &AudioInputCfg::device_id) != settings.audio_inputs.end()) return {};
-    AudioInputCfg voice;
-    voice.id = "call-" + room;
-    voice.device_id = device;
-    voice.name = fmt::format("{} ({})", cue.display_name, tr("audio", "tiếng"));
-    voice.follow = cue.id;
-    settings.audio_inputs.push_back(std::move(voice));
-    return {};
-  });
-}
-
 Json call_info(App& app) {
   const auto settings = app.shared->settings.copy();
   return Json::Object{{"server", call_server_address()},
@@ -60,6 +45,20 @@ Json call_status(std::string_view source) {
 
 }  // namespace
 
+Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
+  return change_mixer(app, [&](AppSettings& settings) -> Result<> {
+    const std::string device = "call:" + room;
+    if (std::ranges::find(settings.audio_inputs, device, &AudioInputCfg::device_id) != settings.audio_inputs.end()) return {};
+    AudioInputCfg voice;
+    voice.id = "call-" + room;
+    voice.device_id = device;
+    voice.name = fmt::format("{} ({})", cue.display_name, tr("audio", "tiếng"));
+    voice.follow = cue.id;
+    settings.audio_inputs.push_back(std::move(voice));
+    return {};
+  });
+}
+
 Result<std::string> create_call(App& app, std::string_view room, std::string_view key, std::string_view name, uint64_t screen) {
   if (!is_call_id(room) || !is_call_id(key)) return fail("bad room");
   auto made = TRY(new_cue_from_path("https://guest.invalid/"));
@@ -70,7 +69,7 @@ Result<std::string> create_call(App& app, std::string_view room, std::string_vie
   made->muted = true;  // the guest is heard through the mixer
   const auto cue = std::make_shared<const Cue>(std::move(*made));
   app.shared->show.lock()->cues.push_back(cue);
-  TRY(add_voice(app, source.room, *cue));
+  TRY(add_call_voice(app, source.room, *cue));
   app.shared->autosave_and_emit_show();
   spawn_input_check(app, {cue});
   begin_call(source, cue->display_name);

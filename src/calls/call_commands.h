@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/result.h"
+#include "model/cue.h"
 
 namespace zuno {
 
@@ -15,6 +16,9 @@ struct App;
 Result<std::string> create_call(App& app, std::string_view room, std::string_view key, std::string_view name, uint64_t screen);
 // An empty password keeps the stored one, as long as there is an address.
 Result<> set_call_relay(App& app, std::string_view url, std::string_view user, std::string_view password);
+
+// The mixer's strip for a guest's voice. One for each room, however many inputs show it; it follows the first.
+Result<> add_call_voice(App& app, const std::string& room, const Cue& cue);
 
 void add_call_commands(App& app);
 

@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t most_rooms = 200, most_waiting = 200;
+constexpr size_t most_rooms = 200, most_waiting = 200, most_bytes_waiting = 256 << 10;
 constexpr auto room_lasts = 60s;  // after the host's last question
 // A page whose network is away keeps its place for a while; one that was closed makes room for the guest's next one.
 constexpr auto place_lasts = 20s, left_place_lasts = 3s;
@@ -71,9 +71,12 @@ CallRooms::Answer CallRooms::post(std::string_view name, CallSide side, std::str
     other.waiting.clear();
   }
   own.left = type == "bye";
-  if (other.waiting.size() >= most_waiting) return {503, "server busy"};
+  std::string data = (*message)["data"].dump();
+  size_t bytes = data.size();
+  for (const Message& each : other.waiting) bytes += each.data.size();
+  if (other.waiting.size() >= most_waiting || bytes > most_bytes_waiting) return {503, "server busy"};
   const uint64_t since = room->last;
-  other.waiting.push_back({++room->last, type, (*message)["data"]});
+  other.waiting.push_back({++room->last, type, std::move(data)});
   came_.notify_all();
   return {200, Json(Json::Object{{"since", since}, {"stun", stun_port_}}).dump()};
 }
@@ -91,7 +94,7 @@ CallRooms::Answer CallRooms::get(std::string_view name, CallSide side, std::stri
     if (!waiting.empty() || Clock::now() >= deadline) {
       Json::Array messages;
       for (const Message& message : waiting) {
-        messages.push_back(Json::Object{{"n", message.number}, {"type", message.type}, {"data", message.data}});
+        messages.push_back(Json::Object{{"n", message.number}, {"type", message.type}, {"data", parse_json(message.data).value_or(Json())}});
       }
       return {200, Json(Json::Object{{"messages", std::move(messages)}}).dump()};
     }

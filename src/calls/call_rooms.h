@@ -40,7 +40,7 @@ class CallRooms {
   struct Message {
     uint64_t number;
     std::string type;
-    Json data;
+    std::string data;  // JSON
   };
   struct Seat {
     std::string key;

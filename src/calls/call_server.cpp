@@ -102,11 +102,15 @@ bool answer_call_request(const ConnectionPtr& connection, const HttpRequest& req
   return send(*connection, {404, "not found"}, "text/plain");
 }
 
-void serve_call_connection(const ConnectionPtr& connection, CallRooms& rooms, const GuestPage& page) {
+void serve_call_connection(const ConnectionPtr& connection, CallRooms& rooms, const GuestPage& page, bool takes_hosts) {
   HttpReader reader(connection);
   const RequestLimits limits{.time = 30s, .body = 64 << 10};
   while (const auto request = reader.next(limits)) {
-    if (!request->whole || !answer_call_request(connection, *request, rooms, page)) return;
+    if (!request->whole) return;
+    const bool refused = !takes_hosts && request->path.starts_with(api) && request->path.ends_with("/host");
+    const bool goes_on = refused ? send(*connection, {403, "bad key"}, "text/plain")
+                                 : answer_call_request(connection, *request, rooms, page);
+    if (!goes_on) return;
     if (lower_ascii(request->header("connection")) == "close") break;
   }
   connection->finish();
@@ -118,7 +122,8 @@ Result<std::unique_ptr<CallServer>> CallServer::open(const std::string& address,
   server->listener_ = TRY(listen_tcp(address, port, 1s));
   const auto serve = [identity = std::move(identity), rooms = std::move(rooms), page = std::move(page)](const ConnectionPtr& plain) {
     const auto connection = identity ? accept_tls(plain, identity, 10s) : plain;
-    if (connection) serve_call_connection(*connection, *rooms, *page);
+    // Our own page speaks with the rooms of this computer by another way.
+    if (connection) serve_call_connection(*connection, *rooms, *page, !identity);
   };
   const bool runs = start_detached("zuno-call-port", [listener = server->listener_, ending = server->ending_, serve] {
     accept_clients(listener, "zuno-call-guest", [ending] { return !*ending; }, serve);

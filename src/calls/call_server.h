@@ -19,8 +19,8 @@ struct GuestPage {
 // Answers one request: the guest page under "/call/" and the room, its script, the messages under "/api/v1/call/". False
 // when the connection takes no more.
 bool answer_call_request(const ConnectionPtr& connection, const HttpRequest& request, CallRooms& rooms, const GuestPage& page);
-// Answers all requests of a connection until it ends.
-void serve_call_connection(const ConnectionPtr& connection, CallRooms& rooms, const GuestPage& page);
+// Answers all requests of a connection until it ends. Where guests alone come, nobody opens a room, or takes one over.
+void serve_call_connection(const ConnectionPtr& connection, CallRooms& rooms, const GuestPage& page, bool takes_hosts = true);
 
 // The port that guests come to, as long as this lives: the page and the messages over TCP, and on UDP the answer to a
 // browser that asks how it is seen from here (STUN), without which it finds no way through a router.

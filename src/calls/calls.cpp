@@ -14,6 +14,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/worker_pool.h"
+#include "calls/call_commands.h"
 #include "calls/call_server.h"
 #include "calls/guest_call.h"
 #include "engine/services.h"
@@ -120,6 +121,13 @@ void open_wished_calls() {
     {
       std::lock_guard held(calls->lock);
       calls->running[room] = call;  // first: the page asks for it
+    }
+    // Settings of another computer, or a strip that was removed: a guest who is seen has to be heard, too.
+    for (const CuePtr& cue : calls->app.shared->cues()) {
+      const auto source = parse_call_source(cue->source);
+      if (!source || source->room != room) continue;
+      (void)add_call_voice(calls->app, room, *cue);
+      break;
     }
     const auto opened = call->open_page(build_call_config(calls->app, wish.source.text(), wish.name).value_or(""));
     if (!opened) log_error(log_target, "the page of a video call: {}", opened.error().full());

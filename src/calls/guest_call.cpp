@@ -124,7 +124,7 @@ void GuestCall::send_show_sound(const Page& page, const std::atomic<bool>& ended
     }
     sound->read(frames_sent, samples);
     feed_->note_returned(samples);
-    if (!page->send({reinterpret_cast<const uint8_t*>(samples.data()), samples.size() * sizeof(int16_t)})) return;
+    if (!page->send({reinterpret_cast<const uint8_t*>(samples.data()), samples.size() * sizeof(int16_t)})) return page->stop();  // it connects anew
   }
 }
 

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
+#include "model/call_source.h"
 #include "state/running.h"
 
 namespace zuno {
@@ -106,12 +107,20 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
     state.streaming |= pipeline.status.kind == PipelineKind::Stream;
     state.external |= pipeline.status.kind == PipelineKind::Ndi;
   }
+  state.cues = app.shared->cues();
   {
     auto settings = app.shared->settings.lock();
     state.master_muted = settings->audio_master_mute;
     state.master_volume = settings->audio_master;
+    for (CuePtr& cue : state.cues) {  // a guest is heard through the mixer
+      const auto call = parse_call_source(cue->source);
+      if (!call) continue;
+      const auto voice = std::ranges::find(settings->audio_inputs, "call-" + call->room, &AudioInputCfg::id);
+      auto heard = std::make_shared<Cue>(*cue);
+      heard->muted = voice == settings->audio_inputs.end() || voice->muted;
+      cue = std::move(heard);
+    }
   }
-  state.cues = app.shared->cues();
   if (screen) {
     for (const auto& item : get_overlay_slots(*screen, false)) {
       state.overlays.push_back(item ? std::optional(item->cue_id) : std::nullopt);
