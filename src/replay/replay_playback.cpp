@@ -1,6 +1,7 @@
 #include "replay/replay_playback.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <mutex>
 
@@ -25,6 +26,7 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view input_names[] = {"Replay", "Replay B", "Replay C", "Replay D"};
 constexpr auto opening_time = 200ms;
+constexpr auto usual_load = 2500ms;
 constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
 
 enum class Row { A, B, C, D };
@@ -131,15 +133,17 @@ std::optional<ChannelSnapshot> shown_on(const ChannelPtr& screen) {
 // The operator's next input in Preview calls off a take that still opens its source. A clip of ours would stand still on
 // air then: ask again.
 void take(const ChannelPtr& screen, request::TakeCue wanted) {
+  static std::atomic<uint64_t> newest{0};
+  const uint64_t number = ++newest;
   const auto before = shown_on(screen);
   screen->app.engine->send(wanted);
   const std::string old = before && before->program ? before->program->cue->source : "";
   if (!old.starts_with(replay_folder().string() + "/") || old == wanted.cue->source) return;
-  start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old]() mutable {
+  start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old, number]() mutable {
     for (const auto end = Clock::now() + longest_load; Clock::now() < end;) {
-      std::this_thread::sleep_for(100ms);
+      std::this_thread::sleep_for(usual_load);
       const auto now = shown_on(screen);
-      if (!now || !now->program || now->program->cue->source != old) return;
+      if (number != newest || !now || !now->program || now->program->cue->source != old) return;
       wanted.ch = screen->index;
       if (!now->preview || now->preview->cue->id != wanted.cue->id) screen->app.engine->send(wanted);
     }
