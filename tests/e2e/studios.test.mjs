@@ -33,6 +33,7 @@ class Studio {
   async take(name) {
     await this.call('select_preview', {ch: 0, id: await this.cue(name), index: null});
     await this.call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+    await new Promise((resolve) => setTimeout(resolve, 160));  // sooner, the next press counts as a bouncing key
   }
   shows([r, g, b], milliseconds = 30000) {
     return until(async () => {
