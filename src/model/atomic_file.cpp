@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include "base/file_descriptor.h"
+#include "base/write_all.h"
 
 namespace zuno {
 
@@ -40,17 +41,6 @@ Result<Temporary> open_temporary(const fs::path& target, mode_t mode) {
     if (ftruncate(file.get(), 0) != 0) return std::unexpected(system_error(errno));
     return Temporary{std::move(path), std::move(file)};
   }
-}
-
-Result<> write_all(int file, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t written = write(file, bytes.data(), bytes.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return std::unexpected(system_error(errno));
-    if (written == 0) return fail("failed to write whole buffer");
-    bytes.remove_prefix(static_cast<size_t>(written));
-  }
-  return {};
 }
 
 // The file that is about to be replaced lives on under the backup's name: a show with photos is saved after every edit,

@@ -11,6 +11,7 @@
 #include "output/channels.h"
 #include "output/status.h"
 #include "platform/web_window.h"
+#include "selftest/eyes.h"
 
 namespace zuno {
 
@@ -29,6 +30,19 @@ void place_output(Step& step, OutputSettings settings, Rect window) {
   }
   apply_output_settings(*channel, settings);
   wait_until_arranged(10s);
+}
+
+Result<> place_two_outputs(Step& step, Rect first, Rect second) {
+  in_console("addOutput(), 0");
+  if (!wait_until([&] { return list_channels(step.app).size() > 1; }, 15s)) return fail("second screen not added");
+  place_output(step, {}, first);
+  OutputSettings settings;
+  settings.window_x = second.x;
+  settings.window_y = second.y;
+  settings.window_w = second.w;
+  settings.window_h = second.h;
+  TRY(command(step, "set_output", {{"ch", 1}, {"settings", record_to_json(settings)}}));
+  return {};
 }
 
 Rect place_measured_output(Step& step) {

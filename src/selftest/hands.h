@@ -21,6 +21,9 @@ namespace zuno {
 // The first screen becomes a window of that place and size above the console.
 void place_output(Step& step, OutputSettings settings = {}, Rect window = {320, 160, 1280, 720});
 
+// Adds a second screen by the console; both become such windows.
+Result<> place_two_outputs(Step& step, Rect first, Rect second);
+
 // The same for what is measured: 1280 x 720 beside the console, or where ZUNO_EVAL_OUTPUT says ("x,y,width,height";
 // "auto" leaves the screen as it is).
 Rect place_measured_output(Step& step);

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/hex.h"
 #include "base/record_table.h"
 #include "base/strings.h"
 #include "base/text.h"
@@ -27,30 +28,15 @@ std::string setting(const char* variable, const char* built_in) {
   return given ? given : built_in;
 }
 
-std::string from_hex(std::string_view digits) {
-  std::string bytes;
-  for (size_t i = 0; i + 1 < digits.size(); i += 2) {
-    bytes += static_cast<char>(std::strtoul(std::string(digits.substr(i, 2)).c_str(), nullptr, 16));
-  }
-  return bytes;
-}
-
-std::string form_encoded(std::string_view text) {
-  std::string out;
-  for (const char letter : text) {
-    const bool plain = std::string_view("*-._").contains(letter) || (letter >= '0' && letter <= '9') ||
-                       (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
-    if (plain) out += letter;
-    else if (letter == ' ') out += '+';
-    else out += fmt::format("%{:02X}", static_cast<uint8_t>(letter));
-  }
-  return out;
+std::string key_from(const char* variable, const char* built_in) {
+  const auto bytes = from_hex(setting(variable, built_in)).value_or(std::vector<uint8_t>());
+  return {bytes.begin(), bytes.end()};
 }
 }  // namespace
 
 UpdateService find_update_service() {
-  return {setting("ZUNO_UPDATE_ADDRESS", ZUNO_BUILT_UPDATE_ADDRESS), from_hex(setting("ZUNO_UPDATE_KEY", ZUNO_BUILT_UPDATE_KEY)),
-          from_hex(setting("ZUNO_RELEASE_KEY", ZUNO_BUILT_RELEASE_KEY))};
+  return {setting("ZUNO_UPDATE_ADDRESS", ZUNO_BUILT_UPDATE_ADDRESS), key_from("ZUNO_UPDATE_KEY", ZUNO_BUILT_UPDATE_KEY),
+          key_from("ZUNO_RELEASE_KEY", ZUNO_BUILT_RELEASE_KEY)};
 }
 
 bool is_allowed_update_url(const std::string& address) {
@@ -91,7 +77,7 @@ Result<std::optional<UpdateManifest>> ask_for_update(const UpdateService& servic
     return fail(tr("The address of the update service is not secure", "Địa chỉ dịch vụ cập nhật không an toàn"));
   }
   if (service.update_key.size() != 32 || service.release_key.size() != 32) return fail("update keys");
-  address += fmt::format("/update/manifest?version={}&channel={}", form_encoded(ZUNO_VERSION), form_encoded(channel));
+  address += fmt::format("/update/manifest?version={}&channel={}", percent_encoded(ZUNO_VERSION), percent_encoded(channel));
 
   HttpSession session;
   HttpLimits limits;

@@ -15,6 +15,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/write_all.h"
 #include "engine/requests.h"
 #include "model/atomic_file.h"
 #include "model/title_pictures.h"
@@ -54,11 +55,9 @@ Result<> replace_page(const fs::path& path, std::string_view page) {
   };
   FileDescriptor file(open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
   if (!file) return give_up();
-  while (!page.empty()) {
-    const ssize_t written = write(file.get(), page.data(), page.size());
-    if (written < 0 && errno == EINTR) continue;
-    if (written < 0) return give_up();
-    page.remove_prefix(static_cast<size_t>(written));
+  if (const auto written = write_all(file.get(), page); !written) {
+    unlink(fresh.c_str());
+    return written;
   }
   if (rename(fresh.c_str(), path.c_str()) != 0) return give_up();
   return {};

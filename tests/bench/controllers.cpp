@@ -3,7 +3,6 @@
 // bench_controllers [seconds]. With a panel that may be opened its key xk:1 blinks, and each change is told: an own device
 // that tells when it was lit (uhid, in a virtual machine) shows how soon a light follows, and what a steady show writes.
 #include <fmt/format.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +14,7 @@
 #include "control/midi_control.h"
 #include "control/panels.h"
 #include "control/shortcuts.h"
+#include "support/processor_seconds.h"
 #include "temporary_folder.h"
 
 using namespace zuno;
@@ -22,13 +22,6 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 namespace {
-
-double processor_seconds() {
-  rusage usage{};
-  getrusage(RUSAGE_SELF, &usage);
-  const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 double wall_clock() { return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count(); }
 

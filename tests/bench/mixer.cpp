@@ -1,7 +1,6 @@
 // rooms: audio
 // What the mixer costs and how late it is, with a sound server of its own: bench_mixer [pipewire] [seconds]
 #include <malloc.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <cmath>
@@ -15,6 +14,7 @@
 
 #include "audio/audio_mixer.h"
 #include "audio/mixer_commands.h"
+#include "support/processor_seconds.h"
 #include "temporary_folder.h"
 
 using namespace zuno;
@@ -22,13 +22,6 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 namespace {
-
-double processor_seconds() {
-  rusage usage{};
-  getrusage(RUSAGE_SELF, &usage);
-  const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 double milliseconds(Clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "base/file_descriptor.h"
+#include "base/hex.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "base/strings.h"
@@ -117,18 +118,6 @@ std::optional<std::string> decrypt(const Key& key, Bytes sealed) {
       EVP_DecryptFinal_ex(cipher.get(), out + length, &length) == 1;
   if (!done) return {};
   return secret;
-}
-
-std::optional<Bytes> from_hex(std::string_view text) {
-  if (text.size() % 2 != 0) return {};
-  Bytes bytes;
-  bytes.reserve(text.size() / 2);
-  for (size_t i = 0; i < text.size(); i += 2) {
-    const int high = hex_value(text[i]), low = hex_value(text[i + 1]);
-    if (high < 0 || low < 0) return {};
-    bytes.push_back(static_cast<uint8_t>(high << 4 | low));
-  }
-  return bytes;
 }
 
 }  // namespace

@@ -53,15 +53,7 @@ Result<> captured_output(Step& step) {
 }
 
 Result<> mixed_screen(Step& step) {
-  in_console("addOutput(), 0");
-  if (!wait_until([&] { return list_channels(step.app).size() > 1; }, 15s)) return fail("second screen not added");
-  place_output(step, {}, {320, 160, 960, 540});
-  OutputSettings second;
-  second.window_x = 1340;
-  second.window_y = 160;
-  second.window_w = 480;
-  second.window_h = 270;
-  TRY(command(step, "set_output", {{"ch", 1}, {"settings", record_to_json(second)}}));
+  TRY(place_two_outputs(step, {320, 160, 960, 540}, {1340, 160, 480, 270}));
 
   const CuePtr picture = TRY(add_inputs(step, {"selftest_red_green.png"}))[0];
   TRY(command(step, "select_preview", {{"ch", 1}, {"id", picture->id.text()}}));

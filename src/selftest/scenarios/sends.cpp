@@ -176,15 +176,7 @@ Result<> omt_there_and_back(Step& step) {
   wait_for_omt(60s);
   step.note("thu vien: {}", shown(get_omt_info()));
   if (const auto problem = check_omt_runtime()) return fail(*problem);
-  in_console("addOutput(), 0");
-  if (!wait_until([&] { return list_channels(step.app).size() > 1; }, 15s)) return fail("second screen not added");
-  place_output(step, {}, {320, 160, 480, 270});
-  OutputSettings second;
-  second.window_x = 840;
-  second.window_y = 160;
-  second.window_w = 960;
-  second.window_h = 540;
-  TRY(command(step, "set_output", {{"ch", 1}, {"settings", record_to_json(second)}}));
+  TRY(place_two_outputs(step, {320, 160, 480, 270}, {840, 160, 960, 540}));
   TRY(show_on_program(step, TRY(add_inputs(step, {"selftest_red_green.png"}))[0]));
 
   TRY(change_screen(step, [](OutputSettings& screen) {
