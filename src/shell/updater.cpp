@@ -81,6 +81,7 @@ struct UpdateState {
   uint64_t download = 0;     // number of the newest one; what an older one brings is dropped
   std::string refused;       // the version that could not start here: it is not installed unasked
   bool cleaned = false;
+  std::vector<std::string> told;  // what runs, as the console knows it
 };
 
 std::filesystem::path updates_folder() { return data_dir() / "updates"; }
@@ -95,6 +96,7 @@ class Updater {
     status.runs = what_runs();
     status.live = !status.runs.empty();
     const auto state = state_.lock();
+    state->told = status.runs;
     if (const auto& manifest = state->available_manifest) {
       status.version = manifest->version;
       status.mandatory = manifest->mandatory;
@@ -157,19 +159,20 @@ class Updater {
 
   // Body of the thread "zuno-update".
   void update_check_thread() {
-    std::this_thread::sleep_for(15s);
-    check_for_update();
-    std::vector<std::string> ran = what_runs();
-    for (auto checked = std::chrono::steady_clock::now(); !app_.exiting;) {
+    using Clock = std::chrono::steady_clock;
+    for (auto next_check = Clock::now() + 15s; !app_.exiting;) {
       std::this_thread::sleep_for(3s);
-      if (std::chrono::steady_clock::now() - checked > 6h) {
+      if (Clock::now() >= next_check) {
         check_for_update();
-        checked = std::chrono::steady_clock::now();
+        next_check = Clock::now() + 6h;
       }
-      std::vector<std::string> runs = what_runs();
-      if (runs == ran) continue;
-      ran = std::move(runs);
-      if (state_.lock()->available_manifest) emit_update();
+      // Something may have come and gone since the last look: what counts is what the console was told.
+      const std::vector<std::string> runs = what_runs();
+      const bool is_news = [&] {
+        const auto state = state_.lock();
+        return state->available_manifest && state->told != runs;
+      }();
+      if (is_news) emit_update();
     }
   }
 
