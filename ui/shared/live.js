@@ -6,6 +6,10 @@ const ZunoLive = (() => {
   const MAX_BEHIND_S = 1.0;
   const JUMP_BEHIND_S = 5.0;
   const CATCH_UP_RATE = 1.5;
+  const SPARE_S = 0.1;
+  const SPARE_RATE = 1.05; // hardly heard
+  const LOOK_MS = 500;
+  const LOOKS = 10;
   const RETRY_MS = 1000;
   const states = new WeakMap(); // video element -> State
 
@@ -76,6 +80,8 @@ const ZunoLive = (() => {
       // What came before this moment arrives first. Played as it comes, it would show the past.
       let past = Number(response.headers.get('X-Backlog')) || 0;
       let started = false;
+      this.reserves = []; // the least of each time between two looks, newest first
+      this.reserve = Infinity;
       let fail;
       const failed = new Promise((_, reject) => {
         fail = reject;
@@ -83,6 +89,7 @@ const ZunoLive = (() => {
 
       const pump = () => {
         if (!queue.length || buffer.updating || source.readyState !== 'open') return;
+        if (started && buffer.buffered.length) this.reserve = Math.min(this.reserve, this.behind(buffer));
         try {
           buffer.appendBuffer(queue[0]);
           past -= queue.shift().byteLength;
@@ -109,7 +116,7 @@ const ZunoLive = (() => {
         if (source.readyState !== 'open') return;
         if (started) this.catchUp(buffer);
         pump();
-      }, 500);
+      }, LOOK_MS);
 
       const reader = response.body.getReader();
       for (;;) {
@@ -121,17 +128,28 @@ const ZunoLive = (() => {
       }
     }
 
+    behind({ buffered }) {
+      return buffered.end(buffered.length - 1) - this.video.currentTime;
+    }
+
+    // What has lain unused for some seconds: a busy moment leaves it behind, and the picture would stay late for good.
+    spare(behind) {
+      this.reserves = [Math.min(this.reserve, behind), ...this.reserves].slice(0, LOOKS);
+      this.reserve = Infinity;
+      return this.reserves.length < LOOKS ? 0 : Math.min(...this.reserves) - BEHIND_S;
+    }
+
     catchUp(buffer) {
       const { video } = this;
-      const { buffered } = buffer;
-      if (!buffered.length) return;
-      const end = buffered.end(buffered.length - 1);
-      const behind = end - video.currentTime;
+      if (!buffer.buffered.length) return;
+      const behind = this.behind(buffer);
+      const spare = this.spare(behind);
       // A jump decodes everything anew from the last key picture on, ten seconds perhaps: by the time it is done, the next
       // one would be due. So the picture runs a little faster for a moment.
-      if (behind > JUMP_BEHIND_S && !video.seeking) video.currentTime = end - BEHIND_S;
-      const faster = behind > MAX_BEHIND_S || (video.playbackRate > 1 && behind > 2 * BEHIND_S);
-      video.playbackRate = faster ? CATCH_UP_RATE : 1;
+      if (behind > JUMP_BEHIND_S && !video.seeking) video.currentTime += behind - BEHIND_S;
+      const late = behind > MAX_BEHIND_S || (video.playbackRate === CATCH_UP_RATE && behind > 2 * BEHIND_S);
+      const idle = spare > (video.playbackRate === SPARE_RATE ? 0 : SPARE_S);
+      video.playbackRate = late ? CATCH_UP_RATE : idle ? SPARE_RATE : 1;
       if (video.paused) video.play().catch(() => {});
     }
 
