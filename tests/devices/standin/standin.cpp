@@ -108,6 +108,7 @@ struct Head {
   int32_t sample_rate, channels, samples;
   int64_t time;
   uint64_t length;
+  int64_t number = 0;  // of this source's pictures, as it sent them
 };
 struct Frame {
   Head head{};
@@ -143,8 +144,9 @@ class Source {
   void send(const Head& head, const void* data) {
     hang_if_asked("hang-send");
     const auto* bytes = static_cast<const uint8_t*>(data);
-    const auto frame = std::make_shared<const Frame>(Frame{head, {bytes, bytes + head.length}});
+    const auto frame = std::make_shared<Frame>(Frame{head, {bytes, bytes + head.length}});
     std::lock_guard held(lock_);
+    if (head.is_picture) frame->head.number = ++pictures_;
     for (Peer& peer : peers_) {
       if (peer.gone) continue;
       if (peer.queue.size() >= 3) peer.queue.pop_front();
@@ -197,6 +199,7 @@ class Source {
   std::mutex lock_;
   std::condition_variable news_;
   std::list<Peer> peers_;
+  int64_t pictures_ = 0;
   bool stop_ = false;
   std::thread accepting_;
 };
@@ -343,7 +346,7 @@ API int32_t NDIlib_recv_capture_v2(void* receiver, NdiPicture* picture, NdiSound
   if (head.is_picture) {
     if (!picture) return 0;
     *picture = {head.width, head.height, four_letters("UYVY"), head.rate_numerator, head.rate_denominator,
-                float(head.width) / float(head.height), ndi_progressive, 0, static_cast<uint8_t*>(from.pixels()),
+                float(head.width) / float(head.height), ndi_progressive, head.number, static_cast<uint8_t*>(from.pixels()),
                 head.width * 2, nullptr, head.time};
     return ndi_got_picture;
   }

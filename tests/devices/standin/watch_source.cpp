@@ -1,5 +1,6 @@
 // watch-source NAME: receives the first NDI source whose name contains NAME, through the stand-in library, and writes a
-// line of JSON whenever its picture changes: {"size": "1280x720", "colour": [r, g, b], "pictures": n, "sound": peak}.
+// line of JSON whenever its picture changes: {"size": "1280x720", "colour": [r, g, b], "pictures": n, "sound": peak,
+// "skipped": pictures that the sender never sent, "lost": those that did not arrive}.
 
 #include <algorithm>
 #include <cmath>
@@ -47,12 +48,29 @@ static std::string colour_of(const NdiPicture& picture) {
          std::to_string(part(luma + 2.112 * blue));
 }
 
+// Pictures are numbered by the stand-in and stamped by their sender.
+struct Missing {
+  int64_t number = 0, time = 0, skipped = 0, lost = 0;
+
+  void take(const NdiPicture& picture) {
+    if (number > 0 && picture.time_code > number) {
+      const int64_t step = int64_t{10'000'000} * picture.rate_denominator / picture.rate_numerator;
+      const int64_t late = picture.time_code - number - 1, steps = (picture.time - time + step / 2) / step;
+      lost += late;
+      skipped += std::max<int64_t>(steps - late - 1, 0);
+    }
+    number = picture.time_code;
+    time = picture.time;
+  }
+};
+
 int main(int, char** words) {
   const std::string name = wait_for_source(words[1]);
   const NdiReceiverSettings settings{{name.c_str(), nullptr}, 1, 100, false, "watch-source"};
   NdiReceiver* receiver = NDIlib_recv_create_v3(&settings);
   std::string last;
   int pictures = 0;
+  Missing missing;
   float peak = 0;
   for (;;) {
     NdiPicture picture{};
@@ -63,11 +81,13 @@ int main(int, char** words) {
     }
     if (got != ndi_got_picture) continue;
     ++pictures;
+    missing.take(picture);
     const std::string seen = "\"size\": \"" + std::to_string(picture.width) + "x" + std::to_string(picture.height) +
                              "\", \"colour\": [" + colour_of(picture) + "]";
     if (seen == last && pictures % 30 != 0) continue;
     last = seen;
-    printf("{%s, \"pictures\": %d, \"sound\": %.3f}\n", seen.c_str(), pictures, peak);
+    printf("{%s, \"pictures\": %d, \"sound\": %.3f, \"skipped\": %d, \"lost\": %d}\n", seen.c_str(), pictures, peak,
+           int(missing.skipped), int(missing.lost));
     fflush(stdout);
   }
 }
