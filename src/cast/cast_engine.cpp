@@ -26,14 +26,18 @@ void leave_behind(PipelineEntry entry) {
   if (!start_detached("zuno-late-end", [kept] { kept->thread.join(); })) kept->thread.join();
 }
 
+// Where uncompressed pictures go, the end of the program tells just as well: a library that hangs must not hold it up.
+constexpr std::chrono::milliseconds last_send_limit{200};
+
 // Ends pipelines that nobody can find any more. Their queues close, their threads work off what is queued, side by
 // side: each destination of a stream may take a moment for its goodbye.
-void end(std::vector<PipelineEntry> entries) {
+void end(std::vector<PipelineEntry> entries, bool program_ends = false) {
   const auto start = std::chrono::steady_clock::now();
   for (PipelineEntry& entry : entries) {
     *entry.stop = true;
     entry.packets.close();
     entry.raw_frames.close();
+    if (program_ends && !entry.encode && entry.end_limit) entry.end_limit = std::min(*entry.end_limit, last_send_limit);
   }
   for (PipelineEntry& entry : entries) {
     if (entry.end_limit && entry.ended.receive_until(start + *entry.end_limit).state == ReceiveState::TimedOut) {
@@ -58,6 +62,28 @@ void wait_for_the_last(const std::vector<SharedStatus>& pipelines) {
   }
 }
 
+void stop(PipelineRegistry& registry, std::shared_ptr<CastRun> run, const std::vector<std::string>& names,
+          bool program_ends = false) {
+  std::vector<SharedStatus> encoded;
+  for (const std::string& name : names) {
+    SharedStatus status = registry.status_of(name);
+    const auto is_encoded = [](const PipelineStatus& pipeline) { return !pipeline.ended() && !pipeline.pictures_complete; };
+    if (status && is_encoded(*status->lock())) encoded.push_back(std::move(status));
+  }
+  if (run && !encoded.empty()) {
+    const int64_t end = run->now();
+    run.reset();
+    for (const SharedStatus& status : encoded) status->lock()->end = end;
+    wait_for_the_last(encoded);
+  }
+  std::vector<PipelineEntry> ended;
+  for (const std::string& name : names) {
+    if (auto entry = registry.take(name)) ended.push_back(std::move(*entry));
+  }
+  run.reset();
+  end(std::move(ended), program_ends);
+}
+
 }  // namespace
 
 Result<std::shared_ptr<CastRun>> CastEngine::start(uint32_t fps, AudioCaptureMode mode) {
@@ -78,26 +104,14 @@ void CastEngine::add_pipeline(const std::string& name, PipelineEntry entry) {
 
 void CastEngine::stop_pipelines(const std::vector<std::string>& names) {
   std::shared_lock stopping(stopping_);
-  std::vector<SharedStatus> running;
-  for (const std::string& name : names) {
-    SharedStatus status = parts_.registry->status_of(name);
-    if (status && !status->lock()->ended()) running.push_back(std::move(status));
-  }
-  if (std::shared_ptr<CastRun> run = current_run(); run && !running.empty()) {
-    const int64_t end = run->now();
-    run.reset();
-    for (const SharedStatus& status : running) status->lock()->end = end;
-    wait_for_the_last(running);
-  }
-  std::vector<PipelineEntry> ended;
-  for (const std::string& name : names) {
-    if (auto entry = parts_.registry->take(name)) ended.push_back(std::move(*entry));
-  }
-  end(std::move(ended));
+  stop(*parts_.registry, current_run(), names);
 }
 
 void CastEngine::stop_all() {
-  stop_pipelines(parts_.registry->names());
+  {
+    std::shared_lock stopping(stopping_);
+    stop(*parts_.registry, current_run(), parts_.registry->names(), true);
+  }
   std::lock_guard nobody_stops(stopping_);
 }
 

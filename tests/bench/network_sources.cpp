@@ -128,7 +128,7 @@ int main(int count, char** words) {
                   usage.handles);
     };
     for (int i = 0; i <= repetitions; ++i) {
-      if (i == std::min(20, repetitions) || i == repetitions) show(i);
+      if (i == std::min(20, repetitions) || (i > 0 && i * 4 % repetitions == 0)) show(i);
       const LiveInput input = open();
       std::this_thread::sleep_for(50ms);
     }
