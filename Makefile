@@ -1,6 +1,7 @@
 # make run   build Zuno (installing what is missing) and start it
 # make test  build it and run every test
 # make scenarios  the program tests itself: every scenario, one after the other (make test runs the steady ones)
+# make show MINUTES=120  operators run a long show while things break; 600 minutes when none are given
 # make debug the build with address and undefined-behaviour sanitizers, in build/debug
 # make fuzz  five minutes of damaged files for the readers, under the same sanitizers
 JOBS := $(shell nproc)
@@ -9,7 +10,7 @@ TARGETS := zuno
 TESTS := all test_main
 export CCACHE_SLOPPINESS := pch_defines,time_macros
 
-.PHONY: build run test scenarios debug fuzz clean
+.PHONY: build run test scenarios show debug fuzz clean
 build:
 	@mkdir -p build
 	@tools/install-packages
@@ -28,6 +29,11 @@ scenarios:
 	@tools/install-packages test
 	@$(MAKE) --no-print-directory build TARGETS="$(TESTS)"
 	node tests/scenarios/run.mjs $(SCENARIOS)
+
+show:
+	@tools/install-packages test
+	@$(MAKE) --no-print-directory build TARGETS="zuno standin_ndi test_plugins"
+	node tests/show/show.mjs $(or $(MINUTES),600)
 
 debug:
 	@tools/install-packages test

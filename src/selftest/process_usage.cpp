@@ -64,6 +64,7 @@ ProgramUsage sample_process_usage() {
 
   ProgramUsage usage;
   usage.own = usage_of(getpid());
+  usage.display = sample_display_usage();
   std::vector<int> found{getpid()};
   for (size_t i = 0; i < found.size(); ++i) {
     for (auto [at, end] = children.equal_range(found[i]); at != end; ++at) found.push_back(at->second);

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "platform/display_usage.h"
+
 namespace zuno {
 
 // What the program takes of the machine. The browser's helper processes, and whatever else it started, count as its
@@ -16,6 +18,7 @@ struct ProcessUsage {
 struct ProgramUsage {
   ProcessUsage own, children;
   uint32_t child_count = 0;
+  DisplayUsage display;
 };
 
 // Reads the system's process table; a process that ends meanwhile is left out.

@@ -127,6 +127,32 @@ TEST_P(EveryContainer, TimesThatStepBackEndNoRecording) {
   EXPECT_EQ(probe_media(writer->files().paths().front())[0]["nb_read_packets"], "60");
 }
 
+// Signed times of 32 bits end after 6:37:41 h of pictures and 12:25:39 h of sound: there, and at each hour, is a second of it.
+TEST_P(EveryContainer, ARecordingOfANightPlaysToItsEnd) {
+  auto [container, hevc, name, tag] = GetParam();
+  constexpr double second = 10'000'000, last = 44'738.7;
+  std::vector<double> seconds{23'860.4, last};
+  for (int hour = 0; hour < 12; ++hour) seconds.push_back(hour * 3600);
+  std::ranges::sort(seconds);
+  auto writer = RecordingWriter::open(target(container, hevc), 1).value();
+  const auto clip = encoded_clip(30, hevc);
+  for (const double begin : seconds) {
+    for (PipelineMessage message : clip) {
+      const auto later = static_cast<int64_t>(begin * second);
+      if (auto* picture = std::get_if<EncodedVideoPacket>(&message)) picture->time += later;
+      if (auto* sound = std::get_if<AacPacket>(&message)) sound->time += later;
+      ASSERT_TRUE(writer->write(message));
+    }
+  }
+  ASSERT_TRUE(writer->finish());
+  const fs::path file = writer->files().paths().front();
+  const auto streams = probe_media(file);
+  ASSERT_EQ(streams.size(), 3u);
+  EXPECT_EQ(streams[0].number("nb_read_packets"), 30.0 * double(seconds.size()));
+  EXPECT_NEAR(streams[2].number("duration"), last + 1, 0.1);
+  EXPECT_EQ(decoding_errors(file), "");
+}
+
 TEST_F(RecordingWriterTest, FinishedMp4HasOneIndexAndNamedTracks) {
   RecordingTarget wanted = target(Container::Mp4);
   wanted.container.multitrack = true;

@@ -6,6 +6,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
+import {writePdf} from './pdf.mjs';
 import {startDesktop, startZuno} from './zuno.mjs';
 
 let desktop, zuno, folder;
@@ -16,32 +17,6 @@ const start = async () => {
 const page = (script) => zuno.evaluate('main', `(async () => { ${script} })()`);
 const waitFor = (script) => zuno.waitFor('main', script, 20000);
 const tile = (name) => `tiles.get(S.show.cues.find(cue => cue.displayName === '${name}').id)`;
-
-// A PDF of plain pages.
-function writePdf(file, pages) {
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    `<</Type/Pages/Count ${pages}/Kids[${Array.from({length: pages}, (_, i) => `${4 + i * 2} 0 R`).join(' ')}]>>`,
-  ];
-  for (let i = 0; i < pages; i++) {
-    const drawing = `0.${i + 1} 0.3 0.7 rg 0 0 960 540 re f`;
-    objects.push(
-      `<</Length ${drawing.length}>>\nstream\n${drawing}\nendstream`,
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 960 540]/Contents ${3 + i * 2} 0 R>>`,
-    );
-  }
-  let text = '%PDF-1.4\n';
-  const places = objects.map((object, i) => {
-    const at = text.length;
-    text += `${i + 1} 0 obj\n${object}\nendobj\n`;
-    return at;
-  });
-  const table = text.length;
-  text +=
-    `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n` +
-    places.map((at) => String(at).padStart(10, '0') + ' 00000 n \n').join('');
-  fs.writeFileSync(file, text + `trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${table}\n%%EOF`);
-}
 
 before(async () => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-evening-'));
@@ -71,7 +46,7 @@ before(async () => {
       path.join(media, name),
     ]);
   }
-  writePdf(path.join(media, 'pages.pdf'), 4);
+  writePdf(path.join(media, 'pages.pdf'), [1, 2, 3, 4].map((page) => [page * 25, 76, 178]));
   desktop = await startDesktop({
     size: '3200x1080',
     monitors: [

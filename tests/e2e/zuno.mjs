@@ -80,6 +80,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     // The colour that is seen at a place of the screen, as [red, green, blue].
     pixel: (x, y) => screen.pixel(x, y),
     pixels: (x, y, count) => screen.pixels(x, y, count),
+    resources: (process) => screen.resources(process),
     // A sound server with an output "speakers" and a microphone "mic" that hears what is played to the output "room".
     async startSound() {
       fs.rmSync(`${folder}/pulse`, {recursive: true, force: true});

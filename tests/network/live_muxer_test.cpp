@@ -105,6 +105,16 @@ TEST_F(MuxedStream, KeepsTheOrderInWhichPicturesAreShown) {
   EXPECT_EQ(lines[1].shown_later, (std::vector<int32_t>{7200, 10800, -3600, 7200, 10800, -3600, 7200, 10800, -3600}));
 }
 
+// Signed times of 32 bits end after 6:37:41 h of pictures and 12:25:39 h of sound.
+TEST_F(MuxedStream, GoesOnThroughTheNight) {
+  muxer.set_audio_format({});
+  constexpr int64_t hours = 13;
+  for (int64_t half = 0; half < hours * 7200; ++half) mux(frame(half * second / 2, half % 4 == 0));
+  EXPECT_EQ(lines[1].breaks + lines[2].breaks, 0u);
+  EXPECT_NEAR(static_cast<double>(lines[1].end - lines[1].begin) / 90'000, hours * 3600, 1);
+  EXPECT_NEAR(static_cast<double>(lines[2].end - lines[2].begin) / 48'000, hours * 3600, 2);
+}
+
 TEST_F(MuxedStream, SoundThatPausesDoesNotStopThePicture) {
   constexpr double rate = 48'000;
   muxer.set_audio_format({});

@@ -103,6 +103,7 @@ const ZunoLive = (() => {
         }
       };
       buffer.addEventListener('updateend', () => {
+        if (source.readyState !== 'open') return;  // the picture has left meanwhile
         if (!started && past <= 0 && buffer.buffered.length) {
           started = true;
           const { video } = this;

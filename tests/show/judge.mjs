@@ -1,0 +1,217 @@
+// What the long show is judged by: the pictures on the screens and in the streams that arrive, the recordings, the log, and
+// whether anything grows.
+import {spawn} from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import {until} from '../e2e/zuno.mjs';
+import {pause} from './floor.mjs';
+import {colours, small} from './stage.mjs';
+
+const screens = [1280, 1920], width = 640, height = 360;
+const spot = [0.19, 0.17];  // here every input shows its colour, whatever small thing lies over it
+const isNear = (seen, wanted, tolerance) => seen.every((part, i) => Math.abs(part - wanted[i]) <= tolerance);
+const isBlack = (seen) => seen.every((part) => part < 14);
+
+// What the engine says that the audience sees.
+const question = `({
+  cues: Object.fromEntries(S.show.cues.map((cue) => [cue.id, cue.displayName])),
+  screens: S.outputs.map(({curtain, overlays, lost}, ch) => {
+    const program = S.chans[ch]?.program;
+    return {curtain, lost, overlays: overlays.map((item) => item?.cueId ?? null), name: program?.cue.displayName, item: program?.info.itemIndex,
+            moves: Boolean(program?.info.inTransition), state: program?.info.state};
+  })})`;
+
+// The colours that may be seen there: none is black, null is anything.
+function expected(state, ch, depth = 0) {
+  const screen = state.screens[ch];
+  if (screen.curtain !== 'None') return screen.curtain === 'Black' ? [] : null;
+  const over = screen.overlays.map((id) => state.cues[id]).filter((name) => name && !small.includes(name) && name !== 'score');
+  if (over.length) return over.every((name) => colours[name]) ? colours[over.at(-1)] : null;
+  if (!screen.name) return [];
+  if (screen.name === 'mix') return ch === 0 && !depth ? expected(state, 1, 1) : null;
+  const all = colours[screen.name];
+  return all && (all.length > 1 ? [all[screen.item - 1]].filter(Boolean) : all);
+}
+
+export class Judge {
+  constructor(stage, floor, report, log, hands) {
+    Object.assign(this, {stage, floor, report, log, hands, looks: 0, right: 0, arrived: 0, blackAllowed: [Date.now(), Date.now()], parts: 0, seconds: 0});
+  }
+  state() { return this.stage.zuno.evaluate('main', question); }
+  async screen(ch, [x, y] = spot) {
+    const row = await this.stage.desktop.pixels(screens[ch] + Math.round(x * width) - 4, Math.round(y * height), 8);
+    return [0, 1, 2].map((part) => Math.round(row.reduce((sum, pixel) => sum + pixel[part], 0) / row.length));
+  }
+  inTrouble(name) { return this.stage.trouble.has(name); }
+
+  // Whether a picture becomes the one that the engine names; the operators' hands are off, but a film or a playlist may go on.
+  async becomes(what, ch, look, tolerance, seconds) {
+    let seen, wanted, state;
+    const found = async () => {
+      state = await this.state();
+      seen = await look();
+      const after = await this.state();
+      wanted = expected(state, ch);
+      if (JSON.stringify(after) !== JSON.stringify(state) || state.screens[ch].moves) return false;
+      return !wanted || (seen && (wanted.length ? wanted.some((colour) => isNear(seen, colour, tolerance)) : isBlack(seen)));
+    };
+    const good = await until(found, what, seconds * 1000 * (this.hands.isBusy() ? 4 : 1)).catch(() => false);
+    if (good) return Boolean(wanted);
+    const {name, item, curtain, state: session, overlays} = state.screens[ch];
+    const over = overlays.map((id) => state.cues[id]).filter(Boolean);
+    this.report.fail(`${what} shows ${seen}, the engine names ${name} ${item ?? ''} ${session} ${wanted?.length ? wanted.join(' or ') : 'black'}` +
+                     `${curtain === 'None' ? '' : ', ' + curtain}${over.length ? ', over it ' + over : ''}`, this.stage.desktop);
+    return false;
+  }
+
+  async lookClosely() {
+    await this.floor.alone(async () => {
+      const {call, receivers} = this.stage;
+      await call('playlist_cmd', {cmd: 'stop', index: null});
+      for (const ch of [0, 1]) {
+        if (this.inTrouble(screens[ch])) continue;
+        ++this.looks;
+        this.right += await this.becomes(`screen ${ch + 1}`, ch, () => this.screen(ch), 40, 5);
+        await call('command', {ch, cmd: 'Restore', transition: null});
+      }
+      for (const receiver of receivers) {
+        if (this.inTrouble(receiver.name)) continue;
+        this.arrived += await this.becomes(receiver.name, 0, () => receiver.colour(...spot), 50, 15);
+      }
+    });
+  }
+
+  // Black where the engine names a picture, now and a moment ago.
+  async watchForBlack() {
+    while (!this.floor.over) {
+      await pause(100);
+      const state = await this.state().catch(() => null);
+      for (const ch of [0, 1]) {
+        const wanted = state?.screens[ch] && expected(state, ch);
+        if (!wanted?.length || this.inTrouble(screens[ch])) this.blackAllowed[ch] = Date.now();
+        if (Date.now() - this.blackAllowed[ch] < 2000) continue;
+        const seen = await Promise.all([spot, [0.5, 0.5], [0.19, 0.9]].map((place) => this.screen(ch, place)));
+        if (!seen.every(isBlack)) continue;
+        this.report.fail(`screen ${ch + 1} is black, the engine names ${state.screens[ch].name}`, this.stage.desktop);
+        this.blackAllowed[ch] = Date.now();
+      }
+    }
+  }
+
+  // Every part that is finished plays to its end, with sound; then it goes.
+  async checkRecordings(last = false) {
+    const folder = path.join(this.stage.folder, 'recordings');
+    const {outputs} = last ? {outputs: []} : (await this.stage.call('cast_get')).status;
+    const running = outputs.filter(({kind}) => kind === 'recording');
+    if (!last && !running.some(({state}) => state === 'live')) this.report.fail(`recording: ${running.map(({state, error}) => `${state} ${error ?? ''}`) || 'has ended'}`);
+    const open = running.map(({path: file}) => file && path.basename(file));
+    for (const name of fs.readdirSync(folder).filter((file) => !open.includes(file))) {
+      const child = spawn('nice', ['ffmpeg', '-hide_banner', '-nostats', '-loglevel', 'level+info', '-i', path.join(folder, name), '-af', 'volumedetect', '-f', 'null', '-']);
+      let text = '';
+      child.stderr.on('data', (part) => { text += part; });
+      await new Promise((resolve) => child.on('close', resolve));
+      const [, hours, minutes, seconds] = text.match(/Duration: (\d+):(\d+):([\d.]+)/) ?? [];
+      const length = hours * 3600 + minutes * 60 + +seconds, volume = parseFloat(text.match(/mean_volume: (\S+)/)?.[1]);
+      const problems = text.split('\n').filter((line) => /\[(error|fatal)\]/.test(line));
+      const played = text.match(/time=(\d+):(\d+):([\d.]+)/)?.slice(1).reduce((sum, part) => sum * 60 + +part, 0);
+      if (!(length > 0) || !(volume > -60) || problems.length || played < length - 0.5) {
+        this.report.fail(`recording ${name}: ${length} s, played ${played}, volume ${volume} dB ${problems.slice(0, 2).join(' ')}`);
+      }
+      ++this.parts;
+      this.seconds += length || 0;
+      fs.rmSync(path.join(folder, name));
+    }
+  }
+
+  // What the program holds while it always shows the same, and nothing else is open.
+  async measure() {
+    return this.floor.alone(async () => {
+      const {zuno, call, desktop} = this.stage, process = zuno.child.pid;
+      await call('playlist_cmd', {cmd: 'stop', index: null});
+      const photo = await zuno.evaluate('main', `S.show.cues.find((cue) => cue.displayName === 'photo').id`);
+      for (const ch of [0, 1]) {
+        await call('command', {ch, cmd: 'Restore', transition: null});
+        await call('overlay_clear', {ch});
+        await call('command', {ch, cmd: 'Take', transition: 'Cut', cueId: photo, index: null, position: null});
+        await call('select_preview', {ch, id: photo, index: null});
+      }
+      await pause(4000);
+      const page = await zuno.page('main');
+      await page.send('HeapProfiler.collectGarbage');
+      await page.send('Performance.enable');
+      const {metrics} = await page.send('Performance.getMetrics'), metric = (name) => metrics.find((one) => one.name === name).value;
+      const size = (folder) => fs.readdirSync(folder, {withFileTypes: true}).reduce((sum, entry) => {
+        const file = path.join(folder, entry.name);
+        return sum + (entry.isDirectory() ? size(file) : fs.statSync(file, {throwIfNoEntry: false})?.size ?? 0);
+      }, 0);
+      const cache = path.join(zuno.data, 'cache'), display = await desktop.resources(process);
+      return {
+        threads: fs.readdirSync(`/proc/${process}/task`).length, 'open files': fs.readdirSync(`/proc/${process}/fd`).length,
+        'X resources': display.count, 'pixmap MB': display.bytes / 2 ** 20, 'cache MB': (fs.existsSync(cache) ? size(cache) : 0) / 2 ** 20,
+        'console heap MB': metric('JSHeapUsedSize') / 2 ** 20, 'console nodes': metric('Nodes'), 'console listeners': metric('JSEventListeners'),
+      };
+    });
+  }
+}
+
+// The lines of the program's log, read once each.
+export class Log {
+  constructor(zuno) { Object.assign(this, {folder: path.join(zuno.data, 'logs'), places: {}, counts: {}, problems: []}); }
+  read() {
+    for (const name of fs.existsSync(this.folder) ? fs.readdirSync(this.folder).filter((file) => file.endsWith('.log')) : []) {
+      const file = path.join(this.folder, name), from = this.places[name] ?? 0, size = fs.statSync(file).size;
+      if (size <= from) continue;
+      const bytes = Buffer.alloc(size - from), handle = fs.openSync(file, 'r');
+      fs.readSync(handle, bytes, 0, bytes.length, from);
+      fs.closeSync(handle);
+      const end = bytes.lastIndexOf(10) + 1;
+      this.places[name] = from + end;
+      for (const line of bytes.subarray(0, end).toString().split('\n')) {
+        const script = line.match(/\[Round \d+\] finished/);
+        if (script) this.counts[script[0]] = (this.counts[script[0]] ?? 0) + 1;
+        if (/\[ERROR\]|\[WARN\] UI: /.test(line)) this.problems.push(line);
+      }
+    }
+  }
+  seen(text) {
+    this.read();
+    return this.counts[text] ?? 0;
+  }
+  takeProblems() {
+    this.read();
+    return this.problems.splice(0);
+  }
+}
+
+// Whether the machine had time for the program: how long its threads ran, and how long they waited for a processor.
+export class Hands {
+  constructor(process) { Object.assign(this, {process, threads: new Map(), history: []}); }
+  family() {
+    const children = (process) => {
+      try {
+        return fs.readdirSync(`/proc/${process}/task`).flatMap((thread) => fs.readFileSync(`/proc/${process}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean));
+      } catch { return []; }
+    };
+    const found = [String(this.process)];
+    for (let i = 0; i < found.length; ++i) found.push(...children(found[i]));
+    return found;
+  }
+  sample() {
+    let ran = 0, waited = 0;
+    const threads = new Map();
+    for (const process of this.family()) {
+      try {
+        for (const thread of fs.readdirSync(`/proc/${process}/task`)) {
+          const now = fs.readFileSync(`/proc/${process}/task/${thread}/schedstat`, 'utf8').split(' ').map(Number), before = this.threads.get(thread) ?? now;
+          threads.set(thread, now);
+          ran += now[0] - before[0];
+          waited += now[1] - before[1];
+        }
+      } catch { /* it has ended */ }
+    }
+    this.threads = threads;
+    this.history.push({at: Date.now(), busy: waited > ran / 5});
+    if (this.history.length > 60) this.history.shift();
+  }
+  isBusy(from = Date.now() - 5000, to = Date.now()) { return this.history.some(({at, busy}) => busy && at > from - 3000 && at < to + 3000); }
+}

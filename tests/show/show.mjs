@@ -1,0 +1,171 @@
+// A long show, run as operators run one: five of them at once, on two screens, with an input of every kind, a recording and two
+// streams, while now and then something breaks. `make show MINUTES=10`; 600 when none is given.
+//
+//   node tests/show/show.mjs MINUTES [seed=N] [mishap=WORD] [folder=FOLDER]
+//
+// The same seed brings the same acts. Whoever closes the terminal ends nothing: the show runs on, and its report and verdict so
+// far are written anew every minute, into build/show unless `folder` says otherwise. SIGTERM ends it early, with its report.
+import {spawn} from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import {fileURLToPath} from 'node:url';
+import {Floor, pause} from './floor.mjs';
+import {Hands, Judge, Log} from './judge.mjs';
+import {startMishaps} from './mishaps.mjs';
+import {startOperators} from './operators.mjs';
+import {openStage} from './stage.mjs';
+
+const here = fileURLToPath(import.meta.url), root = path.resolve(path.dirname(here), '../..');
+
+class Report {
+  constructor(folder, minutes, seed) {
+    Object.assign(this, {folder, minutes, seed, start: Date.now(), failures: [], notes: [], acts: {}, refusals: {}, slow: [], slowest: 0, mishaps: [], rows: [], pictures: 0});
+  }
+  now() { return ((Date.now() - this.start) / 60000).toFixed(1); }
+  note(text) { this.notes.push(text); }
+  fail(text, desktop) {
+    const picture = desktop && this.pictures < 20 ? `failure-${++this.pictures}.png` : '';
+    if (picture) desktop.picture(path.join(this.folder, picture));
+    this.failures.push(`${this.now()} min: ${text}${picture && ` (${picture})`}`);
+  }
+  refused(text) { this.refusals[text] = (this.refusals[text] ?? 0) + 1; }
+  took(name, from, to) {
+    this.slowest = Math.max(this.slowest, to - from);
+    if (to - from > 2000) this.slow.push({name, from, to, minute: this.now()});
+  }
+  mishap(name, excuses) { this.mishaps.push({name, excuses, minute: this.now()}); }
+  log(zuno) { fs.writeFileSync(path.join(this.folder, 'zuno.log'), zuno.log().join('\n')); }
+
+  // A line that no mishap explains, without what differs each time.
+  takeProblems(lines) {
+    for (const line of lines) {
+      if (this.mishaps.some(({excuses}) => excuses.test(line))) continue;
+      this.unexplained ??= {};
+      const text = line.replace(/^\S+ \S+ /, '').replace(/\d+/g, 'N').slice(0, 300);
+      this.unexplained[text] = (this.unexplained[text] ?? 0) + 1;
+      if (this.unexplained[text] === 1) this.fail(`log: ${line}`);
+    }
+  }
+  // The value at the end may lie a tenth above that after the first tenth; a few threads and files come and go.
+  growth() {
+    const middle = (rows, name) => rows.map((row) => row[name]).sort((a, b) => a - b)[rows.length >> 1];
+    const from = this.rows.findIndex(({minute}) => minute >= this.minutes / 10);
+    if (from < 0 || this.rows.length - from < 6) return [];
+    return Object.keys(this.rows[0]).filter((name) => name !== 'minute').map((name) => {
+      const before = middle(this.rows.slice(from, from + 3), name), after = middle(this.rows.slice(-3), name);
+      return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
+    });
+  }
+
+  write(judge, hands, over) {
+    const number = (value) => Number.isInteger(value) ? String(value) : value.toFixed(1);
+    const list = (title, lines) => lines.length ? [`\n## ${title}\n`, ...lines.map((line) => `- ${line}`)] : [];
+    const judged = this.slow.filter((one) => !one.excused), growth = this.growth(), grown = growth.filter(({grows}) => grows);
+    const passed = !this.failures.length && !judged.length && !grown.length;
+    const columns = Object.keys(this.rows[0] ?? {});
+    const text = [
+      `# The long show: ${this.now()} of ${this.minutes} minutes, seed ${this.seed}\n`,
+      `- acts: ${Object.entries(this.acts).map(([name, count]) => `${name} ${count}`).join(', ')}`,
+      judge && `- screens that showed what the engine names: ${judge.right} of ${judge.looks}; in the streams: ${judge.arrived}`,
+      judge && `- recordings played to their end: ${judge.parts}, ${(judge.seconds / 60).toFixed(1)} minutes`,
+      `- slowest function: ${this.slowest} ms; over 2 s: ${judged.length}, and ${this.slow.length - judged.length} while the machine had no time`,
+      ...this.notes.map((line) => `- ${line}`),
+      ...list('Failures', this.failures),
+      ...list('Slow functions', judged.map(({name, from, to, minute}) => `${minute} min: ${name} ${to - from} ms`)),
+      ...list('Growth', growth.map(({name, before, after, grows}) => `${name}: ${number(before)} to ${number(after)}${grows ? ' GROWS' : ''}`)),
+      ...list('Mishaps', this.mishaps.map(({name, minute}) => `${minute} min: ${name}`)),
+      ...list('Functions that refused', Object.entries(this.refusals).sort((a, b) => b[1] - a[1]).slice(0, 40).map(([line, count]) => `${count} x ${line}`)),
+      columns.length ? `\n| ${columns.join(' | ')} |\n|${columns.map(() => '---').join('|')}|` : '',
+      ...this.rows.map((row) => `| ${columns.map((name) => number(row[name])).join(' | ')} |`),
+      `\nVerdict${over ? '' : ' so far'}: ${passed ? 'PASS' : 'FAIL'}\n`,
+    ].filter(Boolean).join('\n');
+    fs.writeFileSync(path.join(this.folder, 'report.new'), text);
+    fs.renameSync(path.join(this.folder, 'report.new'), path.join(this.folder, 'REPORT.md'));
+    return passed;
+  }
+}
+
+async function run(minutes, {seed, folder, mishap}) {
+  const report = new Report(folder, minutes, seed);
+  report.write();
+  const stage = await openStage(report), floor = new Floor();
+  stage.trouble = new Set();
+  const log = new Log(stage.zuno), hands = new Hands(stage.zuno.child.pid), judge = new Judge(stage, floor, report, log, hands);
+  let ended = false;
+  process.on('SIGTERM', () => { ended = true; });
+  report.start = Date.now();
+  const end = report.start + minutes * 60000;
+  const everybody = [startMishaps(stage, floor, seed, report, Math.max(35, minutes), mishap), judge.watchForBlack()];
+  const operators = startOperators(stage, floor, seed, report, log, minutes > 30 ? 1500 : 700);
+
+  const due = {};
+  const isDue = (name, seconds) => (due[name] ?? 0) <= Date.now() && (due[name] = Date.now() + seconds * 1000);
+  const attempt = (what, work) => work().catch((problem) => report.fail(`${what}: ${problem.message}`));
+  let lowest = Infinity;
+  while (Date.now() < end && !ended) {
+    if (stage.zuno.child.exitCode !== null || stage.zuno.child.signalCode !== null) {
+      report.fail(`the program has ended: ${stage.zuno.child.exitCode ?? stage.zuno.child.signalCode}\n${stage.zuno.output.slice(-2000)}`);
+      break;
+    }
+    if (isDue('hands', 2)) hands.sample();
+    if (isDue('memory', 5)) {
+      const own = fs.readFileSync(`/proc/${stage.zuno.child.pid}/smaps_rollup`, 'utf8');
+      lowest = Math.min(lowest, [...own.matchAll(/^Private_\w+:\s+(\d+)/gm)].reduce((sum, [, kb]) => sum + kb / 1024, 0));
+    }
+    if (isDue('look', 12)) await attempt('a close look', () => judge.lookClosely());
+    if (isDue('recordings', 30)) await attempt('the recordings', () => judge.checkRecordings());
+    if (isDue('row', Math.max(50, minutes / 2))) await attempt('measuring', async () => {
+      const minute = +report.now(), held = await judge.measure();
+      report.rows.push({minute, 'lowest own MB': lowest, ...held});
+      lowest = Infinity;
+    });
+    if (isDue('report', 60)) {
+      for (const one of report.slow) one.excused ??= hands.isBusy(one.from, one.to);
+      report.takeProblems(log.takeProblems());
+      report.write(judge, hands, false);
+    }
+    await pause(200);
+  }
+  floor.over = true;
+  await Promise.race([Promise.all([...everybody, operators.then((finished) => finished())]), pause(60000)]);
+  if (stage.zuno.child.exitCode === null) {
+    const elapsed = (Date.now() - stage.recordedSince) / 1000;
+    await attempt('the end', async () => {
+      await stage.call('cast_stream', {on: false});
+      await stage.call('cast_record', {on: false});
+      await judge.checkRecordings(true);
+      if (judge.seconds < elapsed * 0.98 - 5) report.fail(`${judge.seconds.toFixed(0)} s were recorded in ${elapsed.toFixed(0)} s`);
+    });
+  }
+  for (const one of report.slow) one.excused ??= hands.isBusy(one.from, one.to);
+  report.takeProblems(log.takeProblems());
+  const passed = report.write(judge, hands, true);
+  report.log(stage.zuno);
+  await stage.close();
+  return passed;
+}
+
+const words = process.argv.slice(2), value = (name, other) => words.find((word) => word.startsWith(name + '='))?.slice(name.length + 1) ?? other;
+const minutes = Number(words.find((word) => /^[\d.]+$/.test(word)) ?? 600);
+const options = {seed: Number(value('seed', Date.now() % 1000000)), folder: path.resolve(value('folder', path.join(root, 'build/show'))), mishap: value('mishap', '')};
+if (words.includes('here')) {
+  const passed = await run(minutes, options).catch((problem) => {
+    fs.appendFileSync(path.join(options.folder, 'REPORT.md'), `\n- the show could not go on: ${problem.stack}\n\nVerdict: FAIL\n`);
+    return false;
+  });
+  process.exit(passed ? 0 : 1);
+}
+
+fs.rmSync(options.folder, {recursive: true, force: true});
+fs.mkdirSync(options.folder, {recursive: true});
+const output = fs.openSync(path.join(options.folder, 'output.txt'), 'a');
+const show = spawn(process.execPath, [here, 'here', String(minutes), ...Object.entries(options).map((pair) => pair.join('='))], {detached: true, stdio: ['ignore', output, output]});
+const report = path.join(options.folder, 'REPORT.md');
+console.log(`${minutes} minutes, seed ${options.seed}; process ${show.pid}, report ${report}`);
+process.on('SIGINT', () => { console.log('It runs on.'); process.exit(130); });
+process.on('SIGHUP', () => process.exit(129));
+process.on('SIGTERM', () => show.kill('SIGTERM'));
+show.on('exit', (code) => {
+  console.log(fs.readFileSync(report, 'utf8'));
+  process.exit(code ?? 1);
+});
