@@ -37,7 +37,7 @@ export class Judge {
   constructor(stage, floor, report, log, hands) {
     Object.assign(this, {stage, floor, report, log, hands, looks: 0, right: 0, arrived: 0, blackAllowed: [Date.now(), Date.now()], parts: 0, seconds: 0});
   }
-  state() { return this.stage.zuno.evaluate('main', question); }
+  state() { return this.stage.main(question); }
   async screen(ch, [x, y] = spot) {
     const row = await this.stage.desktop.pixels(screens[ch] + Math.round(x * width) - 4, Math.round(y * height), 8);
     return [0, 1, 2].map((part) => Math.round(row.reduce((sum, pixel) => sum + pixel[part], 0) / row.length));
@@ -123,18 +123,25 @@ export class Judge {
     }
   }
 
+  // Which parts of the console have more elements than at the beginning.
+  crowded() {
+    return Object.entries(this.crowds ?? {}).map(([id, count]) => [id, count - (this.firstCrowds[id] ?? 0)]).filter(([, more]) => more > 20)
+      .sort((a, b) => b[1] - a[1]).slice(0, 6).map(([id, more]) => `#${id} +${more}`).join(', ');
+  }
+
   // What the program holds while it always shows the same, and nothing else is open.
   async measure() {
     return this.floor.alone(async () => {
-      const {zuno, call, desktop} = this.stage, process = zuno.child.pid;
+      const {zuno, call, main, replay, desktop} = this.stage, process = zuno.child.pid;
       await call('playlist_cmd', {cmd: 'stop', index: null});
-      const photo = await zuno.evaluate('main', `S.show.cues.find((cue) => cue.displayName === 'photo').id`);
+      const photo = await main(`S.show.cues.find((cue) => cue.displayName === 'photo').id`);
       for (const ch of [0, 1]) {
         await call('command', {ch, cmd: 'Restore', transition: null});
         await call('overlay_clear', {ch});
         await call('command', {ch, cmd: 'Take', transition: 'Cut', cueId: photo, index: null, position: null});
         await call('select_preview', {ch, id: photo, index: null});
       }
+      for (const {id} of (await call('replay_get')).events) await replay('delete', {id});
       await pause(4000);
       const page = await zuno.page('main');
       await page.send('HeapProfiler.collectGarbage');
@@ -144,6 +151,8 @@ export class Judge {
         const file = path.join(folder, entry.name);
         return sum + (entry.isDirectory() ? size(file) : fs.statSync(file, {throwIfNoEntry: false})?.size ?? 0);
       }, 0);
+      this.crowds = await main(`Object.fromEntries([...document.querySelectorAll('[id]')].map((one) => [one.id, one.getElementsByTagName('*').length]))`);
+      this.firstCrowds ??= this.crowds;
       const cache = path.join(zuno.data, 'cache'), display = await desktop.resources(process);
       return {
         threads: fs.readdirSync(`/proc/${process}/task`).length, 'open files': fs.readdirSync(`/proc/${process}/fd`).length,
@@ -153,6 +162,9 @@ export class Judge {
     });
   }
 }
+
+// What operators are told who ask for what cannot be.
+const answers = /is not a video/;
 
 // The lines of the program's log, read once each.
 export class Log {
@@ -169,7 +181,7 @@ export class Log {
       for (const line of bytes.subarray(0, end).toString().split('\n')) {
         const script = line.match(/\[Round \d+\] finished/);
         if (script) this.counts[script[0]] = (this.counts[script[0]] ?? 0) + 1;
-        if (/\[ERROR\]|\[WARN\] UI: /.test(line)) this.problems.push(line);
+        if (/\[ERROR\]|\[WARN\] UI: /.test(line) && !answers.test(line)) this.problems.push(line);
       }
     }
   }
@@ -180,6 +192,28 @@ export class Log {
   takeProblems() {
     this.read();
     return this.problems.splice(0);
+  }
+}
+
+// The lowest that a process has held in each span of time: what it holds swings with what it shows.
+export class Memory {
+  constructor(minutes) { Object.assign(this, {minutes, start: Date.now(), lowest: new Map()}); }
+  sample(processes) {
+    const span = Math.floor((Date.now() - this.start) / 60000 / this.minutes);
+    for (const process of processes) {
+      try {
+        const text = fs.readFileSync(`/proc/${process}/smaps_rollup`, 'utf8');
+        const held = [...text.matchAll(/^Private_\w+:\s+(\d+)/gm)].reduce((sum, [, kb]) => sum + kb / 1024, 0), spans = this.lowest.get(process) ?? [];
+        spans[span] = Math.min(spans[span] ?? Infinity, held);
+        this.lowest.set(process, spans);
+      } catch { /* it has ended */ }
+    }
+  }
+  // From the first whole span after `from` minutes to the last whole one, of each process that was there all the time.
+  growth(name, from) {
+    const first = Math.ceil(from / this.minutes), last = Math.floor((Date.now() - this.start) / 60000 / this.minutes) - 1;
+    return [...this.lowest].filter(([, spans]) => last > first && spans[first] && spans[last]).map(([process, spans]) =>
+      ({name: `${name} ${process} MB`, before: spans[first], after: spans[last], grows: spans[last] > spans[first] * 1.1 + 5}));
   }
 }
 
@@ -195,6 +229,11 @@ export class Hands {
     const found = [String(this.process)];
     for (let i = 0; i < found.length; ++i) found.push(...children(found[i]));
     return found;
+  }
+  pages() {
+    return this.family().filter((process) => {
+      try { return fs.readFileSync(`/proc/${process}/cmdline`, 'utf8').includes('--type=renderer'); } catch { return false; }
+    });
   }
   sample() {
     let ran = 0, waited = 0;

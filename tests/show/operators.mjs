@@ -31,7 +31,7 @@ function choose(random) {
 
 // Mouse and keys on the console itself.
 async function consoleOperator(stage, random) {
-  const run = promisify(execFile), main = (script) => stage.zuno.evaluate('main', script);
+  const run = promisify(execFile), {main} = stage;
   const tool = (...words) => run('xdotool', words.map(String), {env: stage.desktop.env});
   // Where something lies on the desktop; null when it can't be clicked now.
   const place = (selector, across = 0.5, down = 0.5) => main(`(async () => {

@@ -10,7 +10,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {Floor, pause} from './floor.mjs';
-import {Hands, Judge, Log} from './judge.mjs';
+import {Hands, Judge, Log, Memory} from './judge.mjs';
 import {startMishaps} from './mishaps.mjs';
 import {startOperators} from './operators.mjs';
 import {openStage} from './stage.mjs';
@@ -47,32 +47,34 @@ class Report {
     }
   }
   // The value at the end may lie a tenth above that after the first tenth; a few threads and files come and go.
-  growth() {
+  growth(memory) {
     const middle = (rows, name) => rows.map((row) => row[name]).sort((a, b) => a - b)[rows.length >> 1];
     const from = this.rows.findIndex(({minute}) => minute >= this.minutes / 10);
     if (from < 0 || this.rows.length - from < 6) return [];
-    return Object.keys(this.rows[0]).filter((name) => name !== 'minute').map((name) => {
+    const counted = Object.keys(this.rows[0]).filter((name) => name !== 'minute').map((name) => {
       const before = middle(this.rows.slice(from, from + 3), name), after = middle(this.rows.slice(-3), name);
       return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
     });
+    return [...counted, ...memory.own.growth('program', this.minutes / 10), ...memory.pages.growth('page', this.minutes / 10)];
   }
 
-  write(judge, hands, over) {
+  write({judge, memory, over} = {}) {
     const number = (value) => Number.isInteger(value) ? String(value) : value.toFixed(1);
     const list = (title, lines) => lines.length ? [`\n## ${title}\n`, ...lines.map((line) => `- ${line}`)] : [];
-    const judged = this.slow.filter((one) => !one.excused), growth = this.growth(), grown = growth.filter(({grows}) => grows);
+    const judged = this.slow.filter((one) => !one.excused), growth = memory ? this.growth(memory) : [], grown = growth.filter(({grows}) => grows);
     const passed = !this.failures.length && !judged.length && !grown.length;
     const columns = Object.keys(this.rows[0] ?? {});
     const text = [
       `# The long show: ${this.now()} of ${this.minutes} minutes, seed ${this.seed}\n`,
       `- acts: ${Object.entries(this.acts).map(([name, count]) => `${name} ${count}`).join(', ')}`,
-      judge && `- screens that showed what the engine names: ${judge.right} of ${judge.looks}; in the streams: ${judge.arrived}`,
+      judge && `- pictures that were the ones the engine names: ${judge.right} on the screens, ${judge.arrived} in the streams; ${judge.looks} looks`,
       judge && `- recordings played to their end: ${judge.parts}, ${(judge.seconds / 60).toFixed(1)} minutes`,
       `- slowest function: ${this.slowest} ms; over 2 s: ${judged.length}, and ${this.slow.length - judged.length} while the machine had no time`,
       ...this.notes.map((line) => `- ${line}`),
       ...list('Failures', this.failures),
       ...list('Slow functions', judged.map(({name, from, to, minute}) => `${minute} min: ${name} ${to - from} ms`)),
       ...list('Growth', growth.map(({name, before, after, grows}) => `${name}: ${number(before)} to ${number(after)}${grows ? ' GROWS' : ''}`)),
+      judge?.crowded() && `- more elements in the console: ${judge.crowded()}`,
       ...list('Mishaps', this.mishaps.map(({name, minute}) => `${minute} min: ${name}`)),
       ...list('Functions that refused', Object.entries(this.refusals).sort((a, b) => b[1] - a[1]).slice(0, 40).map(([line, count]) => `${count} x ${line}`)),
       columns.length ? `\n| ${columns.join(' | ')} |\n|${columns.map(() => '---').join('|')}|` : '',
@@ -101,28 +103,24 @@ async function run(minutes, {seed, folder, mishap}) {
   const due = {};
   const isDue = (name, seconds) => (due[name] ?? 0) <= Date.now() && (due[name] = Date.now() + seconds * 1000);
   const attempt = (what, work) => work().catch((problem) => report.fail(`${what}: ${problem.message}`));
-  let lowest = Infinity;
+  const memory = {own: new Memory(2), pages: new Memory(10)}, program = stage.zuno.child.pid;
   while (Date.now() < end && !ended) {
     if (stage.zuno.child.exitCode !== null || stage.zuno.child.signalCode !== null) {
       report.fail(`the program has ended: ${stage.zuno.child.exitCode ?? stage.zuno.child.signalCode}\n${stage.zuno.output.slice(-2000)}`);
       break;
     }
     if (isDue('hands', 2)) hands.sample();
-    if (isDue('memory', 5)) {
-      const own = fs.readFileSync(`/proc/${stage.zuno.child.pid}/smaps_rollup`, 'utf8');
-      lowest = Math.min(lowest, [...own.matchAll(/^Private_\w+:\s+(\d+)/gm)].reduce((sum, [, kb]) => sum + kb / 1024, 0));
-    }
+    if (isDue('memory', 5)) memory.own.sample([program]);
+    if (minutes >= 120 && isDue('pages', 30)) memory.pages.sample(hands.pages());
     if (isDue('look', 12)) await attempt('a close look', () => judge.lookClosely());
     if (isDue('recordings', 30)) await attempt('the recordings', () => judge.checkRecordings());
     if (isDue('row', Math.max(50, minutes / 2))) await attempt('measuring', async () => {
-      const minute = +report.now(), held = await judge.measure();
-      report.rows.push({minute, 'lowest own MB': lowest, ...held});
-      lowest = Infinity;
+      report.rows.push({minute: +report.now(), ...await judge.measure()});
     });
     if (isDue('report', 60)) {
       for (const one of report.slow) one.excused ??= hands.isBusy(one.from, one.to);
       report.takeProblems(log.takeProblems());
-      report.write(judge, hands, false);
+      report.write({judge, memory});
     }
     await pause(200);
   }
@@ -139,7 +137,7 @@ async function run(minutes, {seed, folder, mishap}) {
   }
   for (const one of report.slow) one.excused ??= hands.isBusy(one.from, one.to);
   report.takeProblems(log.takeProblems());
-  const passed = report.write(judge, hands, true);
+  const passed = report.write({judge, memory, over: true});
   report.log(stage.zuno);
   await stage.close();
   return passed;

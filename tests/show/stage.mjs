@@ -8,7 +8,8 @@ import path from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {openGuest} from '../e2e/guest.mjs';
 import {writePdf} from '../e2e/pdf.mjs';
-import {freePort, startDesktop, startZuno} from '../e2e/zuno.mjs';
+import {freePort, startDesktop, startZuno, until} from '../e2e/zuno.mjs';
+import {pause} from './floor.mjs';
 
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../..');
 const build = path.join(root, 'build/release');
@@ -123,7 +124,20 @@ export async function openStage(report) {
   const env = {ZUNO_NDI_DLL: standin, ZUNO_STANDIN_DIR: folder, ZUNO_REMOTE_BIND: '127.0.0.1'};
   const zuno = await startZuno(desktop, {data: file('data'), env, program: process.env.ZUNO || path.join(build, 'zuno')});
   const stage = {folder, desktop, zuno, neighbours: {}, receivers: [], ports: {}};
-  const call = stage.call = (name, args = {}) => zuno.evaluate('main', `invoke(${JSON.stringify(name)}, ${JSON.stringify(args)})`);
+  // The console's page may have died a moment ago: then it comes back.
+  stage.main = async (script) => {
+    for (const end = Date.now() + 60000; ;) {
+      try {
+        return await Promise.race([zuno.evaluate('main', script), pause(15000).then(() => { throw new Error('the page is gone'); })]);
+      } catch (problem) {
+        if (Date.now() > end || !/page is gone|no window|not defined|context was destroyed/.test(problem.message)) throw problem;
+        await pause(200);
+      }
+    }
+  };
+  const call = stage.call = (name, args = {}) => stage.main(`invoke(${JSON.stringify(name)}, ${JSON.stringify(args)})`);
+  stage.replay = (cmd, wish) =>
+    call('replay_cmd', {cmd, id: null, secs: null, speed: null, program: null, back: null, angle: null, inputs: null, angles: null, ...wish});
   stage.close = async () => {
     for (const one of [...Object.values(stage.neighbours), ...stage.receivers]) one.away = true, one.stop();
     await stage.guest?.close().catch(() => {});
@@ -169,7 +183,13 @@ export async function openStage(report) {
 
     stage.link = await call('call_create', {room: 'longshowAAAA', key: 'testkeyAAAAAA', name: 'guest', screen: 1});
     await last('guest');
-    stage.invite = async () => { stage.guest = await openGuest(desktop, stage.link, {more: ['--window-position=1300,500', '--window-size=400,300']}); };
+    const {source} = (await call('get_state')).show.show.cues.at(-1);
+    stage.invite = async () => {
+      stage.guest = await openGuest(desktop, stage.link, {more: ['--window-position=1300,500', '--window-size=400,300']});
+      await until(async () => (await call('call_status', {source})).state === 'connected', 'the guest is there', patience).catch(async (problem) => {
+        throw new Error(`${problem.message}; his page says "${await stage.guest.says().catch((gone) => gone.message)}"`);
+      });
+    };
     await stage.invite();
 
     // A voice that never ends, through a plug-in.
@@ -211,12 +231,12 @@ export async function openStage(report) {
         const cue = await zuno.waitFor('main', `S.show.cues.find((cue) => cue.displayName === '${name}')?.id`);
         await call('select_preview', {ch, id: cue, index: null});
         await zuno.waitFor('main', `S.chans[${ch}].preview?.cue.id === '${cue}' && S.chans[${ch}].preview.info.state === 'Ready'`, patience);
-        await new Promise((resolve) => setTimeout(resolve, 200));
+        await pause(200);
         await call('command', {ch, cmd: 'Take', transition: 'Fade'});
         await zuno.waitFor('main', `S.chans[${ch}].program?.cue.id === '${cue}'`, patience);
       }
     }
-    await call('replay_cmd', {cmd: 'start', id: null, secs: null, speed: null, program: null, back: null, angle: null, inputs: null, angles: null});
+    await stage.replay('start');
     await call('cast_record', {on: true});
     stage.recordedSince = Date.now();
     await call('cast_stream', {on: true});
