@@ -7,7 +7,7 @@ import {promisify} from 'node:util';
 import {Page, listTargets} from '../e2e/devtools.mjs';
 import {freePort, until} from '../e2e/zuno.mjs';
 import {makeRandom, pause} from './floor.mjs';
-import {colours, small} from './stage.mjs';
+import {colours, dialogs, small, tidy} from './stage.mjs';
 
 const pictures = [...Object.keys(colours), 'mix'];
 const names = ['Anna', 'Minh Anh Nguyễn', 'Professor Dr. Maximilian von und zu Hohenstein', 'Lan'];
@@ -55,8 +55,6 @@ async function consoleOperator(stage, random) {
     await tool('mousemove', ...to, 'mouseup', 1);
   };
   const tile = (name, part = '') => main(`S.show.cues.find((cue) => cue.displayName === '${name}')?.id`).then((id) => `#cueList .tile[data-id="${id}"] ${part}`);
-  const tidy = () => main(`document.querySelectorAll('dialog[open]').forEach((dialog) => dialog.close('cancel')); closeCueMenu(); toggleFullscreenMenu(false); 0`);
-  const dialogs = ['#btnRecSet', '#btnStreamSet', '#btnNdiSet', '[data-act=settings]', '#btnPlaylist', '#btnReplay', '#ovlFx', '#addInput', '#btnLog', '#btnFsMenu'];
   return () => random.weighted([
     [5, async () => click(await tile(random.pick(pictures), '.picture'))],
     [3, () => click('#btnCut')], [3, () => click('#btnFade')], [2, () => click(`#effects button:nth-of-type(${1 + random.below(6)})`)],
@@ -68,8 +66,8 @@ async function consoleOperator(stage, random) {
     [1, async () => { await click('#btnHold'); await pause(300 + random.below(700)); await click('#btnRestore'); }],
     [2, () => click(`.controls [data-cmd=${random.pick(['NextItem', 'PrevItem', 'NextStep', 'PrevStep', 'PlayPause'])}]`)],
     [1, async () => { if (await click('#jumpInput')) { await tool('type', 1 + random.below(4)); await click('#jumpPgm'); } }],
-    [3, async () => { await click(random.pick(dialogs)); await pause(200 + random.below(400)); await tidy(); }],
-    [1, async () => { await click(await tile(random.pick(pictures), '.tset')); await pause(500); await tidy(); }],
+    [3, async () => { await click(random.pick(dialogs)); await pause(200 + random.below(400)); await main(tidy); }],
+    [1, async () => { await click(await tile(random.pick(pictures), '.tset')); await pause(500); await main(tidy); }],
     [1, async () => { await click(await tile(random.pick(pictures), '.tview')); await pause(700); await stage.call('input_view_close').catch(() => {}); }],
     [1, async () => { await click('.mix-strip .mute'); await pause(200); await click('.mix-strip .mute'); }],
     [1, async () => {

@@ -25,6 +25,9 @@ export const colours = {
 };
 // These leave most of the picture free when they lie over it.
 export const small = ['logo', 'lower', 'music'];
+// What opens the console's dialogs, and what closes them.
+export const dialogs = ['#btnRecSet', '#btnStreamSet', '#btnNdiSet', '[data-act=settings]', '#btnPlaylist', '#btnReplay', '#ovlFx', '#addInput', '#btnLog', '#btnFsMenu'];
+export const tidy = `document.querySelectorAll('dialog[open]').forEach((dialog) => dialog.close('cancel')); closeCueMenu(); toggleFullscreenMenu(false); 0`;
 
 const css = ([red, green, blue]) => `rgb(${red},${green},${blue})`;
 
@@ -121,7 +124,7 @@ export async function openStage(report) {
   fs.mkdirSync(file('recordings'));
   const desktop = await startDesktop({size: '2560x1080', monitors, sound: true});
   const standin = path.join(build, 'standin/libndi.so.6');
-  const env = {ZUNO_NDI_DLL: standin, ZUNO_STANDIN_DIR: folder, ZUNO_REMOTE_BIND: '127.0.0.1'};
+  const env = {ZUNO_NDI_DLL: standin, ZUNO_STANDIN_DIR: folder};
   const zuno = await startZuno(desktop, {data: file('data'), env, program: process.env.ZUNO || path.join(build, 'zuno')});
   const stage = {folder, desktop, zuno, neighbours: {}, receivers: [], ports: {}};
   // The console's page may have died a moment ago: then it comes back.
@@ -185,7 +188,7 @@ export async function openStage(report) {
     await last('guest');
     const {source} = (await call('get_state')).show.show.cues.at(-1);
     stage.invite = async () => {
-      stage.guest = await openGuest(desktop, stage.link, {more: ['--window-position=1300,500', '--window-size=400,300']});
+      stage.guest = await openGuest(desktop, stage.link, {more: ['--headless']});
       await until(async () => (await call('call_status', {source})).state === 'connected', 'the guest is there', patience).catch(async (problem) => {
         throw new Error(`${problem.message}; his page says "${await stage.guest.says().catch((gone) => gone.message)}"`);
       });
@@ -225,10 +228,16 @@ export async function openStage(report) {
     const items = ['photo', 'film', 'blue'].map((name, i) => ({cue: id(name), duration: 3, transition: ['Fade', 'Cut', 'Wipe'][i]}));
     await call('playlist_set', {playlist: {items, looped: true}});
 
-    // Everything has been on air once on both screens before anything is counted.
+    const ids = await stage.main('Object.fromEntries(S.show.cues.map((cue) => [cue.displayName, cue.id]))');
+    // Everything has been on air once on both screens, and every dialog open, before anything is counted.
+    for (const opener of [...dialogs, ...Object.keys(colours).map((name) => `#cueList .tile[data-id="${ids[name]}"] .tset`)]) {
+      await stage.main(`document.querySelector(${JSON.stringify(opener)})?.click()`);
+      await pause(200);
+      await stage.main(tidy);
+    }
     for (const ch of [0, 1]) {
       for (const name of Object.keys(colours)) {
-        const cue = await zuno.waitFor('main', `S.show.cues.find((cue) => cue.displayName === '${name}')?.id`);
+        const cue = ids[name];
         await call('select_preview', {ch, id: cue, index: null});
         await zuno.waitFor('main', `S.chans[${ch}].preview?.cue.id === '${cue}' && S.chans[${ch}].preview.info.state === 'Ready'`, patience);
         await pause(200);
