@@ -150,7 +150,8 @@ TEST_P(EveryContainer, ARecordingOfANightPlaysToItsEnd) {
   ASSERT_EQ(streams.size(), 3u);
   EXPECT_EQ(streams[0].number("nb_read_packets"), 30.0 * double(seconds.size()));
   EXPECT_NEAR(streams[2].number("duration"), last + 1, 0.1);
-  if (container != Container::Ts) EXPECT_EQ(decoding_errors(file), "");  // there, a gap is worth a warning
+  if (container == Container::Ts) return;  // there, a gap is worth a warning
+  EXPECT_EQ(decoding_errors(file), "");
 }
 
 TEST_F(RecordingWriterTest, FinishedMp4HasOneIndexAndNamedTracks) {

@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import {until} from '../e2e/zuno.mjs';
 import {pause} from './floor.mjs';
-import {colours, small} from './stage.mjs';
+import {colours, small, tidy} from './stage.mjs';
 
 const screens = [1280, 1920], width = 640, height = 360;
 const spot = [0.19, 0.17];  // here every input shows its colour, whatever small thing lies over it
@@ -92,7 +92,11 @@ export class Judge {
         if (Date.now() - this.blackAllowed[ch] < 2000) continue;
         const seen = await Promise.all([spot, [0.5, 0.5], [0.19, 0.9]].map((place) => this.screen(ch, place)));
         if (!seen.every(isBlack)) continue;
-        this.report.fail(`screen ${ch + 1} is black, the engine names ${state.screens[ch].name}`, this.stage.desktop);
+        await pause(400);  // somebody may have pressed BLACK in this moment
+        const after = await this.state();
+        if (after.screens[ch].curtain !== 'None' || after.screens[ch].name !== state.screens[ch].name) continue;
+        const still = isBlack(await this.screen(ch));
+        this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${state.screens[ch].name}`, this.stage.desktop);
         this.blackAllowed[ch] = Date.now();
       }
     }
@@ -133,6 +137,7 @@ export class Judge {
   async measure() {
     return this.floor.alone(async () => {
       const {zuno, call, main, replay, desktop} = this.stage, process = zuno.child.pid;
+      await main(tidy);
       await call('playlist_cmd', {cmd: 'stop', index: null});
       const photo = await main(`S.show.cues.find((cue) => cue.displayName === 'photo').id`);
       for (const ch of [0, 1]) {

@@ -27,7 +27,8 @@ export const colours = {
 export const small = ['logo', 'lower', 'music'];
 // What opens the console's dialogs, and what closes them.
 export const dialogs = ['#btnRecSet', '#btnStreamSet', '#btnNdiSet', '[data-act=settings]', '#btnPlaylist', '#btnReplay', '#ovlFx', '#addInput', '#btnLog', '#btnFsMenu'];
-export const tidy = `document.querySelectorAll('dialog[open]').forEach((dialog) => dialog.close('cancel')); closeCueMenu(); toggleFullscreenMenu(false); 0`;
+export const tidy = `document.querySelectorAll('dialog[open]').forEach((dialog) => dialog.close('cancel')); closeCueMenu(); toggleFullscreenMenu(false);
+  if (!document.getElementById('logDrawer').hidden) toggleLog(); 0`;
 
 const css = ([red, green, blue]) => `rgb(${red},${green},${blue})`;
 
@@ -120,6 +121,7 @@ function sendNdi(folder, name, [red, green, blue]) {
 
 export async function openStage(report) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-show-')), file = (name) => path.join(folder, name);
+  process.on('exit', () => fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5}));
   makeFiles(folder);
   fs.mkdirSync(file('recordings'));
   const desktop = await startDesktop({size: '2560x1080', monitors, sound: true});
@@ -146,7 +148,6 @@ export async function openStage(report) {
     await stage.guest?.close().catch(() => {});
     await zuno.stop();
     await desktop.stop();
-    fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
   };
   const run = (program, words) => new Neighbour(() => spawn(program, words, {env: desktop.env, stdio: 'ignore'}));
   const last = async (name) => {
