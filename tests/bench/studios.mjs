@@ -1,13 +1,13 @@
 // Program of one Zuno on Program of another, by NDI with the stand-in library: how much later it is seen there, also
 // after a moment in which the machine had no time for the second, and the pictures that are lost, by where.
-//   node tests/bench/studios.mjs [seconds]
+//   node tests/bench/studios.mjs [seconds in which pictures are counted] [seconds without the processor; 0: no such moment]
 import {execFileSync, spawn} from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
 import {Studio, env, folder, standin} from '../e2e/studio.mjs';
 import {until} from '../e2e/zuno.mjs';
 
-const seconds = +process.argv[2] || 60, flash = 1.5, hold = 2;
+const seconds = +process.argv[2] || 60, hold = +(process.argv[3] ?? 2), flash = 1.5;
 const sleep = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 const [sender, receiver] = [new Studio('sender'), new Studio('receiver')];
 
@@ -56,12 +56,14 @@ try {
   await sleep(8000);
   tell('from Program to Program', await measure(10));
 
-  receiver.zuno.child.kill('SIGSTOP');
-  await sleep(hold * 1000);
-  receiver.zuno.child.kill('SIGCONT');
-  tell(`after ${hold} s without the processor`, await measure(6));
-  await sleep(20000);
-  tell('half a minute later', await measure(10));
+  if (hold) {
+    receiver.zuno.child.kill('SIGSTOP');
+    await sleep(hold * 1000);
+    receiver.zuno.child.kill('SIGCONT');
+    tell(`after ${hold} s without the processor`, await measure(6));
+    await sleep(20000);
+    tell('half a minute later', await measure(10));
+  }
 
   const watcher = spawn(`${standin}/watch-source`, ['Stage'], {env: {...process.env, ...env}});
   let last;
