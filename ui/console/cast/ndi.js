@@ -1,7 +1,7 @@
 // NDI: the button, and the dialog with the name, picture and size of what it sends.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { $, fillSelect, setDisabled, setText, when } from '../common/core.js';
+import { $, fillSelect, setDisabled, setHidden, setText, when } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { fillSources, sizeChoices } from './cast-quality.js';
@@ -13,6 +13,7 @@ async function toggleNdi() {
 
 function drawRunning() {
   for (const id of ['ndiSource', 'ndiSize']) setDisabled($(id), ndiSends().length);
+  setHidden($('ndiHeld'), !ndiSends().length);
 }
 
 function openNdi() {
@@ -43,6 +44,7 @@ addDialog('dlgCastNdi', { title: 'cast.cfg.ndi', ok: 'settings.apply' }, `
         placeholder="Zuno"></label>
     <label class="field"><span data-i18n="cast.source"></span><select id="ndiSource"></select></label>
     <label class="field"><span data-i18n="cast.size"></span><select id="ndiSize"></select></label>
+    <p id="ndiHeld" class="note" data-i18n="cast.ndiHeld"></p>
     <p id="ndiNote" class="note"></p>
   </div>
 `);
@@ -51,5 +53,6 @@ addTexts({
   'cast.ndi.title': ['Send Program by NDI, or stop it', 'Gửi Program qua NDI, hoặc dừng'],
   'cast.cfg.ndi': ['NDI settings', 'Cài đặt NDI'],
   'cast.ndiName': ['Name in the network', 'Tên trong mạng'],
+  'cast.ndiHeld': ['Source and size can be changed while NDI is off.', 'Đổi được nguồn và kích thước khi NDI đang tắt.'],
   'cast.ndiUsing': ['NDI library: {info}', 'Thư viện NDI: {info}'],
 });

@@ -1,7 +1,7 @@
 // Settings, Screens: what each screen sends besides showing it, and the size and rate of all these pictures.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { $, choose, el, fillSelect, setHidden, when } from '../common/core.js';
+import { $, choose, el, fillSelect, setHidden, setText, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { castInfo, holdsCapture, loadCastInfo } from '../cast/recording.js';
 import { bound, renderOutRows, screenMarks, screenParts, selectOf } from './settings-screens.js';
@@ -56,21 +56,34 @@ function card(settings) {
   );
 }
 
+let hasSrtAddress = settings => /^srt:\/\/./.test(settings.srtUrl.trim());
+
 screenParts.push((settings, ch) => {
   const name = { maxlength: 60, placeholder: 'Zuno ' + (settings.name.trim() || ch + 1) };
-  const isAddress = () => /^srt:\/\/./.test(settings.srtUrl.trim());
   return [
     send(settings, 'ndi', 'NDI', 'ndiName', name, () => castInfo?.ndi),
     send(settings, 'omt', 'OMT', 'omtName', name, () => castInfo?.omt),
     send(settings, 'srt', 'SRT', 'srtUrl', { placeholder: 'srt://host:port' }, () =>
-      isAddress() ? null : t('send.srt.address'),
+      hasSrtAddress(settings) ? null : t('send.srt.address'),
     ),
     card(settings),
   ];
 });
 screenMarks.push(settings =>
-  [settings.ndi && 'NDI', settings.omt && 'OMT', settings.srt && 'SRT', settings.decklink && 'DeckLink'].filter(Boolean),
+  [
+    settings.ndi && 'NDI',
+    settings.omt && 'OMT',
+    settings.srt && hasSrtAddress(settings) && 'SRT',
+    settings.decklink && 'DeckLink',
+  ].filter(Boolean),
 );
+
+// As under the boxes of the screens.
+function drawInputs() {
+  const problem = $('outNdiInputs').checked && castInfo?.ndi;
+  setText($('outNdiMissing'), problem || '');
+  setHidden($('outNdiMissing'), !problem);
+}
 
 function chosen() { return $('outSize').value + '@' + $('outFps').value; }
 
@@ -84,6 +97,7 @@ async function open() {
   fillSelect($('outSize'), sizes.map(value => [value, value.replace('x', ' × ')]), size);
   choose($('outFps'), config.fps);
   $('outNdiInputs').checked = config.ndiInputs;
+  drawInputs();
   before = chosen();
   if ($('dlgSettings').open) renderOutRows();
 }
@@ -103,12 +117,16 @@ addToSettingsTab('outputs', {
         id="outFps"><option>25</option><option>30</option><option>50</option><option>60</option></select></label>
     <p id="outHeld" class="note warn-text" data-i18n="send.held"></p>
     <label class="check"><input id="outNdiInputs" type="checkbox"><span data-i18n="send.inputs"></span></label>
+    <p id="outNdiMissing" class="note warn-text" hidden></p>
   </fieldset>
 `);
 
 when('cast', () => setHidden($('outHeld'), !holdsCapture()));
 when('start', () => {
-  $('outNdiInputs').onchange = event => call('ndi_inputs_set', { on: event.target.checked });
+  $('outNdiInputs').onchange = event => {
+    drawInputs();
+    call('ndi_inputs_set', { on: event.target.checked });
+  };
 });
 
 addTexts({
