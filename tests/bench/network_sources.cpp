@@ -1,6 +1,7 @@
 // rooms: devices selftest
 // What a source of 1080p30 costs that comes in by NDI or OMT, before the pages decode it: while somebody looks, and while
 // nobody does. Beside it, encoding its pictures alone. Then what opening and closing it many times leaves behind.
+#include <malloc.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -83,6 +84,7 @@ void wait_for_picture(LiveChannel& channel) {
 }  // namespace
 
 int main(int count, char** words) {
+  mallopt(M_ARENA_MAX, 2);  // as in the program
   if (count > 1 && !std::strcmp(words[1], "send")) send();
   const int repetitions = count > 1 ? std::atoi(words[1]) : 1000;
   const TemporaryFolder folder;
@@ -124,8 +126,10 @@ int main(int count, char** words) {
     }
     const auto show = [&](int times) {
       const ProcessUsage usage = sample_process_usage().own;
-      std::printf("%s after %d times: %.1f MB, %u threads, %u descriptors\n", scheme, times, usage.private_mb, usage.threads,
-                  usage.handles);
+      // The C library keeps what was given back for later.
+      const struct mallinfo2 heap = mallinfo2();
+      std::printf("%s after %d times: %.1f MB, %.1f of them in use, %u threads, %u descriptors\n", scheme, times, usage.private_mb,
+                  double(heap.uordblks + heap.hblkhd) / 1e6, usage.threads, usage.handles);
     };
     for (int i = 0; i <= repetitions; ++i) {
       if (i == std::min(20, repetitions) || (i > 0 && i * 4 % repetitions == 0)) show(i);
