@@ -17,7 +17,8 @@ const question = `({
   cues: Object.fromEntries(S.show.cues.map((cue) => [cue.id, cue.displayName])),
   screens: S.outputs.map(({curtain, overlays, lost}, ch) => {
     const program = S.chans[ch]?.program;
-    return {curtain, lost, overlays: overlays.map((item) => item?.cueId ?? null), name: program?.cue.displayName, item: program?.info.itemIndex,
+    return {curtain, lost, overlays: overlays.map((item) => item?.cueId ?? null),
+            name: program?.cue.displayName, item: program?.info.itemIndex,
             moves: Boolean(program?.info.inTransition), state: program?.info.state};
   })})`;
 
@@ -25,7 +26,7 @@ const question = `({
 function expected(state, ch, depth = 0) {
   const screen = state.screens[ch];
   if (screen.curtain !== 'None') return screen.curtain === 'Black' ? [] : null;
-  const over = screen.overlays.map((id) => state.cues[id]).filter((name) => name && !small.includes(name) && name !== 'score');
+  const over = screen.overlays.map((id) => state.cues[id]).filter((name) => name && !small.includes(name));
   if (over.length) return over.every((name) => colours[name]) ? colours[over.at(-1)] : null;
   if (!screen.name) return [];
   if (screen.name === 'mix') return ch === 0 && !depth ? expected(state, 1, 1) : null;
@@ -35,7 +36,8 @@ function expected(state, ch, depth = 0) {
 
 export class Judge {
   constructor(stage, floor, report, log, hands) {
-    Object.assign(this, {stage, floor, report, log, hands, looks: 0, right: 0, arrived: 0, blackAllowed: [Date.now(), Date.now()], parts: 0, seconds: 0});
+    Object.assign(this, {stage, floor, report, log, hands, blackAllowed: [Date.now(), Date.now()]});
+    Object.assign(this, {looks: 0, right: 0, arrived: 0, parts: 0, seconds: 0});
   }
   state() { return this.stage.main(question); }
   async screen(ch, [x, y] = spot) {
@@ -58,8 +60,8 @@ export class Judge {
     const good = await until(found, what, seconds * 1000 * (this.hands.isBusy() ? 4 : 1)).catch(() => false);
     if (good) return Boolean(wanted);
     const {name, item, curtain, state: session, overlays} = state.screens[ch];
-    const over = overlays.map((id) => state.cues[id]).filter(Boolean);
-    this.report.fail(`${what} shows ${seen}, the engine names ${name} ${item ?? ''} ${session} ${wanted?.length ? wanted.join(' or ') : 'black'}` +
+    const over = overlays.map((id) => state.cues[id]).filter(Boolean), colour = wanted?.length ? wanted.join(' or ') : 'black';
+    this.report.fail(`${what} shows ${seen}, the engine names ${name} ${item ?? ''} ${session} ${colour}` +
                      `${curtain === 'None' ? '' : ', ' + curtain}${over.length ? ', over it ' + over : ''}`, this.stage.desktop);
     return false;
   }
@@ -107,10 +109,11 @@ export class Judge {
     const folder = path.join(this.stage.folder, 'recordings');
     const {outputs} = last ? {outputs: []} : (await this.stage.call('cast_get')).status;
     const running = outputs.filter(({kind}) => kind === 'recording');
-    if (!last && !running.some(({state}) => state === 'live')) this.report.fail(`recording: ${running.map(({state, error}) => `${state} ${error ?? ''}`) || 'has ended'}`);
+    if (!last && !running.some(({state}) => state === 'live')) this.report.fail(`recording: ${JSON.stringify(running)}`);
     const open = running.map(({path: file}) => file && path.basename(file));
     for (const name of fs.readdirSync(folder).filter((file) => !open.includes(file))) {
-      const child = spawn('nice', ['ffmpeg', '-hide_banner', '-nostats', '-loglevel', 'level+info', '-i', path.join(folder, name), '-af', 'volumedetect', '-f', 'null', '-']);
+      const child = spawn('nice', ['ffmpeg', '-hide_banner', '-nostats', '-loglevel', 'level+info', '-i', path.join(folder, name),
+                                   '-af', 'volumedetect', '-f', 'null', '-']);
       let text = '';
       child.stderr.on('data', (part) => { text += part; });
       await new Promise((resolve) => child.on('close', resolve));
@@ -156,106 +159,16 @@ export class Judge {
         const file = path.join(folder, entry.name);
         return sum + (entry.isDirectory() ? size(file) : fs.statSync(file, {throwIfNoEntry: false})?.size ?? 0);
       }, 0);
-      this.crowds = await main(`Object.fromEntries([...document.querySelectorAll('[id]')].map((one) => [one.id, one.getElementsByTagName('*').length]))`);
+      this.crowds = await main(`Object.fromEntries([...document.querySelectorAll('[id]')]
+        .map((one) => [one.id, one.getElementsByTagName('*').length]))`);
       this.firstCrowds ??= this.crowds;
       const cache = path.join(zuno.data, 'cache'), display = await desktop.resources(process);
       return {
         threads: fs.readdirSync(`/proc/${process}/task`).length, 'open files': fs.readdirSync(`/proc/${process}/fd`).length,
         'X resources': display.count, 'pixmap MB': display.bytes / 2 ** 20, 'cache MB': (fs.existsSync(cache) ? size(cache) : 0) / 2 ** 20,
-        'console heap MB': metric('JSHeapUsedSize') / 2 ** 20, 'console nodes': metric('Nodes'), 'console listeners': metric('JSEventListeners'),
+        'console heap MB': metric('JSHeapUsedSize') / 2 ** 20, 'console nodes': metric('Nodes'),
+        'console listeners': metric('JSEventListeners'),
       };
     });
   }
-}
-
-// What operators are told who ask for what cannot be.
-const answers = /is not a video/;
-
-// The lines of the program's log, read once each.
-export class Log {
-  constructor(zuno) { Object.assign(this, {folder: path.join(zuno.data, 'logs'), places: {}, counts: {}, problems: []}); }
-  read() {
-    for (const name of fs.existsSync(this.folder) ? fs.readdirSync(this.folder).filter((file) => file.endsWith('.log')) : []) {
-      const file = path.join(this.folder, name), from = this.places[name] ?? 0, size = fs.statSync(file).size;
-      if (size <= from) continue;
-      const bytes = Buffer.alloc(size - from), handle = fs.openSync(file, 'r');
-      fs.readSync(handle, bytes, 0, bytes.length, from);
-      fs.closeSync(handle);
-      const end = bytes.lastIndexOf(10) + 1;
-      this.places[name] = from + end;
-      for (const line of bytes.subarray(0, end).toString().split('\n')) {
-        const script = line.match(/\[Round \d+\] finished/);
-        if (script) this.counts[script[0]] = (this.counts[script[0]] ?? 0) + 1;
-        if (/\[ERROR\]|\[WARN\] UI: /.test(line) && !answers.test(line)) this.problems.push(line);
-      }
-    }
-  }
-  seen(text) {
-    this.read();
-    return this.counts[text] ?? 0;
-  }
-  takeProblems() {
-    this.read();
-    return this.problems.splice(0);
-  }
-}
-
-// The lowest that a process has held in each span of time: what it holds swings with what it shows.
-export class Memory {
-  constructor(minutes) { Object.assign(this, {minutes, start: Date.now(), lowest: new Map()}); }
-  sample(processes) {
-    const span = Math.floor((Date.now() - this.start) / 60000 / this.minutes);
-    for (const process of processes) {
-      try {
-        const text = fs.readFileSync(`/proc/${process}/smaps_rollup`, 'utf8');
-        const held = [...text.matchAll(/^Private_\w+:\s+(\d+)/gm)].reduce((sum, [, kb]) => sum + kb / 1024, 0), spans = this.lowest.get(process) ?? [];
-        spans[span] = Math.min(spans[span] ?? Infinity, held);
-        this.lowest.set(process, spans);
-      } catch { /* it has ended */ }
-    }
-  }
-  // From the first whole span after `from` minutes to the last whole one, of each process that was there all the time.
-  growth(name, from) {
-    const first = Math.ceil(from / this.minutes), last = Math.floor((Date.now() - this.start) / 60000 / this.minutes) - 1;
-    return [...this.lowest].filter(([, spans]) => last > first && spans[first] && spans[last]).map(([process, spans]) =>
-      ({name: `${name} ${process} MB`, before: spans[first], after: spans[last], grows: spans[last] > spans[first] * 1.1 + 5}));
-  }
-}
-
-// Whether the machine had time for the program: how long its threads ran, and how long they waited for a processor.
-export class Hands {
-  constructor(process) { Object.assign(this, {process, threads: new Map(), history: []}); }
-  family() {
-    const children = (process) => {
-      try {
-        return fs.readdirSync(`/proc/${process}/task`).flatMap((thread) => fs.readFileSync(`/proc/${process}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean));
-      } catch { return []; }
-    };
-    const found = [String(this.process)];
-    for (let i = 0; i < found.length; ++i) found.push(...children(found[i]));
-    return found;
-  }
-  pages() {
-    return this.family().filter((process) => {
-      try { return fs.readFileSync(`/proc/${process}/cmdline`, 'utf8').includes('--type=renderer'); } catch { return false; }
-    });
-  }
-  sample() {
-    let ran = 0, waited = 0;
-    const threads = new Map();
-    for (const process of this.family()) {
-      try {
-        for (const thread of fs.readdirSync(`/proc/${process}/task`)) {
-          const now = fs.readFileSync(`/proc/${process}/task/${thread}/schedstat`, 'utf8').split(' ').map(Number), before = this.threads.get(thread) ?? now;
-          threads.set(thread, now);
-          ran += now[0] - before[0];
-          waited += now[1] - before[1];
-        }
-      } catch { /* it has ended */ }
-    }
-    this.threads = threads;
-    this.history.push({at: Date.now(), busy: waited > ran / 5});
-    if (this.history.length > 60) this.history.shift();
-  }
-  isBusy(from = Date.now() - 5000, to = Date.now()) { return this.history.some(({at, busy}) => busy && at > from - 3000 && at < to + 3000); }
 }

@@ -54,7 +54,8 @@ async function consoleOperator(stage, random) {
     await tool('mousemove', (from[0] + to[0]) >> 1, (from[1] + to[1]) >> 1);
     await tool('mousemove', ...to, 'mouseup', 1);
   };
-  const tile = (name, part = '') => main(`S.show.cues.find((cue) => cue.displayName === '${name}')?.id`).then((id) => `#cueList .tile[data-id="${id}"] ${part}`);
+  const tile = async (name, part) =>
+    `#cueList .tile[data-id="${await main(`S.show.cues.find((cue) => cue.displayName === '${name}')?.id`)}"] ${part}`;
   return () => random.weighted([
     [5, async () => click(await tile(random.pick(pictures), '.picture'))],
     [3, () => click('#btnCut')], [3, () => click('#btnFade')], [2, () => click(`#effects button:nth-of-type(${1 + random.below(6)})`)],
@@ -68,7 +69,7 @@ async function consoleOperator(stage, random) {
     [1, async () => { if (await click('#jumpInput')) { await tool('type', 1 + random.below(4)); await click('#jumpPgm'); } }],
     [3, async () => { await click(random.pick(dialogs)); await pause(200 + random.below(400)); await main(tidy); }],
     [1, async () => { await click(await tile(random.pick(pictures), '.tset')); await pause(500); await main(tidy); }],
-    [1, async () => { await click(await tile(random.pick(pictures), '.tview')); await pause(700); await stage.call('input_view_close').catch(() => {}); }],
+    [1, async () => { await click(await tile(random.pick(pictures), '.tview')); await pause(700); await stage.call('input_view_close'); }],
     [1, async () => { await click('.mix-strip .mute'); await pause(200); await click('.mix-strip .mute'); }],
     [1, async () => {
       await click('#btnPen');
@@ -89,8 +90,9 @@ async function consoleOperator(stage, random) {
 // The page that phones have.
 async function webOperator(stage, random) {
   const port = await freePort(), profile = path.join(stage.folder, 'phone');
-  const browser = spawn('chromium', ['--headless', '--no-sandbox', '--no-first-run', '--disable-gpu', `--user-data-dir=${profile}`, `--remote-debugging-port=${port}`,
-                                     `http://127.0.0.1:${stage.ports.httpPort}/`], {env: stage.desktop.env, stdio: 'ignore'});
+  const browser = spawn('chromium', ['--headless', '--no-sandbox', '--no-first-run', '--disable-gpu', `--user-data-dir=${profile}`,
+                                     `--remote-debugging-port=${port}`, `http://127.0.0.1:${stage.ports.httpPort}/`],
+                        {env: stage.desktop.env, stdio: 'ignore'});
   stage.neighbours.phone = {stop: () => browser.kill('SIGKILL')};
   const page = await until(async () => {
     const target = (await listTargets(port).catch(() => [])).find(({url}) => url.includes(String(stage.ports.httpPort)));
@@ -150,7 +152,11 @@ async function scriptOperator(stage, random, log) {
   let round = 0;
   return async () => {
     const name = `Round ${++round % 10}`, acts = Array.from({length: 3}, () => choose(random).map((word) => word ?? ''));
-    const code = `const state = await API.State();\nfor (const act of ${JSON.stringify(acts)}) { await API.Function(...act).catch((error) => API.Log(act[0] + ': ' + error.message)); await API.Sleep(300); }`;
+    const code = `await API.State();
+      for (const act of ${JSON.stringify(acts)}) {
+        await API.Function(...act).catch((error) => API.Log(act[0] + ': ' + error.message));
+        await API.Sleep(300);
+      }`;
     await stage.call('scripts_set', {scripts: [{name, code}]});
     await stage.zuno.waitFor('main', `S.show.scripts?.[0]?.name === '${name}'`);
     const before = log.seen(`[${name}] finished`);
@@ -175,6 +181,7 @@ export async function startOperators(stage, floor, seed, report, log, pace) {
       await pause(pace * (0.5 + random()));
     }
   };
-  const running = Object.entries(roads).map(([name, open]) => work(name, open).catch((problem) => report.fail(`operator ${name}: ${problem.message}`)));
+  const running = Object.entries(roads).map(([name, open]) =>
+    work(name, open).catch((problem) => report.fail(`operator ${name}: ${problem.message}`)));
   return () => Promise.all(running);
 }

@@ -10,7 +10,8 @@ import fs from 'node:fs';
 import path from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {Floor, pause} from './floor.mjs';
-import {Hands, Judge, Log, Memory} from './judge.mjs';
+import {Judge} from './judge.mjs';
+import {Hands, Log, Memory} from './machine.mjs';
 import {startMishaps} from './mishaps.mjs';
 import {startOperators} from './operators.mjs';
 import {openStage} from './stage.mjs';
@@ -19,7 +20,8 @@ const here = fileURLToPath(import.meta.url), root = path.resolve(path.dirname(he
 
 class Report {
   constructor(folder, minutes, seed) {
-    Object.assign(this, {folder, minutes, seed, start: Date.now(), failures: [], notes: [], acts: {}, refusals: {}, slow: [], slowest: 0, mishaps: [], rows: [], pictures: 0});
+    Object.assign(this, {folder, minutes, seed, start: Date.now(), notes: [], failures: [], pictures: 0, mishaps: [], rows: []});
+    Object.assign(this, {acts: {}, refusals: {}, slow: [], slowest: 0, unexplained: {}});
   }
   now() { return ((Date.now() - this.start) / 60000).toFixed(1); }
   note(text) { this.notes.push(text); }
@@ -40,7 +42,6 @@ class Report {
   takeProblems(lines) {
     for (const line of lines) {
       if (this.mishaps.some(({excuses}) => excuses.test(line))) continue;
-      this.unexplained ??= {};
       const text = line.replace(/^\S+ \S+ /, '').replace(/\d+/g, 'N').slice(0, 300);
       this.unexplained[text] = (this.unexplained[text] ?? 0) + 1;
       if (this.unexplained[text] === 1) this.fail(`log: ${line}`);
@@ -61,22 +62,25 @@ class Report {
   write({judge, memory, over} = {}) {
     const number = (value) => Number.isInteger(value) ? String(value) : value.toFixed(1);
     const list = (title, lines) => lines.length ? [`\n## ${title}\n`, ...lines.map((line) => `- ${line}`)] : [];
-    const judged = this.slow.filter((one) => !one.excused), growth = memory ? this.growth(memory) : [], grown = growth.filter(({grows}) => grows);
-    const passed = !this.failures.length && !judged.length && !grown.length;
+    const judged = this.slow.filter((one) => !one.excused), growth = memory ? this.growth(memory) : [];
+    const passed = !this.failures.length && !judged.length && !growth.some(({grows}) => grows);
+    const refusals = Object.entries(this.refusals).sort((a, b) => b[1] - a[1]).slice(0, 40);
     const columns = Object.keys(this.rows[0] ?? {});
     const text = [
       `# The long show: ${this.now()} of ${this.minutes} minutes, seed ${this.seed}\n`,
       `- acts: ${Object.entries(this.acts).map(([name, count]) => `${name} ${count}`).join(', ')}`,
-      judge && `- pictures that were the ones the engine names: ${judge.right} on the screens, ${judge.arrived} in the streams; ${judge.looks} looks`,
+      judge && `- pictures that were the ones the engine names: ${judge.right} on the screens, ${judge.arrived} in the streams`,
       judge && `- recordings played to their end: ${judge.parts}, ${(judge.seconds / 60).toFixed(1)} minutes`,
-      `- slowest function: ${this.slowest} ms; over 2 s: ${judged.length}, and ${this.slow.length - judged.length} while the machine had no time`,
+      `- slowest function: ${this.slowest} ms; over 2 s: ${judged.length}` +
+        `, and ${this.slow.length - judged.length} while the machine had no time`,
       ...this.notes.map((line) => `- ${line}`),
       ...list('Failures', this.failures),
       ...list('Slow functions', judged.map(({name, from, to, minute}) => `${minute} min: ${name} ${to - from} ms`)),
-      ...list('Growth', growth.map(({name, before, after, grows}) => `${name}: ${number(before)} to ${number(after)}${grows ? ' GROWS' : ''}`)),
+      ...list('Growth', growth.map(({name, before, after, grows}) =>
+        `${name}: ${number(before)} to ${number(after)}${grows ? ' GROWS' : ''}`)),
       judge?.crowded() && `- more elements in the console: ${judge.crowded()}`,
       ...list('Mishaps', this.mishaps.map(({name, minute}) => `${minute} min: ${name}`)),
-      ...list('Functions that refused', Object.entries(this.refusals).sort((a, b) => b[1] - a[1]).slice(0, 40).map(([line, count]) => `${count} x ${line}`)),
+      ...list('Functions that refused', refusals.map(([line, count]) => `${count} x ${line}`)),
       columns.length ? `\n| ${columns.join(' | ')} |\n|${columns.map(() => '---').join('|')}|` : '',
       ...this.rows.map((row) => `| ${columns.map((name) => number(row[name])).join(' | ')} |`),
       `\nVerdict${over ? '' : ' so far'}: ${passed ? 'PASS' : 'FAIL'}\n`,
@@ -91,7 +95,6 @@ async function run(minutes, {seed, folder, mishap}) {
   const report = new Report(folder, minutes, seed);
   report.write();
   const stage = await openStage(report), floor = new Floor();
-  stage.trouble = new Set();
   const log = new Log(stage.zuno), hands = new Hands(stage.zuno.child.pid), judge = new Judge(stage, floor, report, log, hands);
   let ended = false;
   process.on('SIGTERM', () => { ended = true; });
@@ -143,9 +146,11 @@ async function run(minutes, {seed, folder, mishap}) {
   return passed;
 }
 
-const words = process.argv.slice(2), value = (name, other) => words.find((word) => word.startsWith(name + '='))?.slice(name.length + 1) ?? other;
+const words = process.argv.slice(2);
+const value = (name, other) => words.find((word) => word.startsWith(name + '='))?.slice(name.length + 1) ?? other;
 const minutes = Number(words.find((word) => /^[\d.]+$/.test(word)) ?? 600);
-const options = {seed: Number(value('seed', Date.now() % 1000000)), folder: path.resolve(value('folder', path.join(root, 'build/show'))), mishap: value('mishap', '')};
+const options = {seed: Number(value('seed', Date.now() % 1000000)), mishap: value('mishap', ''),
+                 folder: path.resolve(value('folder', path.join(root, 'build/show')))};
 if (words.includes('here')) {
   const passed = await run(minutes, options).catch((problem) => {
     fs.appendFileSync(path.join(options.folder, 'REPORT.md'), `\n- the show could not go on: ${problem.stack}\n\nVerdict: FAIL\n`);
@@ -157,7 +162,8 @@ if (words.includes('here')) {
 fs.rmSync(options.folder, {recursive: true, force: true});
 fs.mkdirSync(options.folder, {recursive: true});
 const output = fs.openSync(path.join(options.folder, 'output.txt'), 'a');
-const show = spawn(process.execPath, [here, 'here', String(minutes), ...Object.entries(options).map((pair) => pair.join('='))], {detached: true, stdio: ['ignore', output, output]});
+const show = spawn(process.execPath, [here, 'here', String(minutes), ...Object.entries(options).map((pair) => pair.join('='))],
+                   {detached: true, stdio: ['ignore', output, output]});
 const report = path.join(options.folder, 'REPORT.md');
 console.log(`${minutes} minutes, seed ${options.seed}; process ${show.pid}, report ${report}`);
 process.on('SIGINT', () => { console.log('It runs on.'); process.exit(130); });
