@@ -68,14 +68,14 @@ try {
   const watcher = spawn(`${standin}/watch-source`, ['Stage'], {env: {...process.env, ...env}});
   let last;
   watcher.stdout.on('data', (text) => { last = JSON.parse(text.toString().trim().split('\n').at(-1)); });
-  await until(() => last, 'pictures');
+  await until(() => last?.pictures > 60, 'pictures');  // the first ones find it busy with its start
   const [first, before, begin] = [last, await page(), Date.now()];
   await sleep(seconds * 1000);
   const after = await page(), time = (Date.now() - begin) / 1000;
   watcher.kill();
-  const sent = Math.round(time * 30);
-  console.log(`${time.toFixed(0)} s, ${sent} pictures. Not sent: ${last.skipped - first.skipped}, lost on the way: ${last.lost - first.lost}, ` +
-              `not decoded by the other's page: ${sent - after.decoded + before.decoded}, decoded too late to be shown: ${after.late - before.late}`);
+  const decoded = after.decoded - before.decoded;
+  console.log(`${time.toFixed(0)} s, about ${Math.round(time * 30)} pictures. Not sent: ${last.skipped - first.skipped}, lost on the way: ` +
+              `${last.lost - first.lost}. Decoded by the other's page: ${decoded}, too late to be shown: ${after.late - before.late}`);
   console.log(`load: ${os.loadavg().map((load) => load.toFixed(1)).join(' ')}`);
 } finally {
   await receiver.close();
