@@ -9,7 +9,6 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <thread>
 #include <vector>
 
 #include "base/channel.h"
@@ -61,6 +60,12 @@ struct Shared {
 Shared& shared() {
   static Shared& all = *new Shared;  // the sound thread outlives the end of main
   return all;
+}
+
+// Waits for the next events, at most for `limit`, and lets their callbacks run.
+void serve_events(pa_mainloop* loop, std::chrono::microseconds limit) {
+  if (pa_mainloop_prepare(loop, int(limit.count())) < 0 || pa_mainloop_poll(loop) < 0) return;
+  pa_mainloop_dispatch(loop);
 }
 
 // One connection to the server, and what the program has there. Only the sound thread uses it.
@@ -140,10 +145,7 @@ class Connection {
   using SetVolume = pa_operation* (*)(pa_context*, uint32_t, const pa_cvolume*, pa_context_success_cb_t, void*);
   using SetMute = pa_operation* (*)(pa_context*, uint32_t, int, pa_context_success_cb_t, void*);
 
-  void wait_for_event(std::chrono::microseconds limit = check_interval) {
-    if (pa_mainloop_prepare(loop_, int(limit.count())) < 0 || pa_mainloop_poll(loop_) < 0) return;
-    pa_mainloop_dispatch(loop_);
-  }
+  void wait_for_event(std::chrono::microseconds limit = check_interval) { serve_events(loop_, limit); }
 
   // Whether the server has done it. Captures go on meanwhile.
   bool finish(pa_operation* operation) {
@@ -495,7 +497,11 @@ void run_sound_thread(Sender<int> first) {
              "Không có máy chủ âm thanh: chương trình vẫn chạy, bản ghi không có tiếng cho đến khi có máy chủ"));
     }
     first.close();
-    std::this_thread::sleep_for(pause);
+    const auto next_attempt = Clock::now() + pause;
+    for (auto left = pause; left.count() > 0 && !all.wishes.lock()->stop;
+         left = std::chrono::ceil<std::chrono::milliseconds>(next_attempt - Clock::now())) {
+      serve_events(loop, left);
+    }
     pause = std::min(pause * 2, longest_pause);
   }
 }
