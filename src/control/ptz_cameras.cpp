@@ -19,7 +19,14 @@ using namespace std::chrono_literals;
 
 constexpr auto reach_limit = 1500ms;  // to connect, and to write
 constexpr auto lookup_limit = 3s;
-constexpr auto reply_limit = 100ms;
+// A Stop that was refused for its number must come again, and no later command may bring that out.
+constexpr auto reply_limit = 100ms, reply_limit_of_stop = 1000ms;
+
+bool ends_movement(const PtzCmd& cmd) {
+  const auto* move = std::get_if<PtzMove>(&cmd);
+  const auto* zoom = std::get_if<PtzZoom>(&cmd);
+  return std::holds_alternative<PtzStop>(cmd) || (move && move->pan == 0 && move->tilt == 0) || (zoom && zoom->speed == 0);
+}
 
 bool speaks_udp(const PtzCam& camera) { return camera.protocol == "udp" || camera.protocol == "sony"; }
 
@@ -78,7 +85,7 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
       addresses_ = std::move(*found);
     }
     const auto packets = visca_packets(camera.address, cmd);
-    auto sent = camera.protocol == "sony" ? send_numbered(packets, camera.id)
+    auto sent = camera.protocol == "sony" ? send_numbered(packets, camera.id, ends_movement(cmd))
                 : speaks_udp(camera)      ? send_datagrams(packets)
                                           : send_by_tcp(packets);
     if (sent) return {};
@@ -139,7 +146,7 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
     return {};
   }
 
-  Result<> send_numbered(const std::vector<ViscaPacket>& packets, const std::string& camera) {
+  Result<> send_numbered(const std::vector<ViscaPacket>& packets, const std::string& camera, bool stops) {
     TRY(open_datagrams());
     while (const auto late = next_reply(0ms)) {
       replies_ = true;
@@ -150,8 +157,8 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
         TRY(udp_->send_to(frame_visca_over_ip(packet, ++(*sent_numbers().lock())[camera]), receiver_));
       }
       if (!replies_) break;
-      const auto reply = next_reply(reply_limit);
-      replies_ = reply.has_value();
+      const auto reply = next_reply(stops ? reply_limit_of_stop : reply_limit);
+      replies_ = reply || !stops;
       if (reply != Reply::WrongNumber) break;
       TRY(count_anew(camera));
     }
@@ -185,7 +192,7 @@ class CameraLink : public std::enable_shared_from_this<CameraLink> {
   ConnectionPtr tcp_;
   UdpSocketPtr udp_;
   SocketAddress receiver_;
-  bool replies_ = true;  // until one is missing: then no command waits for them any more
+  bool replies_ = true;  // until a Stop gets none: then no command waits for them any more
 };
 
 using Links = std::map<std::string, std::shared_ptr<CameraLink>>;  // by the camera's id

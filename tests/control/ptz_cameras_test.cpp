@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <thread>
 
 #include "control/visca.h"
 #include "platform/sockets.h"
@@ -85,7 +86,7 @@ TEST_F(PtzCameras, ACameraThatHasStartedAnewStillGetsTheStop) {
 TEST_F(PtzCameras, ACameraThatCountsDifferentlyIsMadeToCountAnew) {
   const auto socket = *bind_udp("127.0.0.1", 0);
   const PtzCam camera{"b", "Stage", "127.0.0.1", socket->local().port(), "sony", 1, ""};
-  const auto sent = queue_ptz_cmd(camera, PtzHome{});
+  const auto sent = queue_ptz_cmd(camera, PtzMove{});  // it ends a movement
   std::array<uint8_t, 64> room;
   std::vector<std::string> received;
   for (int i = 0; i < 3; ++i) {
@@ -94,12 +95,13 @@ TEST_F(PtzCameras, ACameraThatCountsDifferentlyIsMadeToCountAnew) {
     received.push_back(hex(std::span(room).first(datagram->size)));
     const uint8_t refusal[]{0x02, 0x01, 0x00, 0x02, 0x00, 0x00, 0x00, 0x01, 0x0F, 0x01};
     if (i == 0) {
+      std::this_thread::sleep_for(250ms);  // a busy camera, or a wireless way
       ASSERT_TRUE(socket->send_to(refusal, datagram->sender));
     }
   }
   EXPECT_TRUE(sent.get());
-  EXPECT_THAT(received, ElementsAre("01 00 00 05 00 00 00 01 81 01 06 04 FF", "02 00 00 01 00 00 00 01 01",
-                                    "01 00 00 05 00 00 00 01 81 01 06 04 FF"));
+  EXPECT_THAT(received, ElementsAre("01 00 00 09 00 00 00 01 81 01 06 01 01 01 03 03 FF", "02 00 00 01 00 00 00 01 01",
+                                    "01 00 00 09 00 00 00 01 81 01 06 01 01 01 03 03 FF"));
 }
 
 TEST_F(PtzCameras, StandStillWhenWhoeverMovesThemIsGone) {
