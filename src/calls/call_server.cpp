@@ -120,13 +120,15 @@ Result<std::unique_ptr<CallServer>> CallServer::open(const std::string& address,
                                                      std::shared_ptr<CallRooms> rooms, std::shared_ptr<const GuestPage> page) {
   std::unique_ptr<CallServer> server(new CallServer);
   server->listener_ = TRY(listen_tcp(address, port, 1s));
-  const auto serve = [identity = std::move(identity), rooms = std::move(rooms), page = std::move(page)](const ConnectionPtr& plain) {
+  const auto serve = [identity, rooms = std::move(rooms), page = std::move(page)](const ConnectionPtr& plain) {
     const auto connection = identity ? accept_tls(plain, identity, 10s) : plain;
     // Our own page speaks with the rooms of this computer by another way.
     if (connection) serve_call_connection(*connection, *rooms, *page, !identity);
   };
-  const bool runs = start_detached("zuno-call-port", [listener = server->listener_, ending = server->ending_, serve] {
-    accept_clients(listener, "zuno-call-guest", [ending] { return !*ending; }, serve);
+  // A web server comes for all its visitors from one address, with up to four connections for each of 200 rooms.
+  const size_t places = identity ? 128 : 1600;
+  const bool runs = start_detached("zuno-call-port", [listener = server->listener_, ending = server->ending_, serve, places] {
+    accept_clients(listener, "zuno-call-guest", [ending] { return !*ending; }, serve, places);
   });
   if (!runs) return fail("no thread");
   start_detached("zuno-call-stun", [port = server->listener_->port(), ending = server->ending_] {

@@ -1,10 +1,7 @@
 #include "calls/return_picture.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
-#include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
 #include "live/live_output.h"
 #include "output/channels.h"
@@ -30,21 +27,7 @@ Result<> ReturnPicture::show(uint64_t screen) {
   const Shown wanted{screen, screens[screen]->window_number};
   if (shown_ == wanted && app_.mix_cast->is_pipeline_alive(pipeline_)) return {};
 
-  VideoEncodeSettings video;
-  video.source = fmt::format("pgm:{}", screen);
-  video.width = 1280;
-  video.height = 720;
-  video.fps = 0;
-  video.video_kbps = 2500;
-  video.audio_kbps = 128;
-  video.keyframe_secs = 1;
-  PipelineOrder order;
-  order.name = pipeline_;
-  order.label = "Call return";
-  order.source = TRY(prepare_capture_source(app_, video.source, video.width, video.height));
-  order.picture = video;
-  order.fps = std::clamp(app_.shared->settings.lock()->cast.fps, 10u, 60u);
-  TRY(start_live_output(*app_.mix_cast, std::move(order), get_live_channel(channel_)));
+  TRY(start_live_output(app_, pipeline_, "Call return", {screen, 1280, 720, 2500}, get_live_channel(channel_)));
   shown_ = wanted;
   return {};
 }

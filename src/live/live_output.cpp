@@ -4,8 +4,11 @@
 
 #include <chrono>
 
+#include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
+#include "cast/start_pipeline.h"
 #include "network/live_muxer.h"
+#include "state/app.h"
 
 namespace zuno {
 
@@ -35,13 +38,27 @@ void feed_channel(const PipelineParts& parts, const std::string& label, LiveChan
 
 }  // namespace
 
-Result<> start_live_output(CastEngine& engine, PipelineOrder order, LiveChannelPtr channel) {
+Result<> start_live_output(App& app, const std::string& name, const std::string& label, const ScreenPicture& picture,
+                           LiveChannelPtr channel) {
+  VideoEncodeSettings video;
+  video.source = fmt::format("pgm:{}", picture.screen);
+  video.width = picture.width;
+  video.height = picture.height;
+  video.fps = 0;
+  video.video_kbps = picture.kbps;
+  video.audio_kbps = 128;
+  video.keyframe_secs = 1;
+  PipelineOrder order;
+  order.name = name;
+  order.label = label;
+  order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height));
+  order.picture = video;
+  order.fps = app.shared->settings.lock()->cast.fps;
   order.kind = PipelineKind::LiveInput;
   order.thread = "zuno-live-out";
   order.queue = live_queue;
   order.sound = AudioCaptureMode::Off;
-  const std::string label = order.label;
-  return start_pipeline(engine, std::move(order), [&](PipelineParts parts) -> Result<std::function<void()>> {
+  return start_pipeline(*app.mix_cast, std::move(order), [&](PipelineParts parts) -> Result<std::function<void()>> {
     return [parts = std::move(parts), label, channel = std::move(channel)] { feed_channel(parts, label, *channel); };
   });
 }

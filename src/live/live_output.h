@@ -1,14 +1,25 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
+
 #include "base/result.h"
-#include "cast/start_pipeline.h"
 #include "network/live_channel.h"
 
 namespace zuno {
 
-// Shows pictures that the program makes itself as a live input: another screen's Program, the return picture of a call.
-// `order` says which, under what name and at what rate; its label stands in the channel's status, before the size. Runs
-// until the engine's pipeline of that name is stopped. The channel gets no sound.
-Result<> start_live_output(CastEngine& engine, PipelineOrder order, LiveChannelPtr channel);
+struct App;
+
+// The Program of a screen, by its place in the list, in this size.
+struct ScreenPicture {
+  uint64_t screen;
+  uint32_t width, height, kbps;
+};
+
+// Shows a screen as a live input: to another screen, to the guest of a call. Whoever wants the same picture shares one
+// encoder. `label` stands in the channel's status, before the size. Runs until the engine `mix_cast` stops the pipeline
+// `name`; the channel gets no sound. May wait for windows.
+Result<> start_live_output(App& app, const std::string& name, const std::string& label, const ScreenPicture& picture,
+                           LiveChannelPtr channel);
 
 }  // namespace zuno

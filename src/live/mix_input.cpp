@@ -8,7 +8,6 @@
 #include "base/numbers.h"
 #include "base/strings.h"
 #include "base/text.h"
-#include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
 #include "live/live_output.h"
 #include "output/channels.h"
@@ -43,21 +42,8 @@ Result<> MixInput::open() {
   std::lock_guard held(lock_);
   if (screen_ >= list_channels(app_).size()) return fail(gone());
   const CastConfig config = app_.shared->settings.lock()->cast;
-  VideoEncodeSettings video;
-  video.source = fmt::format("pgm:{}", screen_);
-  video.width = std::clamp(config.out_width, 320u, 1920u) & ~1u;
-  video.height = std::clamp(config.out_height, 180u, 1080u) & ~1u;
-  video.fps = 0;
-  video.video_kbps = 8000;
-  video.audio_kbps = 128;
-  video.keyframe_secs = 1;
-  PipelineOrder order;
-  order.name = pipeline_;
-  order.label = fmt::format("Mix {}", screen_ + 1);
-  order.source = TRY(prepare_capture_source(app_, video.source, video.width, video.height));
-  order.picture = video;
-  order.fps = config.fps;
-  TRY(start_live_output(*app_.mix_cast, std::move(order), channel_));
+  const ScreenPicture picture{screen_, std::clamp(config.out_width, 320u, 1920u) & ~1u, std::clamp(config.out_height, 180u, 1080u) & ~1u, 8000};
+  TRY(start_live_output(app_, pipeline_, fmt::format("Mix {}", screen_ + 1), picture, channel_));
   runs_ = true;
   log_message(LogLevel::Info, "zuno::live_inputs",
               trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen_ + 1));

@@ -11,14 +11,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t most_connections = 128;  // of one server; a phone that has left is noticed only after a minute
-
-// The connections of one server by their addresses. One device never keeps out all others.
+// The connections of one server by their addresses. One device never keeps out all others, and a phone that has left is
+// noticed only after a minute.
 class Places {
  public:
+  explicit Places(size_t most) : most_(most) {}
   bool take(const std::string& address) {
     auto taken = taken_.lock();
-    if (taken->size() >= most_connections || taken->count(address) >= most_connections / 2) return false;
+    if (taken->size() >= most_ || taken->count(address) >= most_ / 2) return false;
     taken->insert(address);
     return true;
   }
@@ -28,14 +28,15 @@ class Places {
   }
 
  private:
+  const size_t most_;
   Guarded<std::multiset<std::string>> taken_;
 };
 
 }  // namespace
 
 void accept_clients(const ListenerPtr& listener, const std::string& thread_name, const std::function<bool()>& goes_on,
-                    const std::function<void(const ConnectionPtr& connection)>& serve) {
-  const auto places = std::make_shared<Places>();
+                    const std::function<void(const ConnectionPtr& connection)>& serve, size_t most) {
+  const auto places = std::make_shared<Places>(most);
   while (goes_on()) {
     auto accepted = listener->accept(1h);
     if (!accepted) {

@@ -8,8 +8,8 @@
 namespace zuno {
 
 // Serves everybody who connects on a thread of their own, as long as `goes_on` says; whoever ends it stops the listener.
-// For ports that anybody in the network can reach: there are 128 places, and one address gets half of them at most.
+// For ports that anybody in the network can reach: one address gets half of the places at most.
 void accept_clients(const ListenerPtr& listener, const std::string& thread_name, const std::function<bool()>& goes_on,
-                    const std::function<void(const ConnectionPtr& connection)>& serve);
+                    const std::function<void(const ConnectionPtr& connection)>& serve, size_t places = 128);
 
 }  // namespace zuno

@@ -3,6 +3,12 @@
 
 const pause = (ms) => new Promise((done) => setTimeout(done, ms));
 
+// A network that was away leaves connections behind on which nothing comes any more, and the browser waits there for ever.
+function fetchWithin(ms, address, options, abort = new AbortController()) {
+  const timer = setTimeout(() => abort.abort(), ms);
+  return fetch(address, { ...options, signal: abort.signal }).finally(() => clearTimeout(timer));
+}
+
 // Leaves the other page messages and hears its own. It begins anew by itself when the server, or the room in it, is gone.
 class Meeting {
   // `heard` gets each message, one after the other; `refused` why the server lets this page not in: 'absent' (no such
@@ -11,12 +17,19 @@ class Meeting {
     Object.assign(this, { address: `${server}/api/v1/call/${room}/${side}`, key, heard, refused });
     this.sent = Promise.resolve();
     this.stun = 0; // the server's port for it
+    this.asked = 0; // when the question began that waits for messages
+    addEventListener('online', () => this.askAnew());
+  }
+
+  // For whoever notices that the way may be dead. A young question stays: on a slow line it would never get through.
+  askAnew() {
+    if (Date.now() - this.asked > 3000) this.question?.abort();
   }
 
   // In this order: a path to this page is of no use before the answer it belongs to.
   send(type, data) {
     const message = JSON.stringify({ type, key: this.key, data });
-    this.sent = this.sent.then(() => fetch(this.address, { method: 'POST', body: message })).catch(() => null);
+    this.sent = this.sent.then(() => fetchWithin(5000, this.address, { method: 'POST', body: message })).catch(() => null);
     return this.sent;
   }
 
@@ -39,7 +52,10 @@ class Meeting {
           await pause(1000);
           continue;
         }
-        const answer = await fetch(`${this.address}?key=${this.key}&since=${this.since}`, { cache: 'no-store' });
+        this.question = new AbortController();
+        this.asked = Date.now();
+        const address = `${this.address}?key=${this.key}&since=${this.since}`;
+        const answer = await fetchWithin(30000, address, { cache: 'no-store' }, this.question);
         if (!answer.ok) this.since = undefined;
         else {
           for (const message of (await answer.json()).messages) {
@@ -48,6 +64,7 @@ class Meeting {
           }
         }
       } catch (problem) {
+        if (problem.name === 'AbortError') continue;
         console.warn('call: ' + problem);
         await pause(500);
       }
