@@ -43,6 +43,10 @@ Result<OverlayItem> single_item(App& app, const Cue& cue) {
     return fail(tr("TIFF images cannot be overlays - use PNG", "Ảnh TIFF không dùng làm overlay được - hãy dùng PNG"));
   }
   if (auto picture = TRY(find_picture_for_pages(app, cue))) return make_overlay_item(cue, *picture);
+  if (parse_call_source(cue.source)) {
+    return fail(tr("A guest cannot be an overlay - take the guest to another screen and add that one: + Add Input, Mix",
+                   "Khách không làm lớp phủ được - hãy đưa khách lên màn khác rồi thêm màn đó: + Thêm input, Mix"));
+  }
   return fail(tr("Only images, videos and web pages can be overlays (Canva, PDF and PowerPoint cannot)",
                  "Chỉ ảnh, video và trang web làm overlay được (Canva, PDF và PowerPoint thì không)"));
 }

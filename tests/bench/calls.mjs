@@ -1,4 +1,5 @@
-// What guest calls cost, and how old picture and sound are at the other end, by hand:  node tests/bench/calls.mjs
+// What guest calls cost, and how old picture and sound are at the other end, by hand:  node tests/bench/calls.mjs [MINUTES]
+// With MINUTES, four guests then stay for so long, and the memory is told once a minute.
 // Pictures carry their time in their first rows, sounds are clicks at known moments. Judge the figures by the reference: a
 // fixed sum that takes about 0.03 s on an idle machine.
 import fs from 'node:fs';
@@ -153,6 +154,10 @@ try {
   const clicks = await guest.page.evaluate('clicks'), heard = await guests[1].page.evaluate('heardAt');
   const delays = heard.map((time) => time - Math.max(...clicks.filter((one) => one <= time))).filter((delay) => delay < 900);
   console.log(`sound from one guest to another, through the mixer: ${shown(delays)}`);
+  for (let minute = 1; minute <= +(process.argv[2] ?? 0); ++minute) {
+    await sleep(60000);
+    console.log(`after ${minute} min: ${Math.round(usage(zuno.child.pid).megabytes)} MB`);
+  }
 } finally {
   for (const guest of guests) await guest.close();
   await zuno.stop();

@@ -105,6 +105,13 @@ TEST(CallRooms, end_when_the_host_stays_away) {
   EXPECT_EQ(say(rooms, CallSide::Guest, "ice", guest_key, "null", start + 61s).status, 404);
 }
 
+uint16_t free_port() {
+  const ListenerPtr free = *listen_tcp("127.0.0.1", 0);
+  const uint16_t port = free->port();
+  free->stop();
+  return port;
+}
+
 // A visitor takes the certificate as it is, which start_tls never would: this only looks at what comes in the clear.
 TEST(CallServer, serves_guests_encrypted_and_keeps_its_certificate) {
   const TemporaryFolder folder;
@@ -117,14 +124,27 @@ TEST(CallServer, serves_guests_encrypted_and_keeps_its_certificate) {
   EXPECT_EQ(std::filesystem::last_write_time(file), made);
 
   const auto page = std::make_shared<const GuestPage>(GuestPage{"the page", "the script"});
-  const ListenerPtr free = *listen_tcp("127.0.0.1", 0);
-  const uint16_t port = free->port();
-  free->stop();
+  const uint16_t port = free_port();
   const auto server = CallServer::open("127.0.0.1", port, *identity, std::make_shared<CallRooms>(), page);
   ASSERT_TRUE(server) << server.error().full();
   const auto secured = start_tls(*connect_tcp("127.0.0.1", port, 20s), "127.0.0.1", 20s);
   ASSERT_FALSE(secured);
   EXPECT_THAT(secured.error().full(), HasSubstr("self-signed"));
+}
+
+TEST(CallServer, has_places_for_all_who_come_through_one_web_server) {
+  const uint16_t port = free_port();
+  const auto page = std::make_shared<const GuestPage>(GuestPage{"the page", "the script"});
+  const auto server = CallServer::open("127.0.0.1", port, nullptr, std::make_shared<CallRooms>(), page);
+  ASSERT_TRUE(server) << server.error().full();
+  std::vector<ConnectionPtr> visitors;
+  std::array<uint8_t, 4096> answer;
+  for (int i = 0; i < 200; ++i) {
+    const ConnectionPtr visitor = visitors.emplace_back(*connect_tcp("127.0.0.1", port, 20s));
+    ASSERT_TRUE(visitor->write_all("GET /call/testroomAAAA HTTP/1.1\r\n\r\n", 20s));
+    const auto read = visitor->read(answer, 20s);
+    ASSERT_TRUE(read && read->state == ReadState::Data) << "visitor " << i;
+  }
 }
 
 TEST(CallServer, answers_requests_one_after_the_other) {
