@@ -9,6 +9,10 @@
 
 namespace zuno::vst {
 
+namespace {
+constexpr int least_width = 200, least_height = 100;  // of a new window
+}  // namespace
+
 // What a plug-in asks for a window of another size.
 class Editors::Frame final : public HostObject<IPlugFrame> {
  public:
@@ -93,11 +97,8 @@ Result<> Editors::open(const std::shared_ptr<Plugin>& plugin, int x, int y) {
   constexpr const char* kind = "X11EmbedWindowID";
   if (view->isPlatformTypeSupported(kind) != ok) return fail("the plugin editor does not support X11");
 
-  ViewRect size;
-  view->getSize(&size);
-  const int width = std::max(size.right - size.left, 200), height = std::max(size.bottom - size.top, 100);
   const int step = 40 * static_cast<int>(editors_.size() % 8 + 1);  // none hides another's title
-  const Window window = make_window(fmt::format("{} - Zuno", plugin->name()), width, height, x + step, y + step);
+  const Window window = make_window(fmt::format("{} - Zuno", plugin->name()), least_width, least_height, x + step, y + step);
   XSync(display_, False);  // the plug-in looks for it over a connection of its own
   Ref<IPlugFrame> frame(new Frame(*this, window));
   view->setFrame(frame.get());
@@ -108,6 +109,10 @@ Result<> Editors::open(const std::shared_ptr<Plugin>& plugin, int x, int y) {
     XFlush(display_);
     return fail("the plugin editor could not open");
   }
+  // Asked before, some plug-ins build all that they show, only to measure it: the window takes twice as long.
+  ViewRect size;
+  view->getSize(&size);
+  resize(window, std::max(size.right - size.left, least_width), std::max(size.bottom - size.top, least_height));
   XMapRaised(display_, window);
   XFlush(display_);
   editors_.push_back({window, plugin, std::move(frame), std::move(view)});

@@ -14,6 +14,8 @@
 
 #include "audio/audio_mixer.h"
 #include "audio/mixer_commands.h"
+#include "base/thread.h"
+#include "platform/shared_memory.h"
 #include "support/processor_seconds.h"
 #include "temporary_folder.h"
 
@@ -167,20 +169,61 @@ void print_spread(const char* what, std::vector<double> took) {
               took.back());
 }
 
+// How long the machine itself takes to hand something to another thread and back.
+class Handover {
+ public:
+  Handover() : other_([this] {
+    prefer_this_thread();
+    for (uint32_t done = 0;;) {
+      wait_for_change(asked_, done);
+      done = asked_;
+      if (done == 0) return;
+      answered_ = done;
+      wake_waiting(answered_);
+    }
+  }) {}
+  ~Handover() {
+    hand(0);
+    other_.join();
+  }
+  void there_and_back() {
+    hand(asked_ + 1);
+    wait_for_change(answered_, asked_ - 1);
+  }
+
+ private:
+  void hand(uint32_t number) {
+    asked_ = number;
+    wake_waiting(asked_);
+  }
+  std::atomic<uint32_t> asked_{0}, answered_{0};
+  std::thread other_;
+};
+
 void measure_plugin_blocks(App& app) {
   app.shared->settings.lock()->audio_master_fx.vst = {plugin(), plugin(), plugin()};
   app.audio->apply();
   has_loaded(*app.audio, master_owner, 3);
   const auto chain = app.audio->plugins(master_owner);
-  std::vector<double> took;
-  std::vector<int16_t> block(960, 10'000);
-  for (int i = 0; i < 1'000; ++i) {
-    const auto start = Clock::now();
-    chain->process(block.data(), 480);
-    took.push_back(milliseconds(Clock::now() - start));
-    std::this_thread::sleep_until(start + 10ms);
-  }
+  std::vector<double> took, machine;
+  std::thread([&] {
+    prefer_this_thread();  // as those of the inputs are
+    Handover handover;
+    std::vector<int16_t> block(960, 10'000);
+    for (int i = 0; i < 1'000; ++i) {
+      const auto start = Clock::now();
+      chain->process(block.data(), 480);
+      const auto end = Clock::now();
+      took.push_back(milliseconds(end - start));
+      std::this_thread::sleep_until(start + 5ms);
+      const auto begun = Clock::now();
+      handover.there_and_back();
+      machine.push_back(milliseconds(Clock::now() - begun));
+      std::this_thread::sleep_until(start + 10ms);
+    }
+  }).join();
   print_spread("10 ms of sound through three plug-ins", took);
+  print_spread("to another thread and back", machine);
 }
 
 // Each load is a plug-in more for a moment; a tone is heard through it all.
