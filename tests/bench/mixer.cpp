@@ -210,16 +210,19 @@ void measure_plugin_blocks(App& app) {
     prefer_this_thread();  // as those of the inputs are
     Handover handover;
     std::vector<int16_t> block(960, 10'000);
-    for (int i = 0; i < 1'000; ++i) {
+    const auto note = [](std::vector<double>& into, auto work) {
       const auto start = Clock::now();
-      chain->process(block.data(), 480);
-      const auto end = Clock::now();
-      took.push_back(milliseconds(end - start));
-      std::this_thread::sleep_until(start + 5ms);
-      const auto begun = Clock::now();
-      handover.there_and_back();
-      machine.push_back(milliseconds(Clock::now() - begun));
-      std::this_thread::sleep_until(start + 10ms);
+      work();
+      into.push_back(milliseconds(Clock::now() - start));
+    };
+    auto next = Clock::now();
+    for (int i = 0; i < 2'000; ++i) {  // by turns, each at both times: the sound server works every 10 ms, too
+      if (i / 2 % 2 == i % 2) {
+        note(took, [&] { chain->process(block.data(), 480); });
+      } else {
+        note(machine, [&] { handover.there_and_back(); });
+      }
+      std::this_thread::sleep_until(next += 5ms);
     }
   }).join();
   print_spread("10 ms of sound through three plug-ins", took);
