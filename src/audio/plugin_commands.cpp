@@ -1,5 +1,7 @@
 #include "audio/plugin_commands.h"
 
+#include <atomic>
+
 #include "audio/audio_mixer.h"
 #include "audio/plugin_slots.h"
 #include "platform/monitors.h"
@@ -48,7 +50,9 @@ Result<CommandAnswer> vst_edit(App& app, const CommandArgs& args) {
   const auto plugins = app.audio->plugins(owner);
   if (!plugins) return fail("no such plugin");
   const Rect screen = console_monitor();
-  TRY(plugins->ask(index, {.task = PluginTask::OpenEditor, .x = screen.x, .y = screen.y}));
+  static std::atomic<int32_t> opened{0};
+  const int32_t step = 40 * (opened++ % 8 + 1);  // none hides another's title, whosever it is
+  TRY(plugins->ask(index, {.task = PluginTask::OpenEditor, .x = screen.x + step, .y = screen.y + step}));
   return Json();
 }
 

@@ -31,7 +31,7 @@ struct PluginParameter {
 enum class PluginTask {
   Load,            // `plugins` are the chain from now on; what is there stays as it is
   ReadStates,      // of all
-  OpenEditor,      // of `plugin`, near the corner x, y of a screen
+  OpenEditor,      // of `plugin`, with its corner at x, y of the desktop
   CloseEditors,
   SetParameter,    // of `plugin`, as if turned in its window; the next block has it
   ListParameters,  // of `plugin`

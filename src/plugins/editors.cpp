@@ -97,8 +97,7 @@ Result<> Editors::open(const std::shared_ptr<Plugin>& plugin, int x, int y) {
   constexpr const char* kind = "X11EmbedWindowID";
   if (view->isPlatformTypeSupported(kind) != ok) return fail("the plugin editor does not support X11");
 
-  const int step = 40 * static_cast<int>(editors_.size() % 8 + 1);  // none hides another's title
-  const Window window = make_window(fmt::format("{} - Zuno", plugin->name()), least_width, least_height, x + step, y + step);
+  const Window window = make_window(fmt::format("{} - Zuno", plugin->name()), least_width, least_height, x, y);
   XSync(display_, False);  // the plug-in looks for it over a connection of its own
   Ref<IPlugFrame> frame(new Frame(*this, window));
   view->setFrame(frame.get());

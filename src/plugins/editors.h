@@ -15,7 +15,7 @@ class Editors {
  public:
   explicit Editors(RunLoop& loop);
 
-  // On the screen with this corner; one that is open comes to the front.
+  // With its corner at this place of the desktop; one that is open comes to the front.
   Result<> open(const std::shared_ptr<Plugin>& plugin, int x, int y);
   void close(const Plugin& plugin);
   void close_all();
