@@ -33,7 +33,7 @@ struct Stage {
   std::string_view label;
   std::vector<Film> films;
   double dropped_percent = 5, recorded = 27;  // allowed, needed
-  enum { Reported, Judged, WithCard } verdict = Judged;
+  bool judged = true;
   bool with_copies = false;
 };
 
@@ -84,17 +84,18 @@ Result<> measure(Step& step, const std::vector<CuePtr>& cues, const Stage& stage
   const double lost = 100 * dropped / std::max(frames, 1.0), drawn = (after.drawn - before.drawn) / seconds;
   const unsigned processors = std::max(1u, std::thread::hardware_concurrency());
   const auto percent = [&](double from, double to) { return (to - from) / seconds / processors * 100; };
-  const bool smooth = drawn >= 50 && lost < stage.dropped_percent && recorded >= stage.recorded &&
-                      after.videos == double(stage.films.size());
-  const bool judged = stage.verdict == Stage::Judged || (stage.verdict == Stage::WithCard && has_render_device());
-  step.check(smooth || !judged,
+  const bool all_play = after.videos == double(stage.films.size()) && frames > 0;
+  const bool smooth = drawn >= 50 && lost < stage.dropped_percent && recorded >= stage.recorded;
+  // Drawn by four processors, a single film in 1080p60 loses a quarter of its pictures.
+  const bool needs_card = !smooth && !has_render_device();
+  step.check(!stage.judged || (all_play && (smooth || needs_card)),
              "{}: {} video dang phat (truoc {}), cua so Program ve {:.1f} khung/s, video {} khung / {:.1f} s, roi {} ({:.1f}%), "
              "duong ong ghi hinh {:.1f} khung/s, CPU Zuno {:.0f}% + trang {:.0f}% ({} tien trinh, {} luong CPU), bo nho {:.0f} + "
              "{:.0f} MB",
              stage.label, after.videos, before.videos, drawn, frames, seconds, dropped, lost, recorded,
              percent(used.own.cpu_seconds, usage.own.cpu_seconds), percent(used.children.cpu_seconds, usage.children.cpu_seconds),
              usage.child_count, processors, usage.own.private_mb, usage.children.private_mb);
-  if (!smooth && !judged && stage.verdict == Stage::WithCard) step.skip(fmt::format("{}: may khong co card do hoa", stage.label));
+  if (stage.judged && needs_card) step.skip(fmt::format("{}: may khong co card do hoa", stage.label));
   see_program(step, fmt::format("stage{}.jpg", number));
   return {};
 }
@@ -121,6 +122,8 @@ static Result<> films_at_once(Step& step) {
   place_output(step);
   std::vector<CuePtr> cues = TRY(add_inputs(step, films));
   for (CuePtr& cue : cues) cue = TRY(edit_input(step, cue, [](Cue& edited) { edited.loop_video = edited.muted = true; }));
+  // The copy for the pages that cannot play HEVC is made at once, and would be measured, too.
+  wait_until([&] { return check_video_conversion(cues[Uhd30Hevc]->source).kind != VideoCheck::Converting; }, 180s);
   {
     auto settings = step.app.shared->settings.lock();
     settings->cast.audio = "app";
@@ -134,12 +137,12 @@ static Result<> films_at_once(Step& step) {
 
   const std::vector<Film> four{Uhd30, Uhd60, Uhd30Hevc, Uhd60};
   const Stage stages[] = {
-      {.label = "1 video 4K60", .films = {Uhd60}, .verdict = Stage::Reported},
+      {.label = "1 video 4K60", .films = {Uhd60}, .judged = false},
       {.label = "1 video 1080p60", .films = {Hd60}},
-      {.label = "1080p: 2x 1080p30 + 2x 1080p60", .films = {Hd30, Hd60, Hd30, Hd60}, .verdict = Stage::WithCard},
-      {.label = "4K: 4K30 + 4K60 + 4K30 HEVC + 4K60", .films = four, .verdict = Stage::Reported},
+      {.label = "1080p: 2x 1080p30 + 2x 1080p60", .films = {Hd30, Hd60, Hd30, Hd60}},
+      {.label = "4K: 4K30 + 4K60 + 4K30 HEVC + 4K60", .films = four, .judged = false},
       {.label = "1 video 1080p60 sau qua tai 4K", .films = {Hd60}},
-      {.label = "4K x4 dung proxy 1080p", .films = four, .dropped_percent = 20, .recorded = 0, .verdict = Stage::WithCard, .with_copies = true},
+      {.label = "4K x4 dung proxy 1080p", .films = four, .dropped_percent = 20, .recorded = 0, .with_copies = true},
   };
   int number = 0;
   for (const Stage& stage : stages) {
