@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <set>
 #include <system_error>
@@ -42,11 +43,11 @@ Result<fs::path> page_file(const Uuid& id) {
   return folder / (id.text() + ".html");
 }
 
-// In one step, so that a full disk never leaves half a title behind the one on air. Without waiting for the disk: after
-// a power cut the page is made again from the show.
-Result<> replace_page(const fs::path& path, std::string_view page) {
+// Answers whether there was another one, or none. In one step, so that a full disk never leaves half a title behind the
+// one on air. Without waiting for the disk: after a power cut the page is made again from the show.
+Result<bool> replace_page(const fs::path& path, std::string_view page) {
   std::error_code is_new;
-  if (fs::file_size(path, is_new) == page.size() && read_file(path, page.size()).value_or("") == page) return {};
+  if (fs::file_size(path, is_new) == page.size() && read_file(path, page.size()).value_or("") == page) return false;
   const fs::path fresh = path.native() + ".new";
   const auto give_up = [&] {
     const Error why = system_error(errno);
@@ -57,10 +58,10 @@ Result<> replace_page(const fs::path& path, std::string_view page) {
   if (!file) return give_up();
   if (const auto written = write_all(file.get(), page); !written) {
     unlink(fresh.c_str());
-    return written;
+    return std::unexpected(written.error());
   }
   if (rename(fresh.c_str(), path.c_str()) != 0) return give_up();
-  return {};
+  return true;
 }
 
 std::vector<ChannelPtr> all_channels(App& app) {
@@ -90,6 +91,13 @@ std::mutex& one_at_a_time() {
   return lock;
 }
 
+// What the screens know each title's page by. A show that is opened again finds its titles on air, and they are to go on
+// without a new entrance. Belongs to whoever holds the lock above.
+std::map<Uuid, uint64_t>& page_versions() {
+  static auto& versions = *new std::map<Uuid, uint64_t>;
+  return versions;
+}
+
 // `edited` is the input that the title was made from; without one it may be new.
 Result<> store(App& app, const Uuid& id, DrawnTitle title, const CuePtr& edited) {
   const fs::path path = TRY(page_file(id));
@@ -109,6 +117,7 @@ Result<> store(App& app, const Uuid& id, DrawnTitle title, const CuePtr& edited)
     cue->display_name = name.empty() ? "Title" : name;
     cue->title = std::move(title.title);
     if (title.live.is_null() || cue->page_version == 0) cue->page_version = next_state_number();
+    page_versions()[id] = cue->page_version;
     saved = std::move(cue);
     is_new ? show->cues.push_back(saved) : void(*found = saved);
   }
@@ -154,13 +163,15 @@ Result<> write_title_pages(App& app, const std::vector<CuePtr>& titles, const Ti
     const CuePtr newest = app.shared->find_cue(id);
     if (!newest || !newest->title || newest->page_version) return {};  // the show has changed meanwhile
     const fs::path path = TRY(page_file(id));
-    TRY(replace_page(path, with_title_pictures(TRY(make_page(*newest)))));
+    const bool is_new = TRY(replace_page(path, with_title_pictures(TRY(make_page(*newest)))));
+    uint64_t& version = page_versions()[id];
+    if (is_new || version == 0) version = next_state_number();
     auto show = app.shared->show.lock();
     const auto found = std::ranges::find(show->cues, id, &Cue::id);
     if (found == show->cues.end()) return {};
     auto cue = std::make_shared<Cue>(**found);
     cue->source = path.native();
-    cue->page_version = next_state_number();
+    cue->page_version = version;
     written.push_back(*found = std::move(cue));
     return {};
   };

@@ -26,13 +26,13 @@ const add = (name, design) => main(`(() => { const title = {...ZunoTitle.DEFAULT
 const toggle = (id, on) => main(`invoke('overlay_toggle', {ch: 0, slot: 0, preview: false, cueId: ${on ? `'${id}'` : null}})`);
 const take = (id) => main(`invoke('command', {ch: 0, cmd: 'Take', transition: 'Cut', cueId: '${id}', index: null, position: null})`);
 
-// What the title's page on Program says.
-async function pageText(id) {
+// The title's page on Program.
+async function pageOf(id) {
   const address = 'file://' + await main(`(({source, pageVersion}) => source + '?v=' + pageVersion)(findCue('${id}'))`);
   zuno.found.delete(address);  // another window may show it by now
-  const page = await zuno.page(address);
-  return page && page.evaluate('document.body.innerText');
+  return zuno.page(address);
 }
+const pageText = async (id) => (await pageOf(id))?.evaluate('document.body.innerText');
 
 // The bar behind the name is as long as the name: whether it reaches the middle of the picture.
 async function isLong() {
@@ -74,11 +74,24 @@ test('a title that left Program comes back with what was corrected meanwhile', a
   await until(async () => (await pageText(id))?.includes('Right name'), 'the corrected title on Program');
 });
 
+test('a title on air makes no new entrance when its show has been opened again', async () => {
+  const id = await add('Kept', {title: 'Before'});
+  await take(id);
+  await until(async () => (await pageText(id))?.includes('Before'), 'the title on Program');
+  const page = await pageOf(id);
+  await page.evaluate('window.stays = true');
+  const show = path.join(folder, 'kept.zushow');
+  await main(`invoke('save_show', {path: ${JSON.stringify(show)}}).then(() => invoke('open_show', {path: ${JSON.stringify(show)}}))`);
+  await zuno.waitFor('main', `!!findCue('${id}')?.pageVersion`);
+  await run('SetText', 'Kept', 'After');
+  await until(() => page.evaluate("window.stays && document.body.innerText.includes('After')"), 'the same page has the new text');
+});
+
 test('a text comes on air while the console is busy and while it loads; the caller is told the truth', async () => {
   const id = await add('Alone', {title: 'A'});
   await take(id);
   await until(async () => (await pageText(id))?.includes('A'), 'the title on Program');
-  const page = await zuno.page('file://' + await main(`(({source, pageVersion}) => source + '?v=' + pageVersion)(findCue('${id}'))`));
+  const page = await pageOf(id);
   const seen = (text) => until(() => page.evaluate(`document.body.innerText.includes('${text}')`), text, 30000);
   const {config} = await main("invoke('remote_get')"), [httpPort, tcpPort] = [await freePort(), await freePort()];
   await main(`invoke('remote_set', {config: ${JSON.stringify({...config, password: null, enabled: true, httpPort, tcpPort, oscPort: 0})}})`);
