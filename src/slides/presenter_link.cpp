@@ -1,5 +1,6 @@
 #include "slides/presenter_link.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cstdlib>
@@ -70,8 +71,10 @@ Called<ComValue> PresenterLink::invoke_long(const Dispatch& object, std::string_
 Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view member, CallKind kind,
                                      std::vector<ComValue> args, std::chrono::milliseconds limit) {
   const auto failed = [&](int32_t code) { return std::unexpected(ComError{code, fmt::format("{}: ", member)}); };
-  // A step that was given up may still be done: it is not sent twice, and nothing overtakes it.
-  if (unanswered_ && !wait_for(unanswered_, Clock::now() + patience) && !gone()) return failed(ComError::rejected);
+  // A step that was given up may still be done: it is not sent twice, and nothing overtakes it. The next one waits as
+  // long as for an answer of its own, or a busy office would lose it.
+  const auto in_turn = Clock::now() + std::min<std::chrono::milliseconds>(limit, longest_step);
+  if (unanswered_ && !wait_for(unanswered_, in_turn) && !gone()) return failed(ComError::rejected);
   unanswered_ = 0;
   if (gone() || !companion_->send(call_line({++last_id_, object.object, std::string(member), kind, std::move(args)}))) {
     return failed(ComError::disconnected);
