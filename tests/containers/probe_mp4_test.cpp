@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "containers/sound_channels.h"
+
 namespace zuno {
 namespace {
 
@@ -40,6 +42,14 @@ TEST_F(ProbeMp4Test, RefusesEverythingElse) {
   const auto torn = make("torn.mp4", "-c:v libx264 -an");
   std::filesystem::resize_file(torn, std::filesystem::file_size(torn) / 2);
   EXPECT_EQ(probe_mp4(torn), std::nullopt);
+}
+
+TEST_F(ProbeMp4Test, CountsTheChannelsOfAnyFilm) {
+  EXPECT_EQ(count_sound_channels(make("six.mp4", "-c:v libx264 -c:a aac -ac 6")), 6);
+  EXPECT_EQ(count_sound_channels(make("six.webm", "-c:v libvpx -c:a libopus -ac 6")), 6);
+  EXPECT_EQ(count_sound_channels(make("one.mp4", "-c:v libx264 -c:a aac")), 1);
+  EXPECT_EQ(count_sound_channels(make("none.mp4", "-c:v libx264 -an")), 0);
+  EXPECT_EQ(count_sound_channels(folder / "gone.mp4"), 0);
 }
 
 TEST_F(ProbeMp4Test, DefragmentingKeepsTheMovie) {

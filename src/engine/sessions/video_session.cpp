@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "containers/sound_channels.h"
 #include "engine/media_file.h"
 
 namespace zuno {
@@ -38,7 +39,8 @@ VideoSession::VideoSession(CuePtr played, bool live, ContextPtr context)
 Result<VideoSession::Opened> VideoSession::open_on_disk(const EngineServices& services, const std::string& path) {
   std::string file = TRY(services.playable_video(path));
   KeptFile kept = keep_file(file);
-  return Opened{{}, 0, std::move(file), std::move(kept)};
+  const bool surround = count_sound_channels(file) > 2;
+  return Opened{{}, 0, std::move(file), std::move(kept), surround};
 }
 
 // A list leaves out what would be black, such as a film whose copy is still being made.
@@ -96,6 +98,7 @@ void VideoSession::opened(Result<Opened> result) {
   bool same_file = file_ == result->file;
   file_ = std::move(result->file);
   kept_ = std::move(result->kept);
+  surround_ = result->surround;
   const bool left_out_the_last = went_on_ && played_item_ + 1 < entries_.size() && result->item <= played_item_;
   if (left_out_the_last) end_ = FilmEnd::Again;
   item_ = played_item_ = result->item;
@@ -162,6 +165,9 @@ RenderSpec VideoSession::output_view() {
   view.seek = seek_id_;
   view.seek_to = seek_to_;
   if (is_live()) view.fx = cue()->audio_fx;
+  // A sound server makes two channels of six by rules of its own, and some nearly lose the speech. The page's effects make
+  // them well, also when there is no other effect.
+  if (is_live() && surround_ && !view.fx) view.fx = AudioFx{};
   view.rate = rate();
   return view;
 }

@@ -46,6 +46,7 @@ class VideoSession : public SourceSession {
     size_t item = 0;
     std::string file;
     KeptFile kept;
+    bool surround = false;
   };
 
   bool is_list() const { return !entries_.empty(); }
@@ -80,6 +81,7 @@ class VideoSession : public SourceSession {
   bool went_on_ = false;    // the next one is opened because the last has ended
   std::string file_;  // what the page plays: the path itself or its converted copy
   KeptFile kept_;
+  bool surround_ = false;  // more than two channels
   std::string copy_;  // what it plays instead, when not empty
   bool playing_ = false, looped_, muted_;
   bool ended_ = false;  // it stands at its end or its mark
