@@ -36,8 +36,7 @@ function expected(state, ch, depth = 0) {
 
 export class Judge {
   constructor(stage, floor, report, log, hands) {
-    Object.assign(this, {stage, floor, report, log, hands, blackAllowed: [Date.now(), Date.now()]});
-    Object.assign(this, {looks: 0, right: 0, arrived: 0, parts: 0, seconds: 0});
+    Object.assign(this, {stage, floor, report, log, hands, right: 0, arrived: 0, parts: 0, seconds: 0});
   }
   state() { return this.stage.main(question); }
   async screen(ch, [x, y] = spot) {
@@ -72,7 +71,6 @@ export class Judge {
       await call('playlist_cmd', {cmd: 'stop', index: null});
       for (const ch of [0, 1]) {
         if (this.inTrouble(screens[ch])) continue;
-        ++this.looks;
         this.right += await this.becomes(`screen ${ch + 1}`, ch, () => this.screen(ch), 40, 5);
         await call('command', {ch, cmd: 'Restore', transition: null});
       }
@@ -83,23 +81,27 @@ export class Judge {
     });
   }
 
-  // Black where the engine names a picture, now and a moment ago.
+  // Black after a picture, while the engine names one. How long the first one takes to come is seen by the close looks.
   async watchForBlack() {
+    const lit = [false, false];
     while (!this.floor.over) {
       await pause(100);
       const state = await this.state().catch(() => null);
       for (const ch of [0, 1]) {
         const wanted = state?.screens[ch] && expected(state, ch);
-        if (!wanted?.length || this.inTrouble(screens[ch])) this.blackAllowed[ch] = Date.now();
-        if (Date.now() - this.blackAllowed[ch] < 2000) continue;
+        if (!wanted?.length || this.inTrouble(screens[ch])) {
+          lit[ch] = false;
+          continue;
+        }
         const seen = await Promise.all([spot, [0.5, 0.5], [0.19, 0.9]].map((place) => this.screen(ch, place)));
-        if (!seen.every(isBlack)) continue;
+        if (!seen.every(isBlack)) lit[ch] = true;
+        if (!lit[ch] || !seen.every(isBlack)) continue;
         await pause(400);  // somebody may have pressed BLACK in this moment
-        const after = await this.state();
-        if (after.screens[ch].curtain !== 'None' || after.screens[ch].name !== state.screens[ch].name) continue;
+        const after = (await this.state()).screens[ch];
+        if (after.curtain !== 'None' || after.name !== state.screens[ch].name) continue;
         const still = isBlack(await this.screen(ch));
-        this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${state.screens[ch].name}`, this.stage.desktop);
-        this.blackAllowed[ch] = Date.now();
+        this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);
+        lit[ch] = false;
       }
     }
   }

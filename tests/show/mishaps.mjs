@@ -51,9 +51,12 @@ const mishaps = {
     await pause(20000);
     for (const office of offices) try { process.kill(office, 'SIGCONT'); } catch { /* the program has ended it */ }
   }},
-  'a page process dies': {excuses: /crashed/i, async run({zuno}, random) {
-    const page = await zuno.page(random.pick(['program-0', 'program-1', 'overlay-0', 'main']));
-    page?.send('Page.crash').catch(() => {});
+  'a page process dies': {excuses: /crashed|hangs: ending/i, async run({zuno, trouble}, random) {
+    const label = random.pick(['program-0', 'program-1', 'overlay-0', 'main']), screen = {'program-0': 1280, 'program-1': 1920}[label];
+    if (screen) trouble.add(screen);  // black until the page is there again
+    (await zuno.page(label))?.send('Page.crash').catch(() => {});
+    await pause(15000);
+    trouble.delete(screen);
   }},
 };
 

@@ -18,6 +18,12 @@ import {openStage} from './stage.mjs';
 
 const here = fileURLToPath(import.meta.url), root = path.resolve(path.dirname(here), '../..');
 
+// Whoever takes it by the display's own tools holds up everybody else on a busy machine.
+function photograph({display, size, env}, file) {
+  const words = ['-v', 'error', '-f', 'x11grab', '-video_size', size, '-i', display, '-frames:v', '1', '-y', file];
+  spawn('ffmpeg', words, {env, stdio: 'ignore'});
+}
+
 class Report {
   constructor(folder, minutes, seed) {
     Object.assign(this, {folder, minutes, seed, start: Date.now(), notes: [], failures: [], pictures: 0, mishaps: [], rows: []});
@@ -27,7 +33,7 @@ class Report {
   note(text) { this.notes.push(text); }
   fail(text, desktop) {
     const picture = desktop && this.pictures < 20 ? `failure-${++this.pictures}.png` : '';
-    if (picture) desktop.picture(path.join(this.folder, picture));
+    if (picture) photograph(desktop, path.join(this.folder, picture));
     this.failures.push(`${this.now()} min: ${text}${picture && ` (${picture})`}`);
   }
   refused(text) { this.refusals[text] = (this.refusals[text] ?? 0) + 1; }
