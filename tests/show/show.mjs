@@ -45,8 +45,10 @@ class Report {
   log(zuno) { fs.writeFileSync(path.join(this.folder, 'zuno.log'), zuno.log().join('\n')); }
 
   // A line that no mishap explains, without what differs each time.
-  takeProblems(lines) {
+  takeProblems(lines, wasBusy) {
     for (const line of lines) {
+      // The office that looks at files works at a low priority, and is given up after 90 s.
+      if (wasBusy && line.includes('failed: Version')) continue;
       if (this.mishaps.some(({excuses}) => excuses.test(line))) continue;
       const text = line.replace(/^\S+ \S+ /, '').replace(/\d+/g, 'N').slice(0, 300);
       this.unexplained[text] = (this.unexplained[text] ?? 0) + 1;
@@ -128,7 +130,7 @@ async function run(minutes, {seed, folder, mishap}) {
     });
     if (isDue('report', 60)) {
       for (const one of report.slow) one.excused ??= hands.isBusy(one.from, one.to);
-      report.takeProblems(log.takeProblems());
+      report.takeProblems(log.takeProblems(), hands.isBusy(0));
       report.write({judge, memory});
     }
     await pause(200);
@@ -145,7 +147,7 @@ async function run(minutes, {seed, folder, mishap}) {
     });
   }
   for (const one of report.slow) one.excused ??= hands.isBusy(one.from, one.to);
-  report.takeProblems(log.takeProblems());
+  report.takeProblems(log.takeProblems(), hands.isBusy(0));
   const passed = report.write({judge, memory, over: true});
   report.log(stage.zuno);
   await stage.close();
