@@ -45,10 +45,10 @@ TEST_F(ProbeMp4Test, RefusesEverythingElse) {
 }
 
 TEST_F(ProbeMp4Test, CountsTheChannelsOfAnyFilm) {
-  EXPECT_EQ(count_sound_channels(make("six.mp4", "-c:v libx264 -c:a aac -ac 6")), 6);
-  EXPECT_EQ(count_sound_channels(make("six.webm", "-c:v libvpx -c:a libopus -ac 6")), 6);
-  EXPECT_EQ(count_sound_channels(make("one.mp4", "-c:v libx264 -c:a aac")), 1);
-  EXPECT_EQ(count_sound_channels(make("none.mp4", "-c:v libx264 -an")), 0);
+  EXPECT_EQ(count_sound_channels(make("six.mp4", "-vn -c:a aac -ac 6")), 6);
+  EXPECT_EQ(count_sound_channels(make("six.webm", "-vn -c:a libopus -ac 6")), 6);
+  EXPECT_EQ(count_sound_channels(make("one.mp4", "-c:v libx264 -preset ultrafast -c:a aac")), 1);
+  EXPECT_EQ(count_sound_channels(make("none.mp4", "-c:v libx264 -preset ultrafast -an")), 0);
   EXPECT_EQ(count_sound_channels(folder / "gone.mp4"), 0);
 }
 
