@@ -86,7 +86,7 @@ bool keep_picture(Step& step, std::string_view file, const Picture& picture) {
 }
 
 std::optional<Picture> look_at_program(Step& step) {
-  auto image = capture_output(*get_channel(step.app, 0), 1280, 720);
+  auto image = capture_output(*get_channel(step.app, step.screen), 1280, 720);
   if (!image) return std::nullopt;
   return Picture(std::move(*image));
 }
@@ -104,6 +104,38 @@ Result<Picture> see_program(Step& step, std::string_view file, const Expectation
   if (!seen) return fail("frame");
   keep_picture(step, file, *seen);
   return std::move(*seen);
+}
+
+size_t lit_samples(const BgraImage& image) {
+  size_t lit = 0;
+  for (size_t y = 0; y < image.height; y += 37) {
+    for (size_t x = 0; x < image.width; x += 37) {
+      const uint8_t* pixel = &image.bytes[(y * image.width + x) * 4];
+      lit += pixel[0] + pixel[1] + pixel[2] > 30;
+    }
+  }
+  return lit;
+}
+
+ScreenChange watch_change(Step& step, const std::function<void()>& act, std::chrono::milliseconds limit) {
+  const auto glance = [&]() -> std::optional<BgraImage> {
+    const auto shown = find_output_picture(*get_channel(step.app, step.screen));
+    return shown ? grab_window_picture(*shown, 240, 135) : std::nullopt;
+  };
+  const auto before = glance();
+  const auto start = std::chrono::steady_clock::now();
+  const auto passed = [&] {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+  };
+  act();
+  ScreenChange change;
+  while (passed() < limit.count() && (!change.ms || passed() < *change.ms + 150)) {
+    const auto now = glance();
+    if (!now) continue;
+    change.black += lit_samples(*now) < 2;
+    if (!change.ms && (!before || now->bytes != before->bytes)) change.ms = passed();
+  }
+  return change;
 }
 
 namespace {

@@ -12,7 +12,7 @@
 
 namespace zuno {
 
-// What an operator sees, on the first screen and in the console.
+// What an operator sees, on the step's screen (the first if it names no other) and in the console.
 
 using Rgb = std::tuple<uint8_t, uint8_t, uint8_t>;
 
@@ -56,6 +56,16 @@ std::optional<Picture> look_at_program(Step& step);
 using Expectation = std::function<bool(const Picture&)>;
 Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected = {},
                             std::chrono::milliseconds limit = std::chrono::seconds(30));
+
+// How many of a picture's pixels, every 37th both ways, are not black.
+size_t lit_samples(const BgraImage& image);
+
+// Does something and watches the screen, as fast as it can be read, until the picture has changed, and a little longer.
+struct ScreenChange {
+  std::optional<int64_t> ms;
+  int black = 0;  // pictures without any light
+};
+ScreenChange watch_change(Step& step, const std::function<void()>& act, std::chrono::milliseconds limit);
 
 // The console's window as it is drawn, whatever covers it; whether a picture was kept.
 bool photograph_console(Step& step, std::string_view file);

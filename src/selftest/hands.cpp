@@ -18,7 +18,7 @@ namespace zuno {
 using namespace std::chrono_literals;
 
 void place_output(Step& step, OutputSettings settings, Rect window) {
-  const ChannelPtr channel = get_channel(step.app, 0);
+  const ChannelPtr channel = get_channel(step.app, step.screen);
   channel->detached = true;
   settings.window_x = window.x;
   settings.window_y = window.y;
@@ -26,7 +26,7 @@ void place_output(Step& step, OutputSettings settings, Rect window) {
   settings.window_h = window.h;
   {
     auto show = step.app.shared->show.lock();
-    if (!show->outputs.empty()) show->outputs.front() = settings;
+    if (step.screen < show->outputs.size()) show->outputs[step.screen] = settings;
   }
   apply_output_settings(*channel, settings);
   wait_until_arranged(10s);
@@ -93,7 +93,7 @@ Result<CuePtr> edit_input(Step& step, const CuePtr& cue, const std::function<voi
 }
 
 Result<ChannelSnapshot> read_channel(Step& step) {
-  auto state = step.app.engine->query(0);
+  auto state = step.app.engine->query(step.screen);
   if (!state) return fail("engine khong tra loi");
   return std::move(*state);
 }
@@ -113,14 +113,14 @@ Result<> press(Step& step, Action action, std::optional<Transition> transition) 
   std::this_thread::sleep_for(200ms);
   TRY(command(
       step, "command",
-      {{"ch", 0}, {"cmd", enum_name(action)}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
+      {{"ch", step.screen}, {"cmd", enum_name(action)}, {"transition", transition ? Json(enum_name(*transition)) : Json()}}));
   return {};
 }
 
 Result<> preview(Step& step, const CuePtr& cue, std::optional<uint32_t> item) {
   const CuePtr stored = step.app.shared->find_cue(cue->id);
   if (!stored) return fail("khong co cue");
-  step.app.engine->send(request::LoadPreview{stored, item, 0});
+  step.app.engine->send(request::LoadPreview{stored, item, step.screen});
   const auto loaded = [&](const ChannelSnapshot& state) {
     return state.preview && state.preview->cue->id == cue->id && state.preview->info.state >= SessionState::Ready;
   };
@@ -147,7 +147,7 @@ Result<> show_on_program(Step& step, const CuePtr& cue) {
   TRY(preview(step, cue));
   TRY(take(step));
   // On a busy machine a large picture comes seconds later.
-  const std::string page = window_label("program", *get_channel(step.app, 0));
+  const std::string page = window_label("program", *get_channel(step.app, step.screen));
   wait_until(
       [&] {
         return evaluate_script(page, "[...document.images].every((image) => image.complete)").value_or(Json()).bool_or(false);
@@ -165,7 +165,7 @@ void overlay_off(Step& step, size_t slot) {
 }
 
 std::optional<VideoTime> program_video(Step& step) {
-  return get_video_time(window_label("program", *get_channel(step.app, 0)));
+  return get_video_time(window_label("program", *get_channel(step.app, step.screen)));
 }
 
 }  // namespace zuno

@@ -16,9 +16,9 @@
 namespace zuno {
 
 // What an operator does, over the roads that the console's own controls take. Each call returns when the program has
-// done it, or with the reason why it did not. All of it happens on the first screen.
+// done it, or with the reason why it did not. All of it happens on the step's screen, the first if it names no other.
 
-// The first screen becomes a window of that place and size above the console.
+// The screen becomes a window of that place and size above the console.
 void place_output(Step& step, OutputSettings settings = {}, Rect window = {320, 160, 1280, 720});
 
 // Adds a second screen by the console; both become such windows.

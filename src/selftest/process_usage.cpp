@@ -1,5 +1,6 @@
 #include "selftest/process_usage.h"
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <charconv>
@@ -50,9 +51,8 @@ ProcessUsage usage_of(int process) {
   return usage;
 }
 
-}  // namespace
-
-ProgramUsage sample_process_usage() {
+// This program first, then all that it has started, at every depth.
+std::vector<int> own_processes() {
   std::multimap<int, int> children;
   std::error_code ignored;
   for (fs::directory_iterator entry("/proc", ignored), end; !ignored && entry != end; entry.increment(ignored)) {
@@ -61,14 +61,20 @@ ProgramUsage sample_process_usage() {
     if (std::from_chars(name.data(), name.data() + name.size(), process).ec == std::errc())
       children.emplace(parent_process(process), process);
   }
-
-  ProgramUsage usage;
-  usage.own = usage_of(getpid());
-  usage.display = sample_display_usage();
   std::vector<int> found{getpid()};
   for (size_t i = 0; i < found.size(); ++i) {
     for (auto [at, end] = children.equal_range(found[i]); at != end; ++at) found.push_back(at->second);
   }
+  return found;
+}
+
+}  // namespace
+
+ProgramUsage sample_process_usage() {
+  ProgramUsage usage;
+  usage.own = usage_of(getpid());
+  usage.display = sample_display_usage();
+  const std::vector<int> found = own_processes();
   for (size_t i = 1; i < found.size(); ++i) {
     const ProcessUsage child = usage_of(found[i]);
     usage.children.private_mb += child.private_mb;
@@ -79,6 +85,29 @@ ProgramUsage sample_process_usage() {
     ++usage.child_count;
   }
   return usage;
+}
+
+std::map<int, MachineTime::Thread> MachineTime::read() {
+  std::map<int, Thread> threads;
+  for (const int process : own_processes()) {
+    std::error_code ignored;
+    const fs::path folder = fmt::format("/proc/{}/task", process);
+    for (fs::directory_iterator entry(folder, ignored), end; !ignored && entry != end; entry.increment(ignored)) {
+      Thread& thread = threads[std::atoi(entry->path().filename().c_str())];
+      std::istringstream(text_of(entry->path() / "schedstat")) >> thread.ran >> thread.waited;
+    }
+  }
+  return threads;
+}
+
+double MachineTime::waiting() const {
+  Thread sum;
+  for (const auto& [id, now] : read()) {
+    const auto before = before_.find(id);
+    sum.ran += now.ran - (before == before_.end() ? 0 : before->second.ran);
+    sum.waited += now.waited - (before == before_.end() ? 0 : before->second.waited);
+  }
+  return sum.ran > 0 ? sum.waited / sum.ran : 0;
 }
 
 }  // namespace zuno

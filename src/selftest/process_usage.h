@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 
 #include "platform/display_usage.h"
 
@@ -23,5 +24,22 @@ struct ProgramUsage {
 
 // Reads the system's process table; a process that ends meanwhile is left out.
 ProgramUsage sample_process_usage();
+
+// Whether the machine has had time for the program since this was made. A figure of speed that was missed while it had
+// none says nothing about the program: see Step::check_speed.
+class MachineTime {
+ public:
+  MachineTime() : before_(read()) {}
+  // How long our threads have waited for a processor, for each second that they ran.
+  double waiting() const;
+  bool was_short() const { return waiting() > 0.2; }
+
+ private:
+  struct Thread {
+    double ran = 0, waited = 0;
+  };
+  static std::map<int, Thread> read();
+  std::map<int, Thread> before_;
+};
 
 }  // namespace zuno

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <span>
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "selftest/process_usage.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -38,6 +40,17 @@ class Step {
     note(text, std::forward<Args>(args)...);
     passed = passed && good;
   }
+  // The same for a figure of speed: one that is missed while the machine had no time for us is skipped.
+  template <class... Args>
+  void check_speed(const MachineTime& machine, bool good, fmt::format_string<Args...> text, Args&&... args) {
+    if (!good && machine.was_short())
+      skip(fmt::format(text, std::forward<Args>(args)...) + busy_machine(machine));
+    else
+      check(good, text, std::forward<Args>(args)...);
+  }
+  static std::string busy_machine(const MachineTime& machine) {
+    return fmt::format(" (may ban: cho bo xu ly {:.1f} lan thoi gian chay)", machine.waiting());
+  }
   // What this machine does not allow to be checked.
   void skip(std::string_view why) { note("BO QUA: {}", why); }
   // The report ends with the lines of the program's log that hold one of these words.
@@ -47,6 +60,20 @@ class Step {
 
   std::string report;
   bool passed = true;
+  uint64_t screen = 0;  // the one on which hands.h works and eyes.h looks
+};
+
+// Hands and eyes are on another screen for as long as this lives.
+class OnScreen {
+ public:
+  OnScreen(Step& step, uint64_t screen) : step_(step), before_(std::exchange(step.screen, screen)) {}
+  ~OnScreen() { step_.screen = before_; }
+  OnScreen(const OnScreen&) = delete;
+  OnScreen& operator=(const OnScreen&) = delete;
+
+ private:
+  Step& step_;
+  const uint64_t before_;
 };
 
 // Asks every 50 ms; false after `limit`.

@@ -12,7 +12,6 @@
 #include "media/pdf_renderer.h"
 #include "model/cue_new.h"
 #include "output/channel_management.h"
-#include "output/output_capture.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -64,43 +63,6 @@ std::optional<int64_t> time_until(Step& step, const std::function<bool(const Cha
 
 void send(Step& step, Action action) { step.app.engine->send(request::ProgramCommand{0, action}); }
 
-// The screen as the audience sees it, small.
-std::optional<BgraImage> glance(Step& step) {
-  const auto shown = find_output_picture(*get_channel(step.app, 0));
-  return shown ? grab_window_picture(*shown, 240, 135) : std::nullopt;
-}
-
-// Every 37th pixel both ways, when it is not black.
-size_t lit_samples(const BgraImage& image) {
-  size_t lit = 0;
-  for (size_t y = 0; y < image.height; y += 37) {
-    for (size_t x = 0; x < image.width; x += 37) {
-      const uint8_t* pixel = &image.bytes[(y * image.width + x) * 4];
-      lit += pixel[0] + pixel[1] + pixel[2] > 30;
-    }
-  }
-  return lit;
-}
-
-struct Change {
-  std::optional<int64_t> ms;
-  int black = 0;  // pictures without any light
-};
-// Does something and watches the screen until it has changed, and a little longer.
-Change watch_change(Step& step, const std::function<void()>& act, std::chrono::milliseconds limit) {
-  const auto before = glance(step);
-  const auto start = Clock::now();
-  act();
-  Change change;
-  while (ms_since(start) < limit.count() && (!change.ms || ms_since(start) < *change.ms + 150)) {
-    const auto now = glance(step);
-    if (!now) continue;
-    change.black += lit_samples(*now) < 2;
-    if (!change.ms && (!before || now->bytes != before->bytes)) change.ms = ms_since(start);
-  }
-  return change;
-}
-
 // The pages as they were on the screen, up to 48 on one sheet.
 class ContactSheet {
  public:
@@ -132,6 +94,7 @@ class ContactSheet {
 
 static Result<> pdf(Step& step) {
   const std::string path = fs::absolute(step.arguments[0]).string();
+  const size_t heading = step.report.size();
   std::error_code ignored;
   const double megabytes = double(fs::file_size(path, ignored)) / (1 << 20);
   auto start = Clock::now();
@@ -177,6 +140,8 @@ static Result<> pdf(Step& step) {
   }
   note_thumbnails();
   const auto on_program = [&](const ChannelSnapshot& now) { return now.program && now.program->cue->id == cue->id; };
+  bool early_pages = true;
+  const MachineTime while_drawing;
   send(step, Action::Take);
   const int64_t first_take = time_until(step, on_program, 30s).value_or(30000);
   Times early;
@@ -188,9 +153,10 @@ static Result<> pdf(Step& step) {
     const auto ms = time_until(
         step, [&](const ChannelSnapshot& now) { return shows_page(now.program, page); }, 10s);
     early.ms.push_back(ms.value_or(10000));
-    step.passed = step.passed && ms;
+    early_pages = early_pages && ms;
     note_thumbnails();
   }
+  step.check_speed(while_drawing, early_pages, "trang len hinh trong 10 s khi dang render: {}", early_pages);
   step.app.engine->send(request::EndProgram{0});
 
   start = Clock::now();
@@ -231,19 +197,22 @@ static Result<> pdf(Step& step) {
   keep(1);
   Times steady;
   int black = 0;
+  bool steady_pages = true;
   std::vector<std::string> slow, jumps;
+  const MachineTime while_shown;
   for (uint32_t page = 2; page <= pages; ++page) {
-    const Change change = watch_change(
+    const ScreenChange change = watch_change(
         step, [&] { send(step, Action::NextStep); }, 1500ms);
     steady.ms.push_back(change.ms.value_or(9999));
-    step.passed = step.passed && change.ms;
+    steady_pages = steady_pages && change.ms;
     black += change.black;
     if (steady.ms.back() > 300) slow.push_back(fmt::format("trang {}: {} ms", page, steady.ms.back()));
     keep(page);
     std::this_thread::sleep_for(160ms);
   }
+  step.check_speed(while_shown, steady_pages, "trang doi trong 1,5 s: {}", steady_pages);
   for (const uint32_t target : {1u, pages, pages / 2 + 1}) {
-    const Change change = watch_change(
+    const ScreenChange change = watch_change(
         step,
         [&] {
           step.app.engine->send(request::ProgramGoto{0, target});
@@ -256,6 +225,7 @@ static Result<> pdf(Step& step) {
   step.passed = step.passed && black == 0;
   keep_picture(step, "bang_trang.png", Picture(sheet.draw()));
 
+  const std::string judged = step.report.substr(heading);
   step.report = fmt::format("# Đánh giá trình chiếu PDF\n\nTệp: `{}`  \nThời điểm: {}\n\n", path, local_time());
   step.report += fmt::format(
       "## Tệp\n\n- {} trang, {:.1f} MB, mở tệp {} ms\n- Khổ trang: {}\n- Trang dọc: {}/{} (trên màn 16:9 sẽ có viền "
@@ -280,7 +250,7 @@ static Result<> pdf(Step& step) {
       "- Khung đen khi chuyển trang (chụp liên tục): **{}**\n- Trang chậm hơn 300 ms: {}\n- Nhảy xa: {}\n\n",
       take_ms, steady.mean(), steady.at(95), steady.longest(), black,
       slow.empty() ? "không có" : fmt::format("{}", fmt::join(slow, ", ")), fmt::join(jumps, "; "));
-  step.report += "Ảnh: `bang_trang.png` (tối đa 48 trang đầu), `trang_001.png`… ảnh đầu ra thật.\n";
+  step.report += "Ảnh: `bang_trang.png` (tối đa 48 trang đầu), `trang_001.png`… ảnh đầu ra thật.\n\n" + judged;
   return {};
 }
 
@@ -362,6 +332,7 @@ static Result<> next_key(Step& step) {
   for (const auto& [label, pause] : {std::pair("bấm đều 0,7 s", 700ms), std::pair("bấm nhanh 0,25 s", 250ms)}) {
     const uint32_t first = TRY(read_channel(step)).program->info.item_index;
     std::vector<int64_t> samples;
+    const MachineTime machine;
     for (uint32_t page = first + 1; page <= std::min(pages, first + 20); ++page) {
       std::this_thread::sleep_for(pause);
       const auto pressed = Clock::now();
@@ -381,11 +352,12 @@ static Result<> next_key(Step& step) {
     }
     Times valid;
     std::ranges::copy_if(samples, std::back_inserter(valid.ms), [](int64_t ms) { return ms >= 0; });
-    step.passed = step.passed && !samples.empty() && valid.ms.size() == samples.size();
+    const bool all_came = !samples.empty() && valid.ms.size() == samples.size();
     step.report += fmt::format(
         "## {}\n\n- Bấm phím → trang mới hiện trong cửa sổ màn chiếu: trung vị **{} ms**, chậm nhất **{} ms**\n- Từng "
         "lần: {}\n\n",
         label, valid.ms.empty() ? -1 : valid.at(50), valid.ms.empty() ? -1 : valid.longest(), shown(samples));
+    step.check_speed(machine, all_came, "moi lan bam: trang moi trong 3 s: {}", all_came);
     std::this_thread::sleep_for(500ms);
     step.report += fmt::format("- UI: `{}`\n\n", in_console("$('pgmPos').textContent").text_or(""));
     step.app.engine->send(request::ProgramGoto{0, 1});

@@ -58,7 +58,10 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
     return {};
   }
 
+  const MachineTime machine;
   std::this_thread::sleep_for(12300ms);
+  const bool had_time = !machine.was_short();
+  const std::string waited = Step::busy_machine(machine);
   const auto entry = reports(step);
   if (!here(entry)) return fail("chua co so lieu");
   std::vector<uint32_t> rates, gaps, drawn;
@@ -101,7 +104,8 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   const bool smooth = own_rate > 0 && mean >= 0.95 * own_rate && dropped * 100 <= counted &&
                       longest < 20u + 3000u / uint32_t(std::max(own_rate, 1));
   const bool controls = picture && paused && resumed && at_start && again;
-  step.passed = step.passed && controls;
+  step.passed = step.passed && controls && (smooth || !had_time);
+  if (!smooth && !had_time) details += fmt::format("- BO QUA: {}: GIẬT{}\n\n", file, waited);
   std::error_code ignored;
   const double megabytes = double(fs::file_size(path, ignored)) / (1 << 20);
   const auto ok = [](bool good) { return good ? "OK" : "LỖI"; };
