@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <thread>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -11,6 +12,7 @@
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/status.h"
+#include "platform/web_window.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -46,6 +48,9 @@ void remove_channel_at(App& app, uint64_t ch) {
   if (!channel) return;
   close_output_windows(channel->window_number);
   close_host_window(channel->host_window);
+  // Whoever removes a screen finds it gone; a busy UI thread closes its windows later.
+  const auto end = std::chrono::steady_clock::now() + 2s;
+  while (has_web_window(window_label("program", *channel)) && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(5ms);
   log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
 }
 

@@ -18,6 +18,9 @@ struct Scenario {
   std::string_view option = "", folder = "", report = "REPORT.md";  // where they differ from the others'
   bool any_number = false;     // of words, as many as there are: the first one, too, may be the next switch
   bool leaves_itself = false;  // by the console's own exit, which is part of the story
+  // Puts something on air once the report is written; the program then ends in the middle of it, with the exit code 1
+  // when a check failed. Without it the report alone tells that.
+  Result<> (*leave)(Step&) = nullptr;
 };
 
 // Each file of scenarios/ ends with a table of its stories, which <file name>_scenarios() in the namespace

@@ -68,7 +68,8 @@ Result<> run(const Scenario& scenario, Step& step) {
   return scenario.run(step);
 }
 
-void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> arguments) {
+// Answers the exit code.
+int run_scenario(App& app, const Scenario& scenario, std::vector<std::string> arguments) {
   std::error_code ignored;
   const fs::path base = fs::current_path(ignored) / "poc";
   const std::string folder =
@@ -87,10 +88,13 @@ void run_scenario(App& app, const Scenario& scenario, std::vector<std::string> a
            "{}: {}; {:.0f} MB, {} threads, {} open files; {} child processes: {:.0f} MB; {:.0f} s of processor time",
            scenario.id, step.passed ? "PASS" : "FAIL", usage.own.private_mb, usage.own.threads, usage.own.handles,
            usage.child_count, usage.children.private_mb, usage.own.cpu_seconds + usage.children.cpu_seconds);
+  if (!scenario.leave) return 0;
+  if (auto left = scenario.leave(step); !left) log_warn("zuno::selftest", "{}: {}", scenario.id, left.error().full());
+  return step.passed ? 0 : 1;
 }
 
 void start_if_asked(App& app, const Scenario& scenario, const std::vector<std::string>& arguments,
-                    const std::function<void()>& end_program) {
+                    const std::function<void(int)>& end_program) {
   const std::string option =
       scenario.option.empty() ? fmt::format("--eval-{}", scenario.id) : std::string(scenario.option);
   const auto word = std::ranges::find(arguments, option);
@@ -98,18 +102,18 @@ void start_if_asked(App& app, const Scenario& scenario, const std::vector<std::s
   auto values = values_of(arguments, word, scenario.any_number ? 0 : scenario.arguments);
   if (values.size() < scenario.arguments) return;
   start_detached("zuno-selftest", [&app, &scenario, values = std::move(values), end_program] {
-    run_scenario(app, scenario, values);
+    const int code = run_scenario(app, scenario, values);
     if (scenario.leaves_itself) {
       in_console("void invoke('quit_app', {})");
     } else {
-      end_program();
+      end_program(code);
     }
   });
 }
 
 }  // namespace
 
-void start_self_tests(App& app, const std::vector<std::string>& arguments, std::function<void()> end_program) {
+void start_self_tests(App& app, const std::vector<std::string>& arguments, std::function<void(int)> end_program) {
   for (const auto table : tables) {
     for (const Scenario& scenario : table()) start_if_asked(app, scenario, arguments, end_program);
   }

@@ -214,7 +214,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
     prepare_presentations(app, cues);
   });
   on_termination([&app] { exit_app(app, 0); });  // only now is everything there that an orderly end needs
-  start_self_tests(app, arguments, [&app] { exit_app(app, 0); });
+  start_self_tests(app, arguments, [&app](int code) { exit_app(app, code); });
   start_trials(arguments, browser_arguments());
   return {};
 }

@@ -1,20 +1,16 @@
 // Slide shows: the presentation program hangs, or is closed by mistake, and the show comes back by itself.
 
-#include <signal.h>
-
 #include <algorithm>
 #include <thread>
 
 #include "base/log.h"
 #include "base/numbers.h"
-#include "output/curtain.h"
 #include "platform/process.h"
 #include "platform/screen_capture.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
-#include "selftest/notation.h"
 #include "selftest/scenarios.h"
-#include "state/log_ring.h"
+#include "selftest/slide_show_checks.h"
 
 namespace zuno::scenario {
 
@@ -23,147 +19,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-void row(Step& step, bool good, std::string_view name, std::string_view detail) {
-  step.passed = step.passed && good;
-  step.report += fmt::format("| {} | {} | {} |\n", good ? "PASS" : "**FAIL**", name, detail);
-}
-
-// Every 37th pixel both ways, when it is not black.
-size_t lit_samples(const std::optional<Picture>& picture) {
-  size_t lit = 0;
-  for (uint32_t y = 0; picture && y < picture->height(); y += 37) {
-    for (uint32_t x = 0; x < picture->width(); x += 37) lit += brightness(picture->at(x, y)) > 30;
-  }
-  return lit;
-}
-// The slide reaches the upper and the lower edge as it did before.
-bool same_edges(const std::optional<Picture>& before, const std::optional<Picture>& now) {
-  if (!before || !now || before->width() != now->width() || before->height() != now->height()) return false;
-  for (uint32_t x = now->width() / 8; x < now->width(); x += now->width() / 4) {
-    for (uint32_t y : {0u, now->height() - 1}) {
-      const auto was = static_cast<int>(brightness(before->at(x, y))), is = static_cast<int>(brightness(now->at(x, y)));
-      if (std::abs(was - is) > 12) return false;
-    }
-  }
-  return true;
-}
-
-std::optional<Picture> keep(Step& step, std::string_view name) {
-  auto seen = look_at_program(step);
-  if (seen) keep_picture(step, fmt::format("{}.png", name), *seen);
-  return seen;
-}
-
-std::optional<WindowId> show_window(const ChannelSnapshot& state) {
-  const auto* show = state.program ? std::get_if<RenderNative>(&state.program->render) : nullptr;
-  return show ? std::optional(static_cast<WindowId>(show->window)) : std::nullopt;
-}
-// Until another window shows the slide show; none when that takes longer.
-std::optional<ChannelSnapshot> wait_for_new_show(Step& step, WindowId old, std::chrono::seconds limit) {
-  const auto is_new = [&](const ChannelSnapshot& state) {
-    const auto window = show_window(state);
-    return window && *window != old && state.program->info.state == SessionState::Ready && window_exists(*window);
-  };
-  const auto state = wait_for_channel(step, is_new, limit);
-  return state ? std::optional(*state) : std::nullopt;
-}
-
 double seconds_since(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
-
-// The settings that the checks need, put back however they end.
-class QuickRecovery {
- public:
-  explicit QuickRecovery(App& app) : app_(app) {
-    auto settings = app_.shared->settings.lock();
-    auto_ = std::exchange(settings->ppt_auto_recover, true);
-    seconds_ = std::exchange(settings->ppt_hang_secs, 4u);
-  }
-  ~QuickRecovery() {
-    auto settings = app_.shared->settings.lock();
-    settings->ppt_auto_recover = auto_;
-    settings->ppt_hang_secs = seconds_;
-  }
-  QuickRecovery(const QuickRecovery&) = delete;
-  QuickRecovery& operator=(const QuickRecovery&) = delete;
-
- private:
-  App& app_;
-  bool auto_;
-  uint32_t seconds_;
-};
-
-Result<> check_hang(Step& step, const Uuid& cue) {
-  const ChannelPtr channel = get_channel(step.app, 0);
-  step.app.engine->send(request::ProgramGoto{0, 3});
-  const ChannelSnapshot before = TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) {
-    return state.program && state.program->cue->id == cue && state.program->info.item_index == 3 &&
-           !state.program->info.in_transition;
-  }));
-  const auto window = show_window(before);
-  if (!window) return fail("Program khong phai slide show");
-  const int process = process_of_window(*window);
-  if (!process) return fail("khong tim thay tien trinh PowerPoint");
-
-  kill(process, SIGSTOP);
-  const auto first = keep(step, "17_hang_before");
-  step.app.engine->send(request::ProgramCommand{0, Action::NextStep});
-  std::this_thread::sleep_for(1500ms);
-  const auto frozen = keep(step, "18_hang_frozen");
-  CurtainMode during = get_curtain_mode(*channel);
-  wait_until([&] { return (during = get_curtain_mode(*channel)) == CurtainMode::Hold; }, 12s);
-  auto start = Clock::now();
-  const auto back = wait_for_new_show(step, *window, 45s);
-  const double needed = seconds_since(start);
-
-  std::vector<size_t> lit;
-  std::optional<Picture> last;
-  for (int i = 0; i < 8; ++i) {
-    std::this_thread::sleep_for(250ms);
-    last = keep(step, fmt::format("19_recovered_{}", i));
-    lit.push_back(lit_samples(last));
-  }
-  log_info("zuno::selftest", "SELFTEST khung sau khoi phuc (so diem sang): {}", shown(lit));
-  const bool all_lit = std::ranges::all_of(lit, [](size_t count) { return count >= 6; });
-  const bool gone = !window_exists(*window);
-  if (!gone) (void)kill_process(process);
-  row(step, back && back->program->info.item_index == 3, "PowerPoint treo: tu tat va chay lai dung slide 3",
-      back ? fmt::format("{:.1f} s, slide {}.{} ({})", needed, back->program->info.item_index, back->program->info.step,
-                         back->program->cue->display_name)
-           : "khong khoi phuc trong 45 s");
-  row(step, gone, "Tien trinh PowerPoint treo da bi tat", fmt::format("pid {}", process));
-  std::this_thread::sleep_for(800ms);
-  const CurtainMode after = get_curtain_mode(*channel);
-  row(step, during == CurtainMode::Hold && after == CurtainMode::None, "HOLD tu bat khi khoi phuc va tu bo khi xong",
-      fmt::format("trong luc treo: {}, sau: {}", curtain_mode_name(during), curtain_mode_name(after)));
-  row(step, lit_samples(first) >= 6 && lit_samples(frozen) >= 6 && all_lit,
-      "Man chieu khong bi den trong suot qua trinh", "");
-  return {};
-}
-
-// An Escape that reaches the show ends it, and it starts again.
-Result<> check_escape(Step& step) {
-  const ChannelSnapshot before = TRY(read_channel(step));
-  const auto window = show_window(before);
-  if (!window) return fail("Program khong phai slide show");
-  const auto stood = look_at_program(step);
-  TRY(start_program("xdotool", {"key", "--window", std::to_string(*window), "Escape"}));
-  const auto start = Clock::now();
-  const auto back = wait_for_new_show(step, *window, 30s);
-  const uint32_t slide = before.program->info.item_index;
-  row(step, back && back->program->info.item_index == slide, "Bam nham Esc: slide show tu chay lai dung slide",
-      back ? fmt::format("{:.1f} s, slide {} (truoc do {})", seconds_since(start), back->program->info.item_index, slide)
-           : "khong khoi phuc trong 30 s");
-  std::optional<Picture> now;
-  wait_until([&] { return same_edges(stood, now = look_at_program(step)); }, 3s);
-  if (now) keep_picture(step, "20_after_esc.png", *now);
-  const bool lies_right = same_edges(stood, now);
-  if (!lies_right && stood && now) {
-    keep_picture(step, "21_edges_before.png", *stood);
-    keep_picture(step, "21_edges_after.png", *now);
-  }
-  row(step, lies_right, "Slide van sat mep man chieu sau khi chay lai", "");
-  return {};
-}
 
 unsigned hang_rounds() {
   constexpr unsigned usual = 6;
@@ -182,18 +38,19 @@ static Result<> hang(Step& step) {
   };
   wait_until(all_checked, 60s);
   const std::vector<CuePtr> cues = step.app.shared->cues();
-  step.report += "| | Muc | Chi tiet |\n|---|---|---|\n";
-  for (unsigned round = 0; round < rounds; ++round) {
+  step.quoted_log = {"Watchdog stuck", "Watchdog kẹt"};
+  CheckTable table;
+  const auto play_round = [&](unsigned round) -> Result<> {
     const CuePtr& cue = cues[round % cues.size()];
     log_info("zuno::selftest", "HANG round {} ({})", round + 1, cue->display_name);
     TRY(show_on_program(step, cue));
-    const QuickRecovery quick(step.app);
-    TRY(check_hang(step, cue->id));
-    TRY(check_escape(step));
-  }
-  step.passed = step.passed && rounds > 0;
-  step.quoted_log = {"Watchdog stuck", "Watchdog kẹt"};
-  return {};
+    return check_slide_show_recovery(step, table, cue->id);
+  };
+  Result<> played;
+  for (unsigned round = 0; round < rounds && played; ++round) played = play_round(round);
+  step.report += table.text();
+  step.passed = rounds > 0 && table.passed() == table.count();
+  return played;
 }
 
 namespace {
