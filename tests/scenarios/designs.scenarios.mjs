@@ -2,7 +2,7 @@ import http from 'node:http';
 import {freePort} from '../e2e/zuno.mjs';
 
 // A design's site as the program meets it: an editor with bars, a notice, a page counter and a button that asks for the
-// full screen. It opens on page 5, and "24 / 7" stands on the slide.
+// full screen. It opens on page 5, and "24 / 7" stands on the slide. The second design has the same colours in another order.
 const page = `<!doctype html><meta charset=utf-8><title>Design</title>
 <style>html, body {margin: 0; height: 100%; font: 20px sans-serif; overflow: hidden}
 .bar {position: fixed; left: 0; right: 0; height: 48px; background: #fff; display: flex; gap: 20px; align-items: center}
@@ -19,7 +19,7 @@ let n = 5;
 function draw() {
   big.textContent = 'Page ' + n;
   count.textContent = n + ' / 6';
-  slide.style.background = colours[n - 1];
+  slide.style.background = colours[(n - 1 + (location.pathname.includes('second') ? 3 : 0)) % 6];
 }
 draw();
 addEventListener('keydown', ({key}) => {
@@ -37,7 +37,7 @@ async function site() {
     response.setHeader('content-type', 'text/html');
     response.end(page);
   }).listen(port, '127.0.0.1');
-  return {args: [`http://canva.localhost:${port}/design/abc/view`], end: () => (server.close(), '')};
+  return {args: ['first', 'second'].map((name) => `http://canva.localhost:${port}/design/${name}/view`), end: () => (server.close(), '')};
 }
 
 export const steady = {

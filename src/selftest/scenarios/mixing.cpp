@@ -7,6 +7,7 @@
 #include "model/cue_new.h"
 #include "model/live_key.h"
 #include "output/channels.h"
+#include "platform/sockets.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -104,7 +105,8 @@ Result<> virtual_input(Step& step) {
   step.check(on_program && in_preview && is_picture(seen), "Program = Virtual (zoom 2x) {}, Preview = camera goc {}; giua khung {}",
              on_program, in_preview, shown(centre(seen)));
 
-  const Cue network = TRY(new_stream_cue("udp://127.0.0.1:19777", "Net V"));
+  const uint16_t port = TRY(bind_udp("127.0.0.1", 0))->local().port();
+  const Cue network = TRY(new_stream_cue(fmt::format("udp://127.0.0.1:{}", port), "Net V"));
   Cue twin = network;
   twin.id = TRY(new_uuid());
   twin.opts.virtual_of = network.id;

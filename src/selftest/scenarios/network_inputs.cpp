@@ -144,7 +144,8 @@ static Result<> network_inputs(Step& step) {
       {"RTMP", fmt::format("rtmp://127.0.0.1:{}/live/cam1", rtmp_port)},
   };
   for (const Source& source : sources) TRY(add_stream_cue(step.app, source.address, "Net " + source.name));
-  const bool added = add_stream_cue(step.app, "rtmp://127.0.0.1:19350/live", "RTMP in").has_value();
+  const uint16_t free_port = TRY(listen_tcp("127.0.0.1", 0))->port();
+  const bool added = add_stream_cue(step.app, fmt::format("rtmp://127.0.0.1:{}/live", free_port), "RTMP in").has_value();
   step.check(added, "them input \"RTMP - Zuno nhan\" qua hop thoai: {}", added);
 
   for (const Source& source : sources) {

@@ -1,6 +1,7 @@
 // What an input's layout does to its picture: colour tables, effects, keys, place.
 
 #include <cstdlib>
+#include <random>
 #include <thread>
 
 #include "commands/inputs.h"
@@ -45,6 +46,36 @@ Result<> put_layer_over(Step& step, const CuePtr& cue, LayerCfg over) {
 }
 
 // Black but for a white block in its right half.
+// Small squares of chance, the same each time.
+Result<> write_grain(const std::filesystem::path& path) {
+  BgraImage image{std::vector<uint8_t>(size_t{1920} * 1080 * 4), 1920, 1080};
+  std::minstd_rand chance(7);
+  for (size_t y = 0; y < 1080; y += 6) {
+    for (size_t x = 0; x < 1920; x += 6) {
+      const auto light = static_cast<uint8_t>(chance() % 256);
+      for (size_t row = y; row < y + 6; ++row) std::fill_n(&image.bytes[(row * 1920 + x) * 4], 24, light);
+    }
+  }
+  return write_png(path, image);
+}
+
+// How much of a line has the colour of its neighbour to the left, and how often another colour begins.
+struct Evenness {
+  double even = 0;
+  int edges = 0;
+};
+Evenness evenness_of(const Picture& seen, uint32_t y) {
+  Evenness found;
+  bool in_edge = false;
+  for (uint32_t x = 1; x < seen.width(); ++x) {
+    const bool same = is_near(Rgb(seen.at(x, y)), seen.at(x - 1, y), 3);
+    found.even += same ? 1.0 / (seen.width() - 1) : 0;
+    found.edges += !same && !in_edge;
+    in_edge = !same;
+  }
+  return found;
+}
+
 Result<> write_white_block(const std::filesystem::path& path) {
   BgraImage image{std::vector<uint8_t>(size_t{1920} * 1080 * 4), 1920, 1080};
   for (size_t y = 301; y < 780; ++y) {
@@ -136,6 +167,22 @@ static Result<> effects(Step& step) {
   const Picture glowing = TRY(apply(
       "pixel_glow.jpg", glows, [](InputLayout& layout) { layout.pixelate = layout.posterize = layout.glow = 0.5f; }));
   step.check(glows(glowing), "vo diem + giam mau + phat sang: {}", shown(glowing.average(middle_left)));
+
+  // On a picture whose halves are plain, larger pixels cannot be seen.
+  const std::filesystem::path grain = step.evidence / "grain.png";
+  TRY(write_grain(grain));
+  const CuePtr fine = TRY(edit_input(step, TRY(add_inputs(step, {grain.string()}))[0], [](Cue& edited) {
+    edited.layout = InputLayout{};
+    edited.layout->pixelate = 0.5f;
+  }));
+  TRY(show_on_program(step, fine));
+  const auto in_blocks = [](const Picture& seen) {
+    const Evenness line = evenness_of(seen, 350);
+    return line.even > 0.8 && line.edges > 20 && line.edges < 130;
+  };
+  const Picture blocks = TRY(see_program(step, "pixelate.png", in_blocks));
+  step.check(in_blocks(blocks), "vo diem: {:.0f} % diem anh bang diem ben trai, {} o", evenness_of(blocks, 350).even * 100,
+             evenness_of(blocks, 350).edges + 1);
   return {};
 }
 

@@ -15,9 +15,11 @@
 #include "media/video_reader.h"
 #include "model/atomic_file.h"
 #include "output/channels.h"
+#include "output/output_capture.h"
 #include "platform/picture_scaling.h"
 #include "platform/process.h"
 #include "platform/screen_capture.h"
+#include "platform/sound.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -74,6 +76,31 @@ uint64_t size_of(const fs::path& file) {
   std::error_code ignored;
   const auto size = fs::file_size(file, ignored);
   return ignored ? 0 : size;
+}
+
+// Plays a recording on Program, after something green.
+Result<Picture> play_back(Step& step, const fs::path& file, std::string_view picture, const Expectation& expected) {
+  TRY(show_on_program(step, TRY(add_colour(step, "#16a34a", "La"))));
+  TRY(see_program(step, "between.jpg", [](const Picture& seen) { return is_green(seen.average({})); }));
+  TRY(show_on_program(step, TRY(add_inputs(step, {file.string()}))[0]));
+  return see_program(step, picture, expected);
+}
+
+// How light the last picture of a recording is, and how red (above 128) its left and its right half are. For files that
+// are no inputs.
+struct Tint {
+  int light = 0, left = 0, right = 0;
+};
+Result<Tint> tint_of(const fs::path& file) {
+  VideoReader reader = TRY(VideoReader::open(file, {}));
+  std::vector<uint8_t> nv12;
+  while (const auto item = TRY(reader.next())) {
+    if (!item->sound) copy_nv12(*item->frame, nv12);
+  }
+  if (nv12.empty()) return fail("frame");
+  const auto width = static_cast<size_t>(reader.size().w), height = static_cast<size_t>(reader.size().h);
+  const uint8_t* middle = &nv12[width * height + height / 4 * width];  // blue and red by turns
+  return Tint{nv12[height / 2 * width + width / 4], middle[width / 8 * 2 + 1], middle[width * 3 / 8 * 2 + 1]};
 }
 
 Result<> play_sample(Step& step) {
@@ -213,20 +240,14 @@ static Result<> clean_feed(Step& step) {
   TRY(stop_recording(step));
   overlay_off(step, 1);
 
-  const CuePtr green = TRY(add_colour(step, "#16a34a", "La"));
   std::string colours;
   bool as_recorded = true;
   for (const std::string prefix : {"PGM", "CLEAN"}) {
-    const fs::path file = TRY(recorded_file(step, prefix));
-    // What is on the screen before must be neither of the two.
-    TRY(show_on_program(step, green));
-    TRY(see_program(step, "between.jpg", [](const Picture& seen) { return is_green(seen.average({})); }));
-    TRY(show_on_program(step, TRY(add_inputs(step, {file.string()}))[0]));
     const auto expected = [&](const Picture& seen) {
       const Rgb middle = seen.at(640, 360);
       return prefix == "PGM" ? is_red(middle) : is_blue(middle);
     };
-    const Picture seen = TRY(see_program(step, prefix + ".jpg", expected));
+    const Picture seen = TRY(play_back(step, TRY(recorded_file(step, prefix)), prefix + ".jpg", expected));
     as_recorded = as_recorded && expected(seen);
     colours += (colours.empty() ? "" : ", ") + shown(std::tuple(prefix, seen.at(640, 360)));
   }
@@ -320,12 +341,31 @@ static Result<> hidden_sources(Step& step) {
   step.check(video && video->width == 1280 && video->duration_secs > 2 && size_of(second_file) > 10000,
              "tep: {} ({} KB), {} ({} KB)", first_file.filename().string(), size_of(first_file) / 1024,
              second_file.filename().string(), size_of(second_file) / 1024);
+  const auto shows_picture = [&](const Picture& seen) { return is_red(seen.average(left)) && is_green(seen.average(right)); };
+  const bool first_good = shows_picture(TRY(play_back(step, first_file, "pvw.jpg", shows_picture)));
+  const Tint second = TRY(tint_of(second_file));
+  const bool second_good = second.light > 30 && (input != picture || (second.left > 170 && second.right < 100));
+  step.check(first_good && second_good, "phat lai: Preview {}, input {} (sang {}, do {} | {})", first_good, second_good, second.light, second.left,
+             second.right);
   return {};
 }
 
+// A tone on Program, and whatever the microphone hears.
 static Result<> several_sounds(Step& step) {
   place_output(step);
-  TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
+  const auto inputs = sound_inputs();
+  if (inputs.empty()) return step.skip("may khong co thiet bi thu am"), Result<>();
+  const auto microphone = std::ranges::find(inputs, std::string("Microphone"), &SoundDevice::name);
+  const std::string device = (microphone == inputs.end() ? inputs.begin() : microphone)->id;
+  TRY(command(step, "audio_input_add", {{"deviceId", device}, {"name", "Micro"}}));
+  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v360p30_h264.mp4"}))[0], [](Cue& cue) { cue.loop_video = true; }));
+  TRY(show_on_program(step, film));
+  wait_until(
+      [&] {
+        const auto time = program_video(step);
+        return time && time->playing && time->position > 0;
+      },
+      20s);
   set_recorders(step, "app", [](Recorders& recorders) {
     recorders[0].name_pattern = "MT_{time}";
     recorders[0].multitrack = true;
@@ -363,12 +403,78 @@ static Result<> several_sounds(Step& step) {
   const bool plays = wait_until(
       [&] {
         const auto time = program_video(step);
-        return time && time->position > 0.5;
+        return time && time->position > 0.5 && time->duration < 30;  // the film before it is longer
       },
       15s);
   const auto time = program_video(step);
   step.check(plays, "phat lai tep nhieu track: {}",
              shown(time ? std::optional(std::tuple(time->position, time->duration, time->playing)) : std::nullopt));
+  return {};
+}
+
+// The upright slice of Program that phones want: recorded, on a screen of that shape, chosen with the service, and marked
+// in the console.
+static Result<> upright(Step& step) {
+  place_output(step);
+  const CuePtr picture = TRY(add_inputs(step, {"selftest_red_green.png"}))[0];
+  TRY(show_on_program(step, picture));
+  constexpr Region left{0, 5, 31, 95}, right{69, 5, 100, 95};
+  const auto is_whole = [&](const Picture& seen) { return is_red(seen.average(left)) && is_green(seen.average(right)); };
+  const Picture whole = TRY(see_program(step, "program.jpg", is_whole));
+  step.check(is_whole(whole), "cot 9:16: trai x=0 w=404, giua x=438, phai x=876; mau trai {} phai {}", shown(whole.average(left)),
+             shown(whole.average(right)));
+
+  set_recorders(step, "off", [](Recorders& recorders) {
+    recorders[0].source = "vpgm:0:50";
+    recorders[0].name_pattern = "DOC_{time}";
+    set_size(recorders[0], 720, 1280, 3000);
+    recorders[0].quality.fps = 30;
+    recorders[1].enabled = false;
+  });
+  TRY(start_recording(step));
+  std::this_thread::sleep_for(4s);
+  TRY(stop_recording(step));
+  const fs::path file = TRY(recorded_file(step, "DOC_", ".mp4"));
+  const auto video = probe_mp4(file);
+  // The middle of Program: the border between red and green stands in its middle, and black is beside it.
+  const auto is_slice = [](const Picture& seen) {
+    return is_red(seen.average({36, 5, 48, 95})) && is_green(seen.average({52, 5, 64, 95})) && brightness(seen.average({2, 5, 30, 95})) < 60 &&
+           brightness(seen.average({70, 5, 98, 95})) < 60;
+  };
+  const bool plays = is_slice(TRY(play_back(step, file, "recorded.jpg", is_slice)));
+  step.check(video && video->width == 720 && video->height == 1280 && plays, "ghi hinh nguon doc: {} -> {}, phat lai {}",
+             file.filename().string(), shown(video), plays);
+
+  TRY(show_on_program(step, picture));
+  OutputSettings settings;
+  settings.aspect = Aspect::R9x16;
+  place_output(step, settings);
+  std::optional<Picture> screen;
+  const auto has_bars = [&] {
+    auto image = capture_whole_output(*get_channel(step.app, 0));
+    if (image) screen = Picture(std::move(*image));
+    return screen && brightness(screen->average({5, 45, 10, 55})) < 60 && brightness(screen->average({48, 45, 52, 55})) > 60 &&
+           brightness(screen->average({90, 45, 95, 55})) < 60;
+  };
+  const bool narrow = wait_until(has_bars, 10s);
+  if (screen) keep_picture(step, "screen_9x16.jpg", *screen);
+  step.check(narrow, "man chieu 9:16: vien trai den, giua co hinh, vien phai den: {}", narrow);
+  place_output(step);
+
+  in_console("void openCast('stream')");
+  const bool open = wait_for_console("$('dlgCastStream').open");
+  in_console("{ $('dstService').value = 'tiktok'; serviceChanged(true); }");
+  const std::string chosen = in_console("'src=' + $('dstSource').value + ' preset=' + $('dstPreset').value").text_or("");
+  step.check(open && chosen == "src=vpgm:0:50 preset=v720p30", "chon TikTok: {}", chosen);
+  step.note("hop thoai: {}", photograph_console(step, "tiktok_dialog.jpg"));
+  in_console(
+      "{ $('dlgCastStream').close('cancel'); Object.assign(castInfo.config.streams[0], {enabled: true, source: 'vpgm:0:50'}); "
+      "renderVerticalGuide(); }");
+  const bool guided = wait_for_console(
+      "(() => { const guide = $('verticalGuide')?.getBoundingClientRect(), all = $('pgmScreen').getBoundingClientRect();"
+      " return guide && Math.abs(guide.width / all.width - 81 / 256) < 0.03 &&"
+      "   Math.abs(guide.x + guide.width / 2 - all.x - all.width / 2) < 4; })()", 5s);
+  step.check(guided && photograph_console(step, "guide.jpg"), "khung 9:16 tren o Program: {}", guided);
   return {};
 }
 
@@ -474,6 +580,7 @@ Scenarios recording_scenarios() {
       {"vsrc", "Nguon Preview / Input", hidden_sources},
       {"avi", "Ghi AVI MJPEG", avi},
       {"prores", "Ghi MOV ProRes", prores},
+      {"vertical", "Khung doc 9:16 / TikTok", upright},
   };
   return all;
 }

@@ -18,6 +18,7 @@
 #include "output/geometry.h"
 #include "output/output_capture.h"
 #include "output/walls.h"
+#include "platform/sockets.h"
 #include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
@@ -67,12 +68,13 @@ Result<> ndi_of_screen(Step& step, const std::string& pipeline) {
 }
 
 Result<> srt_of_screen(Step& step, const std::string& pipeline) {
+  const uint16_t port = TRY(bind_udp("127.0.0.1", 0))->local().port();
   const auto bytes = std::make_shared<std::atomic<uint64_t>>(0);
   {
-    const LiveInput receiver = TRY(start_srt_input("srt://:9317", [bytes](auto payload) { *bytes += payload.size(); }, [](auto&&...) {}));
-    TRY(change_screen(step, [](OutputSettings& screen) {
+    const LiveInput receiver = TRY(start_srt_input(fmt::format("srt://:{}", port), [bytes](auto payload) { *bytes += payload.size(); }, [](auto&&...) {}));
+    TRY(change_screen(step, [port](OutputSettings& screen) {
       screen.srt = true;
-      screen.srt_url = "srt://127.0.0.1:9317";
+      screen.srt_url = fmt::format("srt://127.0.0.1:{}", port);
     }));
     std::this_thread::sleep_for(4s);
     const bool runs = step.app.cast->is_pipeline_alive(pipeline);

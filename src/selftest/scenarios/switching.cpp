@@ -138,6 +138,11 @@ static Result<> transitions(Step& step) {
     return is_between(seen, old, fresh) && distance_from_fade(seen, old, fresh) > 8;
   };
 
+  const auto fades = [](const Picture& seen, const Picture& old, const Picture& fresh) {
+    return is_between(seen, old, fresh) && distance_from_fade(seen, old, fresh) < 4;
+  };
+
+  TRY(take_other(Transition::Fade, "fade_mid.jpg", fades));
   TRY(take_other(Transition::Wipe, "wipe_mid.jpg", from_left));
   TRY(take_other(Transition::Slide, "slide_mid.jpg", to_left));
   TRY(take_other(Transition::Zoom, "zoom_mid.jpg", moves));

@@ -5,6 +5,7 @@
 #include "base/strings.h"
 #include "model/atomic_file.h"
 #include "platform/archive.h"
+#include "platform/sockets.h"
 #include "remote/remote_servers.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
@@ -62,19 +63,22 @@ Result<CuePtr> save_import(Step& step, const std::string& archive, const Json& t
   return cue;
 }
 
-void open_remote_control(Step& step) {
+// Its HTTP port.
+Result<uint16_t> open_remote_control(Step& step) {
+  const uint16_t http = TRY(listen_tcp("127.0.0.1", 0))->port(), tcp = TRY(listen_tcp("127.0.0.1", 0))->port();
   {
     auto settings = step.app.shared->settings.lock();
     settings->remote = {};
     settings->remote.enabled = true;
-    settings->remote.http_port = 18188;
-    settings->remote.tcp_port = 18199;
+    settings->remote.http_port = http;
+    settings->remote.tcp_port = tcp;
   }
   restart_remote_servers(step.app);
+  return http;
 }
 
-Result<int> call_api(std::string_view query) {
-  return TRY(ask_remote_control(18188, fmt::format("/api/?{}", query))).status;
+Result<int> call_api(uint16_t port, std::string_view query) {
+  return TRY(ask_remote_control(port, fmt::format("/api/?{}", query))).status;
 }
 
 std::string encoded(std::string_view text) {
@@ -122,12 +126,12 @@ Result<> gt_title(Step& step) {
   step.check(is_lower_third(taken), "Program: khoi do {}, logo {}, nen {}", shown(taken.average(bar)), shown(taken.average(logo)),
              shown(taken.average(background)));
 
-  open_remote_control(step);
+  const uint16_t port = TRY(open_remote_control(step));
   const auto headline = [&] {
     const CuePtr stored = step.app.shared->find_cue(cue->id);
     return stored && stored->title ? (*stored->title)["Headline"] : Json();
   };
-  const int answer = TRY(call_api("Function=SetText&Input=GT%20Lower&SelectedName=Headline.Text&Value=Zuno%20GT"));
+  const int answer = TRY(call_api(port, "Function=SetText&Input=GT%20Lower&SelectedName=Headline.Text&Value=Zuno%20GT"));
   const bool set = wait_until([&] { return headline() == Json("Zuno GT"); }, 2s);
   step.check(set, "SetText SelectedName=Headline.Text -> {} ; o chu = {}", answer, headline().dump());
   TRY(see_program(step, "program_settext.jpg"));
@@ -144,8 +148,8 @@ Result<> gt_title(Step& step) {
   step.check(moves, "ticker chay: {} -> {}", shown(before), shown(after));
 
   const std::string photo = std::filesystem::absolute(step.samples / "heavy_photo.jpg");
-  const int image = TRY(call_api("Function=SetImage&Input=GT%20Lower&SelectedName=Logo.Source&Value=" + encoded(photo)));
-  const int colour = TRY(call_api("Function=SetColor&Input=GT%20Lower&SelectedName=Bar.Fill.Color&Value=%2300AA00"));
+  const int image = TRY(call_api(port, "Function=SetImage&Input=GT%20Lower&SelectedName=Logo.Source&Value=" + encoded(photo)));
+  const int colour = TRY(call_api(port, "Function=SetColor&Input=GT%20Lower&SelectedName=Bar.Fill.Color&Value=%2300AA00"));
   const auto is_changed = [&](const Picture& seen) {
     const auto now = seen.average(bar);
     return now && std::get<0>(*now) < 80 && std::get<1>(*now) >= 121 && brightness(seen.average(logo)) > 100 &&
@@ -200,11 +204,11 @@ Result<> gt_effects(Step& step) {
              shown(taken.average(left)), shown(taken.average(right)), shown(taken.average(edge)), shown(taken.average(middle)),
              found.white, found.yellow);
 
-  open_remote_control(step);
-  const int hide = TRY(call_api("Function=TitleBeginAnimation&Input=GT%20Grad&Value=Hide"));
+  const uint16_t port = TRY(open_remote_control(step));
+  const int hide = TRY(call_api(port, "Function=TitleBeginAnimation&Input=GT%20Grad&Value=Hide"));
   const auto is_hidden = [&](const Picture& seen) { return brightness(seen.average(bar)) < 40 && above(seen.average(edge), 0, 1, 256); };
   const Picture hidden = TRY(see_program(step, "program_hide.jpg", is_hidden, 3s));
-  const int back = TRY(call_api("Function=TitleBeginAnimation&Input=GT%20Grad&Value=TransitionIn"));
+  const int back = TRY(call_api(port, "Function=TitleBeginAnimation&Input=GT%20Grad&Value=TransitionIn"));
   const auto is_back = [&](const Picture& seen) { return above(seen.average(left), 2, 1, 256); };
   const Picture again = TRY(see_program(step, "program_in.jpg", is_back, 3s));
   step.check(is_hidden(hidden) && is_back(again), "TitleBeginAnimation Hide ({}): khoi {}, khung van {}; TransitionIn ({}): khoi {}", hide,

@@ -25,6 +25,31 @@ std::optional<VideoStats> program_stats(Step& step) {
   return entry->last;
 }
 
+int distance(const Rgb& one, const Rgb& other) {
+  const auto [r, g, b] = one;
+  const auto [r2, g2, b2] = other;
+  return std::abs(r - r2) + std::abs(g - g2) + std::abs(b - b2);
+}
+
+// The colour of the lower right corner, from before a FADE to Program until it has come to rest at another one.
+Result<std::vector<Rgb>> colours_of_take(Step& step) {
+  std::vector<Rgb> colours;
+  const auto look = [&] {
+    const auto seen = look_at_program(step);
+    if (seen) colours.push_back(*seen->average({80, 80, 95, 95}));
+  };
+  look();
+  TRY(press(step, Action::Take, Transition::Fade));
+  const auto at_rest = [&] {
+    look();
+    const size_t count = colours.size();
+    return count > 3 && distance(colours.back(), colours.front()) > 40 && distance(colours.back(), colours[count - 3]) < 3;
+  };
+  wait_until(at_rest, 30s);
+  if (colours.empty()) return fail("frame");
+  return colours;
+}
+
 std::string issues_of(Step& step, const CuePtr& cue) {
   const CuePtr stored = step.app.shared->find_cue(cue->id);
   return stored ? fmt::format("{}", fmt::join(stored->issues, " / ")) : "";
@@ -132,7 +157,13 @@ static Result<> marks(Step& step) {
 }
 
 static Result<> video_fade(Step& step) {
-  const auto films = TRY(add_inputs(step, step.arguments));
+  place_output(step);
+  auto films = TRY(add_inputs(step, step.arguments));
+  // In other colours, so that a mixture of the two can be told from either.
+  films[1] = TRY(edit_input(step, films[1], [](Cue& cue) {
+    cue.layout = InputLayout{};
+    cue.layout->hue = 180;
+  }));
   step.app.shared->settings.lock()->swap_on_take = true;
   TRY(show_on_program(step, films[0]));
   step.app.engine->send(request::VideoControl{VideoLoop{true}, 0, true});
@@ -168,8 +199,17 @@ static Result<> video_fade(Step& step) {
   step.check(runs, "thanh thoi gian Program sau FADE: {:.1f} roi {:.1f}", before, after);
   step.note("ket luan thanh thoi gian: {}", runs ? "DUNG (hien va dang chay)" : "SAI (mat / dung)");
 
+  OutputSettings settings;
+  settings.fade_ms = 6000;  // long enough for a busy machine to draw some of it
+  place_output(step, settings);
   const auto sent = std::chrono::steady_clock::now();
-  TRY(take(step, Transition::Fade));
+  const std::vector<Rgb> colours = TRY(colours_of_take(step));
+  const int way = distance(colours.front(), colours.back());
+  const bool mixed = std::ranges::any_of(colours, [&](const Rgb& colour) {
+    return distance(colour, colours.front()) > way / 5 && distance(colour, colours.back()) > way / 5;
+  });
+  step.check(way > 40 && mixed, "giua chung FADE la hinh tron cua hai video: {} ({} -> {}, {} hinh)", mixed, shown(colours.front()),
+             shown(colours.back()), colours.size());
   const auto back = TRY(read_channel(step));
   const auto is_first_film = [&] {
     const auto stats = program_stats(step);
@@ -218,12 +258,33 @@ static Result<> conversion(Step& step) {
   return {};
 }
 
+// Which codecs the pages can play: as streams, and picture by picture.
+static Result<> codecs(Step& step) {
+  in_console(R"((async () => {
+    const names = ['hvc1.1.6.L93.B0', 'hev1.1.6.L93.B0', 'hvc1.1.6.L120.90', 'avc1.640028'], decoders = [];
+    for (const codec of names) {
+      const config = {codec, codedWidth: 1920, codedHeight: 1080, hardwareAcceleration: 'prefer-hardware'};
+      const answer = await VideoDecoder.isConfigSupported(config).catch(() => ({supported: 'err'}));
+      decoders.push(codec + ':' + answer.supported);
+    }
+    const streams = names.map(codec => codec + ':' + MediaSource.isTypeSupported(`video/mp4; codecs="${codec}"`));
+    window.codecs = 'HEVCPROBE MSE ' + streams.join(' ') + ' | WC ' + decoders.join(' ');
+    invoke('ui_log', {msg: window.codecs});
+  })(), 0)");
+  wait_for_console("window.codecs", 10s);
+  const std::string answer = in_console("window.codecs").text_or("");
+  step.check(answer.contains("avc1.640028:true"), "{}", answer);
+  return {};
+}
+
 Scenarios video_scenarios() {
   static constexpr Scenario all[] = {
       {"vfade", "FADE video", video_fade, 2},
       {"vconv", "Chuyen ma video", conversion, 1},
       {"play", "Phat video", play, 1},
       {"marks", "Mark In / Out + chinh mau", marks},
+      {"probe", "HEVC probe", codecs},
+      {"probe", "HEVC probe", codecs, 0, "--eval-probe-hevc", "eval_probe"},
   };
   return all;
 }
