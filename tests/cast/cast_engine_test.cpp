@@ -271,6 +271,38 @@ TEST_F(CastEngineTest, StopOfAllWaitsForFilesThatAnotherStopIsFinishing) {
   operator_stops.join();
 }
 
+// A server refuses a second sender of the same name, and each takes its time to say goodbye.
+TEST_F(CastEngineTest, AStreamThatIsStartedAgainEndsFirstAndSeveralStopAtOnce) {
+  std::atomic<int> running{0};
+  const auto send = [&](PipelineParts parts) -> Result<std::function<void()>> {
+    return [&running, parts] {
+      ++running;
+      while (!*parts.stop) std::this_thread::sleep_for(10ms);
+      std::this_thread::sleep_for(2s);
+      --running;
+    };
+  };
+  const auto start = [&](const char* name, const MakePipelineWork& work) {
+    PipelineOrder order;
+    order.name = name;
+    order.end_limit.reset();
+    start_pipeline(engine_, std::move(order), work).value();
+  };
+  start("one", send);
+  EXPECT_TRUE(eventually([&] { return running == 1; }));
+  start("one", [&](PipelineParts parts) {
+    EXPECT_EQ(running, 0);
+    return send(std::move(parts));
+  });
+  start("two", send);
+  start("three", send);
+  EXPECT_TRUE(eventually([&] { return running == 3; }));
+  const auto asked = std::chrono::steady_clock::now();
+  engine_.stop_pipelines({"one", "two", "three"});
+  EXPECT_EQ(running, 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - asked, 5s);
+}
+
 // A loud tone for as long as it is switched on.
 class Beeper final : public AudioSource {
  public:

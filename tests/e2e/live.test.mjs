@@ -89,6 +89,26 @@ test('a picture whose key pictures are ten seconds apart never stands still', as
   assert.ok(longest < 4000, `it stood still for ${longest} ms`);
 });
 
+test('whoever joins late sees this moment, not what has to be loaded before it', async () => {
+  const {url} = (await zuno.evaluate('main', "invoke('multiview_state')")).program.render;
+  const join = () => zuno.evaluate('program-0', `new Promise((done) => {
+    const video = document.body.appendChild(document.createElement('video'));
+    ZunoLive.attach(video, ${JSON.stringify(url)}, {muted: true});
+    video.requestVideoFrameCallback((now, {mediaTime}) => {
+      const {buffered} = video, end = buffered.end(buffered.length - 1);
+      ZunoLive.detach(video);
+      video.remove();
+      done({loaded: end - buffered.start(0), behind: end - mediaTime});
+    });
+  })`);
+  // The key picture that it begins with may have come just now; the next attempt is later in the same ten seconds.
+  const late = await until(async () => {
+    const seen = await join();
+    return seen.loaded > 4 && seen;
+  }, 'an entry between two key pictures', 60000);
+  assert.ok(late.behind < 2, JSON.stringify(late));
+});
+
 test('it stays on air when another show is opened, and lets its port go when it leaves', async () => {
   await zuno.evaluate('main', "invoke('new_show')");
   await new Promise((done) => setTimeout(done, 5000));  // unused receivers are looked for every 2 s

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "base/guarded.h"
@@ -10,12 +11,14 @@
 #include "network/live_muxer.h"
 #include "network/live_server.h"
 #include "network/mp4_demuxer.h"
+#include "network/receivers.h"
 #include "network/srt_input.h"
 #include "network/srt_protocol.h"
 #include "network/srt_sender.h"
 #include "network/srt_session.h"
 #include "platform/http.h"
 #include "support/encoded_clip.h"
+#include "support/http_server.h"
 
 namespace zuno {
 namespace {
@@ -47,6 +50,31 @@ TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
   EXPECT_EQ(master.variants[0].bandwidth, 800u);
   EXPECT_EQ(parse_m3u8("#EXT-X-KEY:METHOD=SAMPLE-AES\nx", "").error, "encrypted HLS SAMPLE-AES (DRM) is not supported - only AES-128");
   EXPECT_EQ(parse_m3u8("#EXT-X-KEY:METHOD=AES-128\nx", "").error, "AES-128 key without URI");
+}
+
+TEST(HlsInput, FollowsAServerThatCountsFromTheBeginningAgain) {
+  std::atomic<bool> anew{false}, fetched{false}, fetched_anew{false};
+  const HttpServer server([&](const std::string& head, const HttpServer::Writer& write) {
+    if (head.contains(".m3u8")) {
+      const std::string name = anew ? "new" : "old";
+      write(HttpServer::page(fmt::format("#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:{}\n#EXTINF:1,\n{}1.ts\n#EXTINF:1,\n{}2.ts\n",
+                                         anew ? 0 : 500, name, name)));
+      return;
+    }
+    (head.contains("new2") ? fetched_anew : fetched) = true;
+    std::string packet("\x47\x1f\xff\x10", 4);  // one that holds nothing
+    write(HttpServer::page(packet + std::string(184, '\xff')));
+  });
+  const LiveChannelPtr channel = get_live_channel("hls-test");
+  const LiveInput input = open_hls_input(channel, server.address("/live.m3u8")).value();
+  const auto soon = [](const std::atomic<bool>& reached) {
+    for (int i = 0; i < 3000 && !reached; ++i) std::this_thread::sleep_for(10ms);
+    return reached.load();
+  };
+  EXPECT_TRUE(soon(fetched));
+  anew = true;
+  EXPECT_TRUE(soon(fetched_anew));
+  remove_live_channel(channel);
 }
 
 TEST(AesCbc, OpensWhatItClosed) {
