@@ -81,12 +81,12 @@ class Report {
       judge && `- recordings played to their end: ${judge.parts}, ${(judge.seconds / 60).toFixed(1)} minutes`,
       `- slowest function: ${this.slowest} ms; over 2 s: ${judged.length}` +
         `, and ${this.slow.length - judged.length} while the machine had no time`,
+      judge?.crowded() && `- more elements in the console: ${judge.crowded()}`,
       ...this.notes.map((line) => `- ${line}`),
       ...list('Failures', this.failures),
       ...list('Slow functions', judged.map(({name, from, to, minute}) => `${minute} min: ${name} ${to - from} ms`)),
       ...list('Growth', growth.map(({name, before, after, grows}) =>
         `${name}: ${number(before)} to ${number(after)}${grows ? ' GROWS' : ''}`)),
-      judge?.crowded() && `- more elements in the console: ${judge.crowded()}`,
       ...list('Mishaps', this.mishaps.map(({name, minute}) => `${minute} min: ${name}`)),
       ...list('Functions that refused', refusals.map(([line, count]) => `${count} x ${line}`)),
       columns.length ? `\n| ${columns.join(' | ')} |\n|${columns.map(() => '---').join('|')}|` : '',
@@ -136,7 +136,7 @@ async function run(minutes, {seed, folder, mishap}) {
     await pause(200);
   }
   floor.over = true;
-  await Promise.race([Promise.all([...everybody, operators.then((finished) => finished())]), pause(60000)]);
+  await Promise.race([Promise.all([...everybody, operators.then((finished) => finished())]), pause(ended ? 3000 : 60000)]);
   if (stage.zuno.child.exitCode === null) {
     const elapsed = (Date.now() - stage.recordedSince) / 1000;
     await attempt('the end', async () => {
