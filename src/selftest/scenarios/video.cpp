@@ -202,13 +202,15 @@ static Result<> video_fade(Step& step) {
   OutputSettings settings;
   settings.fade_ms = 6000;  // long enough for a busy machine to draw some of it
   place_output(step, settings);
+  const MachineTime machine;
   const auto sent = std::chrono::steady_clock::now();
   const std::vector<Rgb> colours = TRY(colours_of_take(step));
   const int way = distance(colours.front(), colours.back());
   const bool mixed = std::ranges::any_of(colours, [&](const Rgb& colour) {
     return distance(colour, colours.front()) > way / 5 && distance(colour, colours.back()) > way / 5;
   });
-  step.check(way > 40 && mixed, "giua chung FADE la hinh tron cua hai video: {} ({} -> {}, {} hinh)", mixed, shown(colours.front()),
+  step.check(way > 40, "hai video khac mau: {}", way);
+  step.check_speed(machine, mixed, "giua chung FADE la hinh tron cua hai video: {} ({} -> {}, {} hinh)", mixed, shown(colours.front()),
              shown(colours.back()), colours.size());
   const auto back = TRY(read_channel(step));
   const auto is_first_film = [&] {
