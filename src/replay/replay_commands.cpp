@@ -65,11 +65,17 @@ void change_settings(App& app, Change change) {
   emit_replay_state(app);
 }
 
+Result<> mark(App& app, std::string_view kind, double seconds) {
+  TRY(mark_replay_event(app, kind, seconds));
+  if (kind != "in") open_newest_replay(app);
+  return {};
+}
+
 Result<> run_replay_cmd(const ChannelPtr& screen, std::string_view word, const Wish& wish) {
   App& app = screen->app;
   const bool program = wish.program.value_or(true), back = wish.back.value_or(true);
   const double speed = wish.speed.value_or(0.5);
-  if (word == "in" || word == "out" || word == "last") return mark_replay_event(app, word, wish.secs.value_or(8));
+  if (word == "in" || word == "out" || word == "last") return mark(app, word, wish.secs.value_or(8));
   if (word == "start" || word == "stop") return start_stop_replay(app, word == "start");
   if (word == "play") return play_replay(screen, {wish.id, wish.angle.value_or(0), speed, program, back});
   if (word == "angles") return play_replay_angles(screen, wish.id, speed, program, back);
@@ -83,6 +89,7 @@ Result<> run_replay_cmd(const ChannelPtr& screen, std::string_view word, const W
     toggle_replay_star(app, wish.id);
   } else if (word == "delete") {
     delete_replay_event(app, wish.id.value_or(0));
+    open_newest_replay(app);
   } else if (word == "channel") {
     select_replay_channel(app, wish.inputs.empty() ? "A" : wish.inputs.front());
   } else if (word == "speed") {
@@ -126,10 +133,10 @@ void add_replay_functions(App& app) {
 
   add("ReplayStartRecording", [](App& app, const FunctionCall&) { return start_stop_replay(app, true); });
   add("ReplayStopRecording", [](App& app, const FunctionCall&) { return start_stop_replay(app, false); });
-  add("ReplayMarkIn", [](App& app, const FunctionCall&) { return mark_replay_event(app, "in", 0); });
-  add("ReplayMarkOut", [](App& app, const FunctionCall&) { return mark_replay_event(app, "out", 0); });
+  add("ReplayMarkIn", [](App& app, const FunctionCall&) { return mark(app, "in", 0); });
+  add("ReplayMarkOut", [](App& app, const FunctionCall&) { return mark(app, "out", 0); });
   add("ReplayMarkLastSeconds", [](App& app, const FunctionCall& call) {
-    return mark_replay_event(app, "last", parse_replay_number(call.value, 8));
+    return mark(app, "last", parse_replay_number(call.value, 8));
   });
   add("ReplayToggleHighlight", [](App& app, const FunctionCall& call) -> Result<> {
     toggle_replay_star(app, event_number(call));

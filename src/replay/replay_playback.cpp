@@ -4,8 +4,10 @@
 #include <atomic>
 #include <cmath>
 #include <mutex>
+#include <utility>
 
 #include "base/log.h"
+#include "base/record.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -14,6 +16,7 @@
 #include "engine/services.h"
 #include "engine/video_reports.h"
 #include "model/cue_new.h"
+#include "platform/file_scope.h"
 #include "state/app.h"
 #include "state/events.h"
 
@@ -25,7 +28,7 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr std::string_view input_names[] = {"Replay", "Replay B", "Replay C", "Replay D"};
-constexpr auto opening_time = 200ms;
+constexpr auto opening_time = 120ms;  // of a clip that the screen has opened ahead
 constexpr auto usual_load = 2500ms;
 constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
 
@@ -176,19 +179,36 @@ std::optional<Clock::duration> time_left(const ChannelPtr& screen, const ReplayO
   return std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
 }
 
-// The next clip needs a moment to open. It is asked for so much before this one ends that no picture stands still.
+// Opening a film is most of what a take lasts, above all on a busy machine: the screen's page does it unseen, before anybody
+// asks for the clip. Null: none is expected.
+void open_ahead(const OutputChannel& screen, const ClipPtr& clip) {
+  RenderSpec film = RenderNone{};
+  if (clip) film = RenderVideo{.path = path_for_pages(clip->path.string()), .muted = true};
+  emit_event(window_label("program", screen), "open-ahead", record_to_text(film));
+}
+
+ClipPtr next_clip() {
+  auto state = replay_state().lock();
+  if (!state->queue || state->queue->items.empty()) return nullptr;
+  const ReplayItem next = state->queue->items.front();
+  const ReplayEvent* event = state->find_event(next.event);
+  return event ? event->angle_or_first(next.angle).clip : nullptr;
+}
+
+// The next clip is asked for so much before this one ends that no picture stands still.
 void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
   const auto is_present = [&] {
     auto state = replay_state().lock();
     return state->on_air && state->on_air->since == on_air.since && state->queue && !state->queue->items.empty();
   };
-  bool was_there = false;
+  bool was_there = false, is_next_open = false;
   while (is_present()) {
     // The operator has put something else on air, or it never came.
     const bool is_there = shows(screen, on_air.clip);
     if (!is_there && (was_there || Clock::now() - on_air.since > longest_load)) return;
     was_there = is_there;
     const auto left = time_left(screen, on_air);
+    if (left && !std::exchange(is_next_open, true)) open_ahead(*screen, next_clip());  // not while this one opens
     if (!left || *left > opening_time) {
       std::this_thread::sleep_for(left ? std::min<Clock::duration>(*left - opening_time, 50ms) : 50ms);
       continue;
@@ -341,6 +361,13 @@ Result<> play_replay_angles(const ChannelPtr& screen, std::optional<uint32_t> ev
 Result<> play_next_replay_event(const ChannelPtr& screen) {
   std::lock_guard one_at_a_time(playing());
   return play_next(screen);
+}
+
+void open_newest_replay(App& app) {
+  const auto screen = screen_of(app, FunctionCall());
+  if (!screen) return;
+  const ReplayState state = replay_state().copy();
+  open_ahead(**screen, state.events.empty() ? nullptr : state.events.back().angles[0].clip);
 }
 
 void set_replay_speed(App& app, double speed) {

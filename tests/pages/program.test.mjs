@@ -87,6 +87,20 @@ test('a video with a start mark appears at its mark, as soon as it is there', as
   await output.program('setTimeout = realTimeout; 0');
 });
 
+test('a film that was opened ahead is unseen until it is taken, and then not opened anew', async () => {
+  await output.show(image('red'));
+  const film = {...video('cyan'), playing: false, muted: true};
+  await output.program(`openAhead(${JSON.stringify(film)}); ahead.whole.then(() => { window.opened = ahead.layer.querySelector('video'); }); 0`);
+  await output.waitFor('window.opened');
+  await output.show(image('blue'));  // what lies beneath the new picture goes, but not this
+  await output.show(video('cyan', {muted: false, seek: 9, seekTo: 0}));
+  await output.waitFor("current.layer.querySelector('video') === opened && opened.currentTime > 0.1 && !opened.muted");
+  assert.deepEqual(await output.program('[ahead, current.layer.style.opacity]'), [null, '']);
+
+  await output.program(`openAhead(${JSON.stringify({...film, path: video('yellow').path})}); openAhead({type: 'none'}); 0`);
+  assert.equal(await output.program("document.querySelectorAll('.layer').length"), 1);
+});
+
 test('every transition ends with the new picture alone and no traces', async () => {
   const transitions = ['Fade', 'Wipe', 'Slide', 'Zoom', 'WipeDown', 'SlideUp', 'Fly', 'CrossZoom', 'Cube', 'Merge', 'Stinger'];
   const settings = {fadeMs: 120, stinger: `${output.media}/magenta.mp4`, stingerCutMs: 50};

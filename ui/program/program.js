@@ -9,6 +9,7 @@ let curLayout = null;
 let curCue = null; // whose picture the newest description is
 let current = null; // {key, layer, spec, cue}: what is on air
 let coming = null; // {key, layer, spec, effect, ms, beneath}: new content that is not ready yet
+let ahead = null; // {key, layer, spec, whole}: a film that is likely to follow, unseen with its first picture
 let tbar = null; // {key, layer, spec, pos, ready, before}: Preview's content while the operator fades by hand
 let covered = false; // a web page or a slide show lies over this page
 let blackTimer = 0;
@@ -58,7 +59,7 @@ function discardBeneath(layer) {
   for (const other of layers()) {
     if (other === layer) return;
     // What is on air by now may still lie beneath: a stinger brings it up later.
-    if (other !== coming?.layer && other !== current.layer) discard(other);
+    if (other !== coming?.layer && other !== current.layer && other !== ahead?.layer) discard(other);
   }
 }
 
@@ -157,9 +158,31 @@ async function turnPart(old, i) {
   }, ms && ms + 60);
 }
 
+// Opening a film takes longer than all the rest of a take.
+function openAhead(spec) {
+  if (ahead) discard(ahead.layer);
+  ahead = null;
+  const key = contentKey(spec);
+  if (spec.type !== 'video' || current?.key === key || coming?.key === key) return;
+  const layer = build(spec);
+  layer.style.opacity = '0';
+  putBeneath(layer);
+  sync(layer, spec, null);
+  ahead = { key, layer, spec, whole: ZunoPicture.ready(layer) };
+}
+
+function takeAhead(key) {
+  if (ahead?.key !== key) return null;
+  const opened = ahead;
+  ahead = null;
+  opened.layer.style.opacity = '';
+  return opened;
+}
+
 // `beneath`: the window that lies over this page stays there.
 async function prepare(key, spec, id, beneath = false) {
-  const layer = build(spec);
+  const opened = takeAhead(key);
+  const layer = opened?.layer ?? build(spec);
   // The transition belongs to this change: a description that follows while the content loads brings another one.
   const next = {
     key, layer, spec, id, beneath, cue: curCue,
@@ -167,16 +190,18 @@ async function prepare(key, spec, id, beneath = false) {
   };
   const waiting = paused(spec);
   coming = next;
-  putBeneath(layer);
+  if (!opened) putBeneath(layer);
   ZunoKey.apply(layer, curLayout);
-  sync(layer, waiting, null);
+  sync(layer, waiting, opened?.spec);
   if (current && next.effect === 'Merge') alignVideos(layer, current.layer, current.spec, spec);
-  await ZunoPicture.ready(layer);
+  await (opened ? opened.whole.then(() => ZunoKey.ready(layer)).then(nextPaint) : ZunoPicture.ready(layer));
   if (coming !== next) return;
   coming = null;
   if (next.effect !== 'Merge') backVideos(layer); // Merge moves the videos themselves
   show(next, waiting);
 }
+
+const nextPaint = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
 
 function isAnimated({ effect, ms }) {
   if (!current || covered) return false;
@@ -331,6 +356,7 @@ listen('render', (payload) => {
   apply(payload.render, payload.id);
 });
 listen('preview-render', preloadPreview);
+listen('open-ahead', openAhead);
 listen('tbar', moveTbar);
 listen('released', (payload) => ZunoPicture.silence(!!payload)); // the output belongs to another application
 addEventListener('resize', layout);

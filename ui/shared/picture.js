@@ -250,6 +250,10 @@ const ZunoPicture = (() => {
     if (!isThere) later(FADE_STEP_MS, () => moveFader(video));
   }
 
+  // Seeking to where it stands would decode the same picture once more.
+  const standsAt = (video, seconds) =>
+    video.paused && !video.seeking && video.readyState >= 2 && Math.abs(video.currentTime - seconds) < 0.001;
+
   function syncVideo(video, spec, before) {
     if (!video || (spec.type !== 'video' && spec.type !== 'stream')) return;
     setSound(video, spec);
@@ -264,7 +268,7 @@ const ZunoPicture = (() => {
     const restarted = !!before && before.restart !== spec.restart;
     const sought = !!spec.seek && spec.seek !== before?.seek;
     if (restarted) video.currentTime = 0;
-    if (sought) video.currentTime = spec.seekTo || 0;
+    if (sought && !standsAt(video, spec.seekTo || 0)) video.currentTime = spec.seekTo || 0;
     video.dataset.run = `${spec.restart || 0}/${spec.seek || 0}`;
 
     // Only the operator starts an ended video again, never a change of volume.
