@@ -16,11 +16,16 @@ constexpr uint32_t frame_samples = 1024;
 constexpr uint64_t loose_sound = 2 * frame_samples;
 constexpr int64_t shortest_picture = second / 60;
 constexpr int64_t clock_drift = 300;  // of a sender, at most that much from one picture to the next
+constexpr auto settling = std::chrono::seconds(2);
 
 int64_t to_time(uint64_t ticks, uint32_t scale) {
   return static_cast<int64_t>(ticks / scale) * second + static_cast<int64_t>(ticks % scale * second / scale);
 }
 int64_t to_ticks(int64_t time, uint32_t scale) { return time / second * scale + time % second * scale / second; }
+
+int64_t moment_of(std::chrono::steady_clock::time_point came) {
+  return std::chrono::duration_cast<std::chrono::nanoseconds>(came.time_since_epoch()).count() / 100;
+}
 
 void overwrite(std::vector<uint8_t>& bytes, size_t at, uint64_t value, int count) {
   for (int i = 0; i < count; ++i) bytes[at + static_cast<size_t>(i)] = static_cast<uint8_t>(value >> (8 * (count - 1 - i)));
@@ -118,11 +123,45 @@ std::vector<FragmentFile::Run> FragmentFile::read_runs(ByteSpan fragment) {
 }
 
 Result<> FragmentFile::add(ByteSpan fragment, Time came, bool after_pause) {
+  const bool shown_from_here = std::exchange(shown_from_here_, false);
+  const bool ends_pause = after_pause && zero_;
+  if (ends_pause) TRY(write_held());
+  if (!ends_pause && held_.empty()) {
+    shown_from_here_ = shown_from_here;
+    return write(fragment, came);
+  }
+  held_.push_back({{fragment.begin(), fragment.end()}, came, shown_from_here});
+  return came - held_.front().came < settling ? Result<>() : write_held();
+}
+
+Result<> FragmentFile::write_held() {
+  std::optional<int64_t> begin;
+  int64_t quickest = INT64_MAX;
+  for (const Held& held : held_) {
+    const std::vector<Run> runs = read_runs(held.fragment);
+    if (runs.empty() || runs[0].track != &tracks_[0]) continue;
+    const int64_t time = to_time(runs[0].time, tracks_[0].index.time_scale);
+    if (!begin) begin = time;
+    quickest = std::min(quickest, moment_of(held.came) - time);
+  }
+  if (begin) {
+    last_pause_ = *begin;
+    zero_before_pause_ = *zero_;
+    *zero_ = *begin - std::max(*begin + quickest - usual_delay_, last_ + shortest_picture);
+  }
+  for (const Held& held : std::exchange(held_, {})) {
+    shown_from_here_ |= held.shown_from_here;
+    TRY(write(held.fragment, held.came));
+  }
+  return {};
+}
+
+Result<> FragmentFile::write(ByteSpan fragment, Time came) {
   const std::vector<Run> runs = read_runs(fragment);
   if (runs.empty() || runs[0].track != &tracks_[0]) return {};
   if (!zero_ && !runs[0].samples[0].key) return {};
   const uint32_t picture_scale = tracks_[0].index.time_scale;
-  follow_arrival(to_time(runs[0].time, picture_scale), came, after_pause);
+  follow_arrival(to_time(runs[0].time, picture_scale), moment_of(came));
   end_ = last_ + to_time(runs[0].samples.back().duration, picture_scale);
 
   std::vector<uint8_t> bytes(fragment.begin(), fragment.end());
@@ -144,15 +183,10 @@ Result<> FragmentFile::add(ByteSpan fragment, Time came, bool after_pause) {
   return file_.append(std::move(bytes));
 }
 
-void FragmentFile::follow_arrival(int64_t time, Time came, bool after_pause) {
-  const int64_t arrival = std::chrono::duration_cast<std::chrono::nanoseconds>(came.time_since_epoch()).count() / 100;
+void FragmentFile::follow_arrival(int64_t time, int64_t arrival) {
   if (!zero_) {
     zero_ = zero_before_pause_ = time;
     usual_delay_ = arrival;
-  } else if (after_pause) {
-    last_pause_ = time;
-    zero_before_pause_ = *zero_;
-    *zero_ = time - std::max(arrival - usual_delay_, last_ + shortest_picture);
   }
   // The quickest ones tell the delay: others were held up on their way.
   usual_delay_ = std::min(arrival - (time - *zero_), usual_delay_ + clock_drift);
@@ -210,6 +244,7 @@ void FragmentFile::cut_sound(Track& track, int64_t before) {
 }
 
 Result<> FragmentFile::finish() {
+  TRY(write_held());
   if (!zero_) return {};
   // Where pictures are coded in another order than they are shown, the first one is shown a little later than 0.
   const Mp4Track& pictures = tracks_[0].index;

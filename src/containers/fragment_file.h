@@ -44,13 +44,23 @@ class FragmentFile {
   struct Run;
   static std::optional<Track> read_track(ByteSpan track);
   std::vector<Run> read_runs(ByteSpan fragment);
-  void follow_arrival(int64_t time, Time came, bool after_pause);
+  Result<> write(ByteSpan fragment, Time came);
+  Result<> write_held();
+  void follow_arrival(int64_t time, int64_t arrival);
   static void add_picture(Track& track, const Run& run, uint64_t at, uint64_t offset);
   void add_sound(Track& track, const Run& run, uint64_t at, uint64_t offset) const;
   static void cut_sound(Track& track, int64_t before);
 
   GrowingMovie file_;
   std::vector<Track> tracks_;
+  // The first moments after a pause. How long it was shows only when the quickest of their pictures has come: a new
+  // connection often begins with some that were held up.
+  struct Held {
+    std::vector<uint8_t> fragment;
+    Time came;
+    bool shown_from_here;
+  };
+  std::vector<Held> held_;
   uint64_t silence_at_ = 0;  // one silent frame of sound, for the pauses
 
   // In units of 100 ns.

@@ -37,8 +37,9 @@ class LiveFiles : public testing::Test {
   void TearDown() override { fs::remove_all(folder_); }
 
   // Sends the packets of this stretch; the sender's clock is `shift` ahead of what its file says. They arrive in time,
-  // but with the delays of a network.
-  void send(FragmentFile& file, double from, double to, int64_t shift, std::chrono::steady_clock::time_point begin) {
+  // but with the delays of a network, and none before `held_until`.
+  void send(FragmentFile& file, double from, double to, int64_t shift, std::chrono::steady_clock::time_point begin,
+            std::chrono::steady_clock::time_point held_until = {}) {
     int n = 0;
     for (const FeedPacket& packet : packets_) {
       if (auto* format = std::get_if<AudioFormat>(&packet)) muxer_.set_audio_format(*format);
@@ -57,7 +58,7 @@ class LiveFiles : public testing::Test {
       begun_ = true;
       const auto late = std::chrono::milliseconds(++n * 37 % 60);
       const auto came = begin + std::chrono::nanoseconds((time - static_cast<int64_t>(from * second)) * 100) + late;
-      ASSERT_TRUE(file.add(made->data, came, made->after_pause));
+      ASSERT_TRUE(file.add(made->data, std::max(came, held_until), made->after_pause));
     }
   }
 
@@ -116,6 +117,22 @@ TEST_F(LiveFiles, SenderThatWasAwayLeavesAPauseOfThatLength) {
   EXPECT_NEAR(streams[2].number("duration"), 18, 0.15);
   EXPECT_EQ(streams[0]["nb_read_packets"], "200");
   // Sound without holes: programs that lay it end to end keep it in step, too.
+  EXPECT_NEAR(streams[1].number("nb_read_packets"), 18 * 48000 / 1024, 10);
+  EXPECT_NEAR(shown_at(10), 20 + 99, 1);
+  EXPECT_NEAR(shown_at(16), 20 + 150, 2);
+  EXPECT_EQ(decoding_errors(path()), "");
+}
+
+// A busy machine takes its time with a new connection.
+TEST_F(LiveFiles, PicturesHeldUpAfterAPauseDoNotPutTheRestOutOfStep) {
+  FragmentFile file = new_file();
+  const auto begin = std::chrono::steady_clock::now();
+  send(file, 0, 4, 3600 * second, begin);
+  send(file, 4, 8, 0, begin + 14s, begin + 14900ms);
+  ASSERT_TRUE(file.finish());
+  const auto streams = probe_media(path());
+  ASSERT_EQ(streams.size(), 3u);
+  EXPECT_NEAR(streams[2].number("duration"), 18, 0.15);
   EXPECT_NEAR(streams[1].number("nb_read_packets"), 18 * 48000 / 1024, 10);
   EXPECT_NEAR(shown_at(10), 20 + 99, 1);
   EXPECT_NEAR(shown_at(16), 20 + 150, 2);
