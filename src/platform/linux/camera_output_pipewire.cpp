@@ -1,9 +1,9 @@
 #include <pipewire/pipewire.h>
 #include <spa/param/video/format-utils.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cstring>
 #include <mutex>
 
 #include "base/text.h"
@@ -14,6 +14,26 @@ namespace zuno {
 namespace {
 
 constexpr int buffers = 4;
+
+// Browsers take what a camera sends for BT.601, whatever its format says: from BT.709, reds would turn out darker and greens
+// lighter. Both pictures are NV12 in limited range.
+void copy_as_bt601(const uint8_t* from, uint8_t* to, size_t width, size_t height) {
+  const auto byte = [](int value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); };
+  const uint8_t* colours = from + width * height;
+  uint8_t* new_colours = to + width * height;
+  for (size_t row = 0; row < height; row += 2, colours += width, new_colours += width) {
+    const uint8_t* luma = from + row * width;
+    uint8_t* new_luma = to + row * width;
+    for (size_t x = 0; x < width; x += 2) {
+      constexpr int half = 1 << 15;
+      const int cb = colours[x] - 128, cr = colours[x + 1] - 128;  // the factors below count in 1 / 65536
+      const int brighter = (6508 * cb + 12563 * cr + half) >> 16;
+      new_colours[x] = byte(128 + ((64871 * cb - 7252 * cr + half) >> 16));
+      new_colours[x + 1] = byte(128 + ((64448 * cr - 4748 * cb + half) >> 16));
+      for (const size_t at : {x, x + 1, x + width, x + width + 1}) new_luma[at] = byte(luma[at] + brighter);
+    }
+  }
+}
 
 class LoopLock {
  public:
@@ -89,6 +109,8 @@ class PipeWireCamera final : public CameraOutput {
     format.format = SPA_VIDEO_FORMAT_NV12;
     format.size = {width_, height_};
     format.framerate = {fps, 1};
+    format.color_range = SPA_VIDEO_COLOR_RANGE_16_235;
+    format.color_matrix = SPA_VIDEO_COLOR_MATRIX_BT601;
     const spa_pod* offered = spa_format_video_raw_build(&builder, SPA_PARAM_EnumFormat, &format);
     const int connected = pw_stream_connect(stream_, PW_DIRECTION_OUTPUT, PW_ID_ANY,
                                             static_cast<pw_stream_flags>(PW_STREAM_FLAG_DRIVER | PW_STREAM_FLAG_MAP_BUFFERS),
@@ -136,7 +158,7 @@ class PipeWireCamera final : public CameraOutput {
     if (!buffer) return;  // the others are slower than we are
     spa_data& place = buffer->buffer->datas[0];
     if (camera.picture_ && place.data && place.maxsize >= camera.size()) {
-      std::memcpy(place.data, camera.picture_->data(), camera.size());
+      copy_as_bt601(camera.picture_->data(), static_cast<uint8_t*>(place.data), camera.width_, camera.height_);
       *place.chunk = {.offset = 0, .size = static_cast<uint32_t>(camera.size()), .stride = static_cast<int32_t>(camera.width_)};
     }
     pw_stream_queue_buffer(camera.stream_, buffer);
