@@ -144,9 +144,13 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   // One pixel is one pixel: the windows of the screens are placed in physical pixels. Programs that we start do
   // not inherit this.
   qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+  // The browser engine begins with an OpenGL context, which takes a tenth of a second without a graphics processor, and
+  // nothing would use it.
+  if (options.software_drawing) qputenv("QT_XCB_GL_INTEGRATION", "none");
   auto app = std::make_unique<QApplication>(count, arguments.data());
   web::install_dialog_words();
   qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
+  if (options.software_drawing) qunsetenv("QT_XCB_GL_INTEGRATION");
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);
   use_dark_dialogs();
