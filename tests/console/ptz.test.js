@@ -20,9 +20,9 @@
   // A gamepad as the browser reports it.
   let pad = null;
   navigator.getGamepads = () => [null, pad];
-  const plug = (axes = [0, 0, 0, 0]) => {
+  const plug = (axes = [0, 0, 0, 0], pressed = null) => {
     pad = { connected: true, index: 1, id: 'Stick (Vendor: 1)', axes, buttons: [] };
-    for (let i = 0; i < 16; i++) pad.buttons.push({ pressed: false });
+    for (let i = 0; i < 16; i++) pad.buttons.push({ pressed: i === pressed });
     dispatchEvent(new Event('gamepadconnected'));
   };
   const unplug = () => {
@@ -110,6 +110,10 @@
       $('ptzPadOn').click();
       await press(0);
       await expect(['pad:1']);
+      unplug();
+      plug([0, 0, 0, 0], 6);
+      await expect(['pad:7'], 'the press that makes it known counts');
+      pad.buttons[6].pressed = false;
       $('ptzPadOn').click();
     },
     async 'whatever ends the driving stops the camera'() {
