@@ -73,6 +73,7 @@ test('a sender that falls silent on air is named in red, and back by itself', as
 
 test('a picture whose key pictures are ten seconds apart never stands still', async () => {
   send('640x360', [], 250);
+  await arrives('RTMP 640x360 H.264');  // until then, the last sender's pictures are still playing
   await moves(640);
   // What the page has buffered was once removed after 15 s, and with it all up to the next key picture.
   const longest = await zuno.evaluate('program-0', `new Promise((done) => {
@@ -107,6 +108,17 @@ test('whoever joins late sees this moment, not what has to be loaded before it',
     return seen.loaded > 4 && seen;
   }, 'an entry between two key pictures', 60000);
   assert.ok(late.behind < 2, JSON.stringify(late));
+});
+
+test('what a busy moment adds to the delay goes again', async () => {
+  const page = (script) => zuno.evaluate('program-0', `(async () => {
+    const video = document.querySelector('.layer video[data-live]');
+    const behind = () => video.buffered.end(video.buffered.length - 1) - video.currentTime;
+    const turn = () => new Promise((done) => setTimeout(done, 10));
+    ${script}
+  })()`);
+  await page('while (behind() < 0.75) { video.pause(); await turn(); } await video.play();');
+  await page('const end = performance.now() + 60000; while (behind() > 0.45) { if (performance.now() > end) throw behind(); await turn(); }');
 });
 
 test('it stays on air when another show is opened, and lets its port go when it leaves', async () => {
