@@ -26,7 +26,7 @@ export async function openGuest(desktop, link, {query = 'autojoin=1', more = [],
       page.close();
       browser.kill('SIGKILL');
       await until(() => browser.exitCode !== null || browser.signalCode !== null, 'the browser ends');
-      fs.rmSync(profile, {recursive: true, force: true, maxRetries: 5});
+      fs.rmSync(profile, {recursive: true, force: true, maxRetries: 20});  // its other processes still write for a moment
     },
   };
 }
