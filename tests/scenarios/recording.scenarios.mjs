@@ -31,12 +31,12 @@ export const steady = {
   hevc: {samples: [film]},
   multiq: {samples: [photo]},
   clean: {},
-  vsrc: {samples: ['selftest_red_green.png']},
   mtrack: {samples: ['video/v360p30_h264.mp4'], beside: microphone},
   vertical: {samples: ['selftest_red_green.png']},
 };
 
 export const measuring = {
+  vsrc: {samples: ['selftest_red_green.png']},
   mkv: {samples: [film]},
   avi: {samples: [film]},
   prores: {samples: [film], env: {ZUNO_REF_FFMPEG: 'ffmpeg'}},
