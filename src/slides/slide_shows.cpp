@@ -37,7 +37,11 @@ class SlideShows::Handle : public SlideShow {
       auto owner = shows_.owner_.lock();
       if (*owner && (*owner)->serial == show_->serial) owner->reset();
     }
-    shows_.tasks_.send([&shows = shows_, show = show_] { shows.release(show); });
+    shows_.leaving_.lock()->push_back(show_);
+    shows_.tasks_.send([&shows = shows_, show = show_] {
+      shows.release(show);
+      std::erase(*shows.leaving_.lock(), show);
+    });
   }
   SlideShowStatus status() override { return show_->status.copy(); }
   void step(bool forward) override {
@@ -85,6 +89,10 @@ std::optional<uint64_t> SlideShows::screen() {
 std::vector<std::string> SlideShows::waiting() { return waiting_.copy().sources; }
 
 std::optional<DeckPlace> SlideShows::goes_on_at(const PreparedDeck& deck) {
+  for (const ShowPtr& show : leaving_.copy()) {
+    const SlideShowStatus status = show->status.copy();
+    if (show->order.path == deck.source && status.state == SessionState::Ready) return DeckPlace{status.slide, status.step};
+  }
   const auto waiting = waiting_.lock();
   const auto stand = std::ranges::find(waiting->stands, deck.folder, &Stand::folder);
   return stand != waiting->stands.end() ? std::optional(stand->place) : std::nullopt;

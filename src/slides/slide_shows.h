@@ -104,6 +104,7 @@ class SlideShows {
   Receiver<Task> inbox_;
   Guarded<std::optional<Owner>> owner_;
   Guarded<Waiting> waiting_;
+  Guarded<std::vector<ShowPtr>> leaving_;  // their cue may be back in Preview before the office has ended them
   std::atomic<uint64_t> last_serial_{0};
 
   // Of the thread:
