@@ -14,10 +14,12 @@
 #include "output/geometry.h"
 #include "output/output_capture.h"
 #include "output/output_windows.h"
+#include "output/page_drawn.h"
 #include "output/program.h"
 #include "output/walls.h"
 #include "platform/monitors.h"
 #include "platform/screen_capture.h"
+#include "platform/web_window.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -66,6 +68,20 @@ void resend_picture(const ChannelPtr& channel) {
   });
 }
 
+// Until its page has the first picture a hidden screen is black, and a recording must not begin with that.
+void wait_for_first_picture(const OutputChannel& channel, int32_t width) {
+  const std::string page = window_label("program", channel);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  while (std::chrono::steady_clock::now() < end) {
+    const auto shows = evaluate_script(page, "current !== null", std::chrono::milliseconds(200));
+    if (shows && shows->bool_or(false)) {
+      wait_until_page_drawn(page, width, std::chrono::seconds(1));
+      return;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
 Result<request::SetVirtualOutput> hidden_screen_request(App& app, const CaptureSource& source, const std::string& text) {
   request::SetVirtualOutput wanted{};
   wanted.key = text;
@@ -97,9 +113,12 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   }
   arrange_output_windows(*channel);
   wanted.output = channel;
-  std::string source = wanted.key;
+  const std::string source = wanted.key;
+  const auto previewed = wanted.cue ? std::nullopt : app.engine->query(wanted.ch, std::chrono::seconds(1));
+  const bool is_empty = previewed && !previewed->preview;
   app.engine->send(std::move(wanted));
   resend_picture(channel);
+  if (!is_empty) wait_for_first_picture(*channel, static_cast<int32_t>(width));
   log_message(LogLevel::Info, log_target,
               trf("Virtual output for source {} ({}x{})", "Đầu ra ảo cho nguồn {} ({}x{})", source, width, height));
   return channel;
