@@ -73,6 +73,7 @@ Result<> measure(Step& step, const std::vector<CuePtr>& cues, const Stage& stage
   const std::string page = window_label("program", *get_channel(step.app, 0));
   const Played before = look_at_films(page);
   const ProgramUsage used = sample_process_usage();
+  const MachineTime machine;
   const auto start = Clock::now();
   std::this_thread::sleep_for(15s);
   const Played after = look_at_films(page);
@@ -87,8 +88,8 @@ Result<> measure(Step& step, const std::vector<CuePtr>& cues, const Stage& stage
   const bool all_play = after.videos == double(stage.films.size()) && frames > 0;
   const bool smooth = drawn >= 50 && lost < stage.dropped_percent && recorded >= stage.recorded;
   // Drawn by four processors, a single film in 1080p60 loses a quarter of its pictures.
-  const bool needs_card = !smooth && !has_render_device();
-  step.check(!stage.judged || (all_play && (smooth || needs_card)),
+  const bool needs_card = !smooth && !has_render_device(), excused = !smooth && machine.was_short();
+  step.check(!stage.judged || (all_play && (smooth || needs_card || excused)),
              "{}: {} video dang phat (truoc {}), cua so Program ve {:.1f} khung/s, video {} khung / {:.1f} s, roi {} ({:.1f}%), "
              "duong ong ghi hinh {:.1f} khung/s, CPU Zuno {:.0f}% + trang {:.0f}% ({} tien trinh, {} luong CPU), bo nho {:.0f} + "
              "{:.0f} MB",
@@ -96,6 +97,7 @@ Result<> measure(Step& step, const std::vector<CuePtr>& cues, const Stage& stage
              percent(used.own.cpu_seconds, usage.own.cpu_seconds), percent(used.children.cpu_seconds, usage.children.cpu_seconds),
              usage.child_count, processors, usage.own.private_mb, usage.children.private_mb);
   if (stage.judged && needs_card) step.skip(fmt::format("{}: may khong co card do hoa", stage.label));
+  else if (stage.judged && excused) step.skip(std::string(stage.label) + Step::busy_machine(machine));
   see_program(step, fmt::format("stage{}.jpg", number));
   return {};
 }

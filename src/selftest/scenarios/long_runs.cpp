@@ -49,11 +49,12 @@ class RemoteHand {
   explicit RemoteHand(Step& step) : step_(step) {}
 
   void call(std::string_view function, std::string_view input = "", std::string_view value = "") {
+    const MachineTime machine;
     const auto start = Clock::now();
     const auto done = step_.app.functions.run(function, input, value);
     const auto took = Clock::now() - start;
     if (!done && errors.size() < 20) errors.push_back(fmt::format("{}: {}", function, done.error().full()));
-    slow += took > 2s;
+    if (took > 2s) ++(machine.was_short() ? excused : slow);
     if (took <= slowest) return;
     slowest = took;
     slowest_function = function;
@@ -62,13 +63,14 @@ class RemoteHand {
   void judge(bool records) {
     step_.check(slow == 0 && records, "lenh cham (> 2 s): {}, lau nhat {:.0f} ms ({}), van ghi khi ket thuc: {}", slow,
                 std::chrono::duration<double, std::milli>(slowest).count(), slowest_function, records);
+    if (excused) step_.skip(fmt::format("{} lenh cham (> 2 s) khi may ban", excused));
     if (!errors.empty()) step_.note("loi lenh: {}", shown(errors));
   }
 
   std::vector<std::string> errors;
   Clock::duration slowest{};
   std::string slowest_function;
-  int slow = 0;
+  int slow = 0, excused = 0;  // excused: the machine had no time for us
 
  private:
   Step& step_;
@@ -348,6 +350,7 @@ static Result<> live_show(Step& step) {
   };
   RemoteHand hand(step);
   Diary diary(minutes);
+  const MachineTime machine;
   uint64_t tick = 0, counted = 0;
   int looks = 0, same = 0;
   std::vector<std::string> stream_errors;
@@ -384,6 +387,7 @@ static Result<> live_show(Step& step) {
   const auto stream = stream_status(step);
   const bool is_live = stream && stream->state == PipelineState::Live, records = recordings_grow(step, 1);
   const auto [longest, lost] = far_end->silences();
+  const bool halts = lost > 0 || longest >= 5000, excused = halts && machine.was_short();
   end_show(step, hand, recordings);
 
   step.report +=
@@ -401,10 +405,11 @@ static Result<> live_show(Step& step) {
   const auto whole = warm.first(warm.size() - 1);  // the last one counted nothing
   const auto thin = std::ranges::count_if(whole, [](const Row& row) { return row.pictures > 0 && row.pictures < 750; });
   const auto empty = std::ranges::count(whole, 0u, &Row::pictures);
-  step.check(is_live && lost == 0 && empty == 0 && longest < 5000,
+  step.check(is_live && empty == 0 && (!halts || excused),
              "stream: tong khung nhan {}, khoang trong lon nhat {} ms, lan mat luong > 5 s: {}, mau < 25 khung/s: {}, mau 0 khung: "
              "{}, ket noi lai: {}, loi: {}, van live khi ket thuc: {}",
              far_end->pictures(), longest, lost, thin, empty, connections.load(), shown(stream_errors), is_live);
+  if (excused) step.skip("stream: khoang trong > 5 s" + Step::busy_machine(machine));
   step.check(same == looks, "hinh trong stream la hinh cua Program: {} / {} lan", same, looks);
   step.note("buoc: {}", tick);
   hand.judge(records);

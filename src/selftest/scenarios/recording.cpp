@@ -103,6 +103,20 @@ Result<Tint> tint_of(const fs::path& file) {
   return Tint{nv12[height / 2 * width + width / 4], middle[width / 8 * 2 + 1], middle[width * 3 / 8 * 2 + 1]};
 }
 
+// A recording of Program in full size, made since `machine` was.
+Result<> check_film(Step& step, const MachineTime& machine, const fs::path& file) {
+  const VideoFacts facts = TRY(open_nv12_source_reader(file));
+  const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);
+  const std::string seen = fmt::format("{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}",
+                                       file.filename().string(), double(size_of(file)) / 1e6, facts.width, facts.height,
+                                       facts.seconds, facts.frames, rate, facts.has_audio);
+  if (facts.width == 1920 && facts.height == 1080 && facts.has_audio && facts.seconds > 6)
+    step.check_speed(machine, rate > 28, "{}", seen);
+  else
+    step.check(false, "{}", seen);
+  return {};
+}
+
 Result<> play_sample(Step& step) {
   place_output(step);
   const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0],
@@ -127,6 +141,7 @@ static Result<> mkv(Step& step) {
     recorders[0].quality.fps = 30;  // what the other one has without saying so: one encoder serves both
     recorders[1].name_pattern = "MP4_{time}";
   });
+  const MachineTime machine;
   TRY(start_recording(step));
   std::this_thread::sleep_for(8s);
   const auto encoders = step.app.cast->status().engine.encoders;
@@ -134,12 +149,7 @@ static Result<> mkv(Step& step) {
 
   step.check(encoders.size() == 1, "bo ma hoa: {}", fmt::join(encoders, " | "));
   const fs::path file = TRY(recorded_file(step, "MKV_", ".mkv"));
-  const VideoFacts facts = TRY(open_nv12_source_reader(file));
-  const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);
-  step.check(facts.width == 1920 && facts.height == 1080 && facts.has_audio && facts.seconds > 6 && rate > 28,
-             "{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}", file.filename().string(),
-             double(size_of(file)) / 1e6, facts.width, facts.height, facts.seconds, facts.frames, rate,
-             facts.has_audio);
+  TRY(check_film(step, machine, file));
   const auto second = probe_mp4(TRY(recorded_file(step, "MP4_", ".mp4")));
   std::optional<std::tuple<uint32_t, uint32_t, double>> summary;
   if (second) summary = {second->width, second->height, std::round(second->duration_secs * 10) / 10};
@@ -487,16 +497,13 @@ static Result<> avi(Step& step) {
     recorders[0].quality.fps = 30;
     recorders[1].name_pattern = "MP4_{time}";
   });
+  const MachineTime machine;
   TRY(start_recording(step));
   std::this_thread::sleep_for(8s);
   TRY(stop_recording(step));
 
   const fs::path file = TRY(recorded_file(step, "AVI_", ".avi"));
-  const VideoFacts facts = TRY(open_nv12_source_reader(file));
-  const double rate = static_cast<double>(facts.frames) / std::max(facts.seconds, 0.1);
-  step.check(facts.width == 1920 && facts.height == 1080 && facts.has_audio && facts.seconds > 6 && rate > 28,
-             "{}: {:.1f} MB, {}x{} {:.2f} s, {} khung ({:.1f} khung/s), co tieng {}", file.filename().string(),
-             double(size_of(file)) / 1e6, facts.width, facts.height, facts.seconds, facts.frames, rate, facts.has_audio);
+  TRY(check_film(step, machine, file));
   const auto second = probe_mp4(TRY(recorded_file(step, "MP4_", ".mp4")));
   std::optional<std::tuple<uint32_t, uint32_t, double>> summary;
   if (second) summary = {second->width, second->height, std::round(second->duration_secs * 10) / 10};

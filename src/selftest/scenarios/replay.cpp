@@ -300,6 +300,7 @@ Result<> window_as_camera(Step& step) {
   auto camera = std::make_shared<Cue>(TRY(new_stream_cue("desk://window/Presentation Control", "Cam Zuno")));
   step.app.shared->show.lock()->cues.push_back(camera);
   step.app.shared->autosave_and_emit_show();
+  const MachineTime machine;
   TRY(keep_as_angle(step, camera, 5));
   TRY(call(step, "ReplayMarkLastSeconds", "4"));
   const std::vector<Json> marked = events(step);
@@ -311,7 +312,7 @@ Result<> window_as_camera(Step& step) {
   const std::string bytes(std::istreambuf_iterator<char>(file), {});
   size_t fragments = 0;
   for (size_t at = 0; (at = bytes.find("moof", at)) != std::string::npos; ++at) ++fragments;
-  step.check(fragments >= 61, "clip camera: {} byte, manh {}, {}", bytes.size(), fragments, shown(probe_mp4(path)));
+  step.check_speed(machine, fragments >= 61, "clip camera: {} byte, manh {}, {}", bytes.size(), fragments, shown(probe_mp4(path)));
 
   TRY(command(step, "replay_cmd", {{"cmd", "play"}, {"id", marked[0]["id"]}, {"speed", 1}, {"angle", 1}}));
   const bool plays = wait_until([&] {

@@ -144,8 +144,9 @@ static Result<> transitions(Step& step) {
 
   TRY(take_other(Transition::Fade, "fade_mid.jpg", fades));
   TRY(take_other(Transition::Wipe, "wipe_mid.jpg", from_left));
-  TRY(take_other(Transition::Slide, "slide_mid.jpg", to_left));
+  // To the photo: two plain halves look the same in any size.
   TRY(take_other(Transition::Zoom, "zoom_mid.jpg", moves));
+  TRY(take_other(Transition::Slide, "slide_mid.jpg", to_left));
   // Without a transition named, the input's own applies.
   TRY(edit_input(step, cues[1 - on_air], [](Cue& cue) { cue.transition = Transition::Wipe; }));
   TRY(take_other({}, "cue_wipe_mid.jpg", from_left));
