@@ -234,11 +234,14 @@ Result<> check_slide_show(Step& step, CheckTable& table, const CuePtr& deck, con
     return state.preview && !state.preview->info.thumbnails.empty() &&
            std::ranges::none_of(state.preview->info.thumbnails, &std::string::empty);
   };
+  const MachineTime while_drawn;
   const ChannelSnapshot still = TRY(settle(step, drawn, 30s));
   const SessionInfo info = still.preview ? still.preview->info : SessionInfo{};
-  table.record(drawn(still) && !info.live_preview && info.step_counts == std::vector<uint32_t>{3, 1, 1, 0},
-               "Preview PPTX tinh: thumbnail + so buoc [3,1,1,0]",
-               fmt::format("{} state={} err={}", shown(info.step_counts), shown(info.state), shown(info.error)));
+  const bool is_right = !info.live_preview && info.step_counts == std::vector<uint32_t>{3, 1, 1, 0};
+  constexpr std::string_view still_name = "Preview PPTX tinh: thumbnail + so buoc [3,1,1,0]";
+  const std::string found = fmt::format("{} state={} err={}", shown(info.step_counts), shown(info.state), shown(info.error));
+  if (is_right) table.record_speed(while_drawn, drawn(still), still_name, found);
+  else table.record(false, still_name, found);
 
   const MachineTime machine;
   const auto taken = Clock::now();
@@ -335,9 +338,9 @@ Result<> check_other_screens(Step& step, CheckTable& table, const CuePtr& deck, 
     TRY(press(step, Action::NextStep));
     const ChannelSnapshot next = TRY(settle(
         step, [](const ChannelSnapshot& state) { return state.program && state.program->info.item_index == 3; }));
-    const Picture slide3 = TRY(see_program(step, "21_ch2_ppt_s3.png", differs_from(slide2), 5s));
+    const Picture slide3 = TRY(see_program(step, "21_ch2_ppt_s3.png", differs_from(slide2)));
     TRY(press(step, Action::Black));
-    const Picture black = TRY(see_program(step, "22_ch2_black.png", is_dark, 5s));
+    const Picture black = TRY(see_program(step, "22_ch2_black.png", is_dark));
     const OnScreen on_first(step, 0);
     const std::string now = place_of(TRY(read_channel(step)));
     table.record(next.program && next.program->info.item_index == 3 && differs_from(slide2)(slide3) && now == before,

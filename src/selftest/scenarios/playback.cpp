@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <thread>
 
 #include "containers/probe_mp4.h"
@@ -75,7 +76,8 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   const VideoStats &first = entry->history.front(), &last = entry->last;
   const uint64_t counted = std::max<uint64_t>(last.total - std::min(first.total, last.total), 1),
                  dropped = last.dropped - std::min(first.dropped, last.dropped);
-  const double mean = std::accumulate(rates.begin(), rates.end(), 0.0) / double(rates.size());
+  const std::span whole = std::span(rates).subspan(1);  // the film began within the first second
+  const double mean = std::accumulate(whole.begin(), whole.end(), 0.0) / double(whole.size());
   const uint32_t longest = *std::ranges::max_element(gaps.begin() + 1, gaps.end());
   const int own_rate =
       last.total && last.duration > 0 ? int(std::lround(double(last.total) / std::max(last.time, 0.001))) : 0;
@@ -111,7 +113,7 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   const auto ok = [](bool good) { return good ? "OK" : "LỖI"; };
   step.report +=
       fmt::format("| {} ({:.1f} MB) | {}×{} | {} ms | {:.1f} / {} (gốc {}) | {}/{} | {} ms | {} | {} | {} |\n", file,
-                  megabytes, last.width, last.height, take_ms, mean, *std::ranges::min_element(rates), own_rate,
+                  megabytes, last.width, last.height, take_ms, mean, *std::ranges::min_element(whole), own_rate,
                   dropped, counted, longest, ok(paused && resumed), ok(at_start && again),
                   !smooth    ? "**GIẬT**"
                   : controls ? "**MƯỢT**"
