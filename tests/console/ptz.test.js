@@ -51,12 +51,20 @@
       up.dispatchEvent(new PointerEvent('pointerup', pointer));
       up.dispatchEvent(new PointerEvent('lostpointercapture', pointer));
       await expect(['a stop']);
-      up.dispatchEvent(new KeyboardEvent('keydown', { key: ' ' }));
-      up.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', repeat: true }));
+      const key = (type, repeat = false) =>
+        up.dispatchEvent(new KeyboardEvent(type, { key: 'Enter', code: 'NumpadEnter', repeat }));
+      key('keydown');
+      key('keydown', true);
+      key('keyup');  // how a busy machine tells a repetition
+      key('keydown');
       await expect(['a move 0 0.4']);
+      key('keyup');
+      await expect(['a stop']);
+      key('keydown');
+      await expect(['a move 0 0.4'], 'a new press');
       $('dlgPtz').close();
       await expect(['a stop'], 'the panel closes');
-      up.dispatchEvent(new KeyboardEvent('keyup', { key: ' ' }));
+      key('keyup');
       await expect([]);
     },
     async 'the list is edited in a copy, and only what is saved can be turned'() {
@@ -78,6 +86,10 @@
       const [, { cams }] = calls.find(([name]) => name === 'ptz_set');
       same(cams.map(({ name, host, port, protocol, address }) => [name, host, port, protocol, address]),
         [['10.0.0.9', '10.0.0.9', 1259, 'udp', 1]]);
+      await until('the missing address', () => $('ptzHostNote').textContent);
+      same([$('ptzName').value, $('ptzHost').value, document.activeElement.id], ['PTZ 2', '', 'ptzHost']);
+      $('ptzRemove').click();
+      $('ptzSave').click();
       await until('it can be turned', () => $('ptzSetup').hidden && !$('ptzArrows').children[1].disabled);
       $('dlgPtz').close();
     },

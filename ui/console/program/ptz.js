@@ -20,6 +20,9 @@ let ARROWS = [
 // --- Moving ---
 
 let held = null;  // id of the camera that a held button moves
+// On a busy machine a held key that repeats arrives now and then as a release and a new press: it holds on.
+let KEY_BACK_MS = 30;
+let released = null;  // { key, timer } of a key that may come back
 
 function hold(cmd) {
   letGo();
@@ -27,7 +30,24 @@ function hold(cmd) {
   tellCamera(held, cmd).catch(() => {});
 }
 
+function pressKey({ key, repeat }, cmd) {
+  if (released?.key === key) forgetRelease();
+  else if (!repeat) hold(cmd);
+}
+
+function releaseKey({ key }) {
+  if (held === null) return;
+  forgetRelease();
+  released = { key, timer: setTimeout(letGo, KEY_BACK_MS) };
+}
+
+function forgetRelease() {
+  clearTimeout(released?.timer);
+  released = null;
+}
+
 function letGo() {
+  forgetRelease();
   if (held === null) return;
   const id = held;
   held = null;
@@ -48,8 +68,8 @@ function holdButton(text, title, cmd) {
     onpointerup: letGo,
     onpointercancel: letGo,
     onlostpointercapture: letGo,
-    onkeydown: event => { if (isKey(event) && !event.repeat) hold(cmd(speed())); },
-    onkeyup: event => { if (isKey(event)) letGo(); },
+    onkeydown: event => { if (isKey(event)) pressKey(event, cmd(speed())); },
+    onkeyup: event => { if (isKey(event)) releaseKey(event); },
     onblur: letGo,
   }, text);
   return button;
@@ -98,6 +118,7 @@ function drawFields() {
   $('ptzName').value = current.name;
   $('ptzHost').value = current.host;
   $('ptzPort').value = current.port;
+  setText($('ptzHostNote'), '');
   choose($('ptzProto'), current.protocol || 'tcp');
   const inputs = S.show.cues.map(cue => [cue.id, cue.displayName]);
   fillSelect($('ptzInput'), [['', t('ptz.noInput')], ...inputs], current.input);
@@ -157,7 +178,11 @@ async function save() {
   await call('ptz_set', { cams: kept });
   S.show.ptz = kept;
   if (isSaved(current)) selectCamera(current.id);
-  showSetup(false);
+  const left = [current, ...cameras].find(camera => camera && !camera.host);
+  if (!left) return showSetup(false);
+  edit(left);
+  setText($('ptzHostNote'), t('ptz.noHost', { field: $('ptzHostText').textContent }));
+  $('ptzHost').focus();
 }
 
 async function findNdi() {
@@ -209,7 +234,7 @@ document.querySelector('.bottom').insertAdjacentHTML('beforeend', `
             <option value="sony" data-i18n="ptz.proto.sony"></option>
             <option value="ndi" data-i18n="ptz.proto.ndi"></option></select></label>
           <label class="field"><span id="ptzHostText"></span><input id="ptzHost" type="text" list="ptzNdiNames"
-              spellcheck="false"></label>
+              spellcheck="false"><span id="ptzHostNote" class="note warn-text" role="status"></span></label>
           <datalist id="ptzNdiNames"></datalist>
           <div id="ptzNdi" class="toolbar"><button id="ptzFind" data-i18n="ptz.ndiFind"></button>
             <span id="ptzNdiNote" class="note" role="status"></span></div>
@@ -269,6 +294,7 @@ when('start', () => {
   $('ptzRemove').onclick = removeCamera;
   $('ptzSave').onclick = save;
   $('ptzProto').onchange = changeProtocol;
+  $('ptzHost').oninput = () => setText($('ptzHostNote'), '');
   $('ptzFind').onclick = findNdi;
   $('ptzPadOn').onchange = () => {
     setPadDrives($('ptzPadOn').checked);
@@ -300,6 +326,7 @@ addTexts({
   'ptz.new': ['New', 'Mới'],
   'ptz.remove': ['Remove', 'Xóa'],
   'ptz.host': ['IP address', 'Địa chỉ IP'],
+  'ptz.noHost': ['{field} is missing: this camera is not saved', '{field} còn thiếu: camera này chưa được lưu'],
   'ptz.port': ['Port (0: the usual one)', 'Cổng (0: cổng thường dùng)'],
   'ptz.proto': ['Control', 'Điều khiển'],
   'ptz.proto.tcp': [
