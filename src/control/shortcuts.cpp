@@ -3,12 +3,27 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/ordered_tasks.h"
 #include "base/strings.h"
+#include "base/worker_pool.h"
+#include "control/ptz_cameras.h"
+#include "model/ptz_inputs.h"
 #include "state/function_calls.h"
 
 namespace zuno {
+namespace {
+
+void run_shortcut(App& app, const Shortcut& shortcut) {
+  if (auto done = app.functions.run(trimmed(shortcut.function), shortcut.input, shortcut.value); !done) {
+    log_warn("zuno::shortcuts", "Shortcut {} ({}): {}", shortcut.key, shortcut.function, done.error().full());
+  }
+}
+
+}  // namespace
 
 void run_shortcuts_for_key(App& app, std::string_view key) {
+  // A key for a camera that is dead must not hold up the one that cuts.
+  static auto& cameras = *new OrderedTasks(run_blocking);
   std::vector<Shortcut> bound;
   {
     auto show = app.shared->show.lock();
@@ -16,8 +31,11 @@ void run_shortcuts_for_key(App& app, std::string_view key) {
                          [&](const Shortcut& each) { return each.key == key; });
   }
   for (const Shortcut& each : bound) {
-    if (auto done = app.functions.run(trimmed(each.function), each.input, each.value); !done) {
-      log_warn("zuno::shortcuts", "Shortcut {} ({}): {}", key, each.function, done.error().full());
+    if (is_ptz_function(each.function)) {
+      const auto camera = find_ptz_camera(app, each.input);
+      cameras.run(camera ? camera->id : "", [&app, each] { run_shortcut(app, each); });
+    } else {
+      run_shortcut(app, each);
     }
   }
 }

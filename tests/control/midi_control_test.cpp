@@ -122,7 +122,8 @@ TEST_F(MidiControl, AKeyThatIsTaughtRunsNothing) {
   move(fader, {10, 20});
   device_.news.sender.send({{What::PluggedIn, {25, 0, "Mark", true, true}}});
   light_midi_keys({{"midi:note:0:1", true}});
-  EXPECT_EQ(lit(), "24 midi:note:0:1 127");  // so all of it was read
+  EXPECT_EQ(lit(), "24 midi:note:0:1 127");
+  EXPECT_EQ(lit(), "25 midi:note:0:1 127");  // the new device is known, so all before it was read
   learn(false);
   move(fader, {30});  // still the same movement
   move(knob, {127});
