@@ -59,6 +59,12 @@ uint64_t bandwidth_of(std::string_view attributes) {
   return 0;
 }
 
+// A list without pictures, for players that only listen.
+bool is_sound_alone(std::string_view attributes) {
+  const std::string_view codecs = find_attribute(attributes, "CODECS").value_or("");
+  return codecs.starts_with("mp4a.") && codecs.find(',') == std::string_view::npos;
+}
+
 AesBlock block_of(uint64_t number) {
   AesBlock block{};
   for (size_t i = 0; i < 8; ++i) block[15 - i] = static_cast<uint8_t>(number >> (8 * i));
@@ -75,7 +81,7 @@ class Reader {
       return line.substr(tag.size());
     };
     if (const auto rest = after("#EXT-X-STREAM-INF:")) {
-      bandwidth_ = bandwidth_of(*rest);
+      bandwidth_ = is_sound_alone(*rest) ? 0 : bandwidth_of(*rest);  // it comes last, whatever it says
     } else if (const auto rest = after("#EXT-X-TARGETDURATION:")) {
       list.target_duration = read_decimal(*rest).value_or(6);
     } else if (const auto rest = after("#EXT-X-MEDIA-SEQUENCE:")) {

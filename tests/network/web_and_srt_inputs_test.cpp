@@ -48,6 +48,8 @@ TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
   const HlsPlaylist master = parse_m3u8("#EXT-X-STREAM-INF:CODECS=\"a,b\",BANDWIDTH=800\nlow\n#EXT-X-STREAM-INF:X=1\nnone", "http://h/");
   ASSERT_EQ(master.variants.size(), 2u);
   EXPECT_EQ(master.variants[0].bandwidth, 800u);
+  const HlsPlaylist listened = parse_m3u8("#EXT-X-STREAM-INF:BANDWIDTH=75900,CODECS=\"mp4a.40.2\",AUDIO=\"a\"\nsound", "http://h/");
+  EXPECT_EQ(listened.variants.at(0).bandwidth, 0u) << "never chosen before a picture";
   EXPECT_EQ(parse_m3u8("#EXT-X-KEY:METHOD=SAMPLE-AES\nx", "").error, "encrypted HLS SAMPLE-AES (DRM) is not supported - only AES-128");
   EXPECT_EQ(parse_m3u8("#EXT-X-KEY:METHOD=AES-128\nx", "").error, "AES-128 key without URI");
 }
