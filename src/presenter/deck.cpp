@@ -44,6 +44,7 @@ constexpr auto plain_picture = 1200ms;  // after that, a slide that may be all b
 constexpr auto empty_beginning = 3s;    // after that, any slide: its content comes with a click, or by itself
 constexpr auto longest_replay = 2s;
 constexpr auto step_limit = 1000ms;  // a step that has had no effect by then has none
+constexpr auto lost_steps = 10s;     // how long a busy office may go on losing the same one
 
 OUString text(const std::string& utf8) {
   return {utf8.data(), static_cast<sal_Int32>(utf8.size()), RTL_TEXTENCODING_UTF8};
@@ -434,8 +435,9 @@ void Deck::next() {
   show->gotoNextEffect();
   // While the slide's last effect runs, this only finishes it.
   events_->wait(step_limit, [&](const auto& state) { return has_moved(state) || (!before.still && state.still); });
-  // A busy office also loses steps right after a slide has come.
-  for (int tries = 0; tries < 4 && !has_moved(events_->state()); ++tries) {
+  // A busy office also loses steps right after a slide has come, for as long as it is busy.
+  for (const auto limit = std::chrono::steady_clock::now() + lost_steps; !has_moved(events_->state());) {
+    if (std::chrono::steady_clock::now() > limit) throw ComError{ComError::exception, "Next: the slide show did not move"};
     show->gotoNextEffect();
     events_->wait(step_limit, has_moved);
   }

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "platform/left_windows.h"
@@ -74,8 +75,12 @@ Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view me
   // A step that was given up may still be done: it is not sent twice, and nothing overtakes it. The next one waits as
   // long as for an answer of its own, or a busy office would lose it.
   const auto in_turn = Clock::now() + std::min<std::chrono::milliseconds>(limit, longest_step);
-  if (unanswered_ && !wait_for(unanswered_, in_turn) && !gone()) return failed(ComError::rejected);
-  unanswered_ = 0;
+  if (unanswered_) {
+    const auto late = wait_for(unanswered_, in_turn);
+    if (!late && !gone()) return failed(ComError::rejected);
+    if (late && !*late && late->error().hr == ComError::exception) log_warn("zuno::sessions", "{}", late->error().text());
+    unanswered_ = 0;
+  }
   if (gone() || !companion_->send(call_line({++last_id_, object.object, std::string(member), kind, std::move(args)}))) {
     return failed(ComError::disconnected);
   }

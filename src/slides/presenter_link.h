@@ -36,6 +36,8 @@ class PresenterLink {
   Called<ComValue> invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args);
 
   bool gone() const { return inbox_->gone; }
+  // Whether it still works on a call that was given up.
+  bool is_behind() const { return unanswered_ && !gone(); }
   // Its windows stay when the program is killed, so that the audience keeps the last picture. They go with this link,
   // found by any one of them.
   void note_window(int64_t window) { window_ = window; }

@@ -334,6 +334,12 @@ void SlideShows::open_one_ahead(const std::string& path) {
 
 void SlideShows::command(const ShowPtr& show, std::string_view member, std::vector<ComValue> args) {
   if (!show->open || show->status.copy().state != SessionState::Ready) return;
+  // A press waits for those before it, however long a busy office takes, unless the show has left the screen.
+  while (show->open->link->is_behind()) {
+    refresh(*show);
+    const auto owner = owner_.copy();
+    if (!owner || owner->serial != show->serial || show->status.copy().state != SessionState::Ready) return;
+  }
   show->moved_by_us = true;
   const auto done = show->open->link->invoke_step(show->open->view, member, std::move(args));
   if (!done && done.error().hr == ComError::exception) {
