@@ -14,6 +14,8 @@ struct Piece {
   std::vector<int16_t> samples;
   SoundPlace place;
 };
+// Of what no sound card gives: on a busy machine a guest's voice was up to 70 ms late.
+constexpr std::chrono::milliseconds reserve{50};
 constexpr size_t most_waiting = 50;  // half a second; a thread that is held up longer loses what came last
 
 std::map<std::string, SoundInputOpener>& kinds() {
@@ -24,7 +26,7 @@ std::map<std::string, SoundInputOpener>& kinds() {
 PairUse open_sound_input(const std::string& device_id, PairReceiver receiver) {
   const auto kind = std::ranges::find_if(kinds(), [&](const auto& one) { return device_id.starts_with(one.first); });
   if (kind == kinds().end()) return listen_to_device(device_id, std::move(receiver));
-  const auto hear = [receiver = std::move(receiver), clock = std::make_shared<SoundClock>()](const int16_t* samples, size_t frames) {
+  const auto hear = [receiver = std::move(receiver), clock = std::make_shared<SoundClock>(reserve)](const int16_t* samples, size_t frames) {
     receiver({samples, samples + frames * 2}, clock->place(frames, SoundClock::Clock::now()));
   };
   return [use = kind->second(device_id, hear)] { return use->load(); };

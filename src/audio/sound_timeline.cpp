@@ -12,6 +12,7 @@ constexpr int64_t per_ms = 48;
 constexpr int64_t watched = 1'000 * per_ms;          // how long the most punctual piece is looked for
 constexpr int64_t tolerated = 2 * per_ms;            // what even the most punctual ones differ by
 constexpr int64_t correctable = 2 * per_ms;          // in a shorter piece one frame more or less could be heard
+constexpr int64_t unheard_part = 120;                // a voice may be as much lower or higher for a while
 constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
 constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
 constexpr int64_t noticeable_loss = 10 * per_ms;     // readers come close behind
@@ -38,7 +39,7 @@ void SoundClock::observe(int64_t late, int64_t frames) {
   least_late_ = std::min(least_late_, late);
   observed_ += frames;
   if (observed_ < watched) return;
-  if (least_late_ > largest_correction) return jump_to(next_ + least_late_);
+  if (least_late_ > largest_correction + reserve_) return jump_to(next_ + least_late_);
   correction_ = std::abs(least_late_) > tolerated ? least_late_ : 0;
   observed_ = 0;
   least_late_ = std::numeric_limits<int64_t>::max();
@@ -46,7 +47,7 @@ void SoundClock::observe(int64_t late, int64_t frames) {
 
 // A server that could not keep up drops sound. What follows would lie too early, where readers have passed already.
 void SoundClock::look_for_loss(int64_t late, int64_t now) {
-  if (late <= noticeable_loss) {
+  if (late <= noticeable_loss + reserve_) {
     lost_ = 0;
     return;
   }
@@ -57,7 +58,7 @@ void SoundClock::look_for_loss(int64_t late, int64_t now) {
 
 SoundPlace SoundClock::place(size_t frames, Clock::time_point came) {
   const auto count = static_cast<int64_t>(frames);
-  const int64_t begin = frame_at(came) - count;
+  const int64_t begin = frame_at(came) + reserve_ - count;
   const bool settled = settled_ >= settling;
   const int64_t earliest = settled ? -largest_correction : -tolerated;
   if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
@@ -65,7 +66,8 @@ SoundPlace SoundClock::place(size_t frames, Clock::time_point came) {
   settled_ += count;
   observe(begin - next_, count);
 
-  const int64_t change = count >= correctable ? std::clamp<int64_t>(correction_, -1, 1) : 0;
+  const int64_t most = count < correctable ? 0 : reserve_ > 0 ? count / unheard_part : 1;
+  const int64_t change = std::clamp(correction_, -most, most);
   correction_ -= change;
   next_ += count + change;
   return {next_ - count - change, count + change, settled};

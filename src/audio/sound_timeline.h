@@ -21,9 +21,13 @@ struct SoundPlace {
 // A piece can be held up but never come early, so the most punctual one of each second tells where the sound belongs.
 // Pieces are joined without a gap; as the clock of a sound card and ours drift apart, they are lengthened or shortened
 // by a frame, and only where sound is really missing it jumps.
+//
+// Sound that comes irregularly, as from a page, gets a reserve: it lies by so much later, and may come that much too late.
+// What such a source loses is made up for by lengthening, within some seconds, as long as the reserve lasts.
 class SoundClock {
  public:
   using Clock = std::chrono::steady_clock;
+  explicit SoundClock(std::chrono::milliseconds reserve = {}) : reserve_(reserve.count() * 48) {}
   static int64_t frame_at(Clock::time_point time);
 
   SoundPlace place(size_t frames, Clock::time_point came);
@@ -33,6 +37,7 @@ class SoundClock {
   void observe(int64_t late, int64_t frames);
   void look_for_loss(int64_t late, int64_t now);
 
+  const int64_t reserve_;   // frames
   int64_t next_ = 0;        // one after the newest frame
   int64_t correction_ = 0;  // frames by which the sound still has to come later (or earlier)
   int64_t settled_ = 0;     // frames since the last jump

@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Size page_size{1920, 1080};
+constexpr Size page_size{1280, 720};  // what a guest sends at most; a larger page would only cost more, waiting too
 constexpr size_t frames_sent = 960;  // 20 ms
 // A guest who was there comes back within this time after our page was loaded again; until then the last picture stays.
 constexpr auto guest_returns = 10s;

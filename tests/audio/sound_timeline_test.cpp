@@ -64,6 +64,27 @@ TEST(SoundTimeline, goes_on_soon_after_lost_sound) {
   }
 }
 
+// A guest's voice comes through a busy page: pieces are held up, and now and then 40 ms of it are missing for good.
+TEST(SoundTimeline, a_reserve_bridges_what_is_late_or_lost) {
+  SoundClock clock(50ms);
+  SoundTimeline timeline;
+  std::vector<int16_t> piece(960, 1000);
+  std::chrono::milliseconds lost = 0ms;
+  auto before = start;
+  int64_t silent = 0;
+  for (int n = 1; n < 3'000; ++n) {
+    if (n % 1'000 == 300) lost += 40ms;
+    const auto came = start + n * 10ms + lost + std::max(0, 3 - n % 50) * 10ms;
+    // What whoever hears it 40 ms behind the clock has played until now.
+    if (n > 50) silent += std::ranges::count(left(timeline, before - 40ms, static_cast<size_t>((came - before) / 1ms) * 48), 0);
+    timeline.add(piece.data(), 480, clock.place(480, came), came);
+    before = came;
+  }
+  EXPECT_EQ(silent, 0);
+  EXPECT_EQ(left(timeline, before + 45ms, 1)[0], 1000);  // it still lies where it belongs
+  EXPECT_EQ(left(timeline, before + 55ms, 1)[0], 0);
+}
+
 TEST(SoundTimeline, a_gap_stays_where_it_was) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);

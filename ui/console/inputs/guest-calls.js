@@ -1,7 +1,7 @@
 // Guests anywhere join the show by a link: the dialog that invites one, and how their call stands.
 
 import { addTexts, t } from '/shared/i18n.js';
-import { $, el, fillSelect, inputChoices, isCall, S, setHidden, when } from '../common/core.js';
+import { $, chName, el, fillSelect, inputChoices, isCall, S, setHidden, when } from '../common/core.js';
 import { addDialog, openDialog, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 
@@ -41,10 +41,7 @@ function newRoom() {
 }
 
 export async function openCallDialog() {
-  fillSelect($('callScreen'), S.outputs.map((output, ch) => {
-    const name = output.name?.trim();
-    return [ch, t('screen.n', { n: ch + 1 }) + (name ? ' · ' + name : '')];
-  }), S.active);
+  fillSelect($('callScreen'), S.outputs.map((_, ch) => [ch, chName(ch)]), S.active);
   $('callName').value = t('call.guest');
   $('callTurnPass').value = '';
   newRoom();

@@ -142,8 +142,8 @@ function buildPreview(root, bus, render) {
   const conversion = conversionOf(bus);
   if (conversion) return root.append(emptyNote(t('pvw.converting'), conversion));
   if (failed) return root.append(emptyNote(t('pvw.loadFailed'), bus.info.error ?? '', true));
-  // Its own window lies over this, but for when a dialog is open.
-  if (isCall(bus.cue)) return root.append(emptyNote(bus.cue.displayName, t('call.waiting')));
+  // Its own window lies over this, but for when a menu or a dialog is open.
+  if (isCall(bus.cue)) return root.append(emptyNote(bus.cue.displayName, t('pos.call')));
   if (findCue(bus.cue.id)?.title) return root.append(cuePicture(findCue(bus.cue.id)));
   if (render.type === 'browser') {
     return root.append(

@@ -299,9 +299,10 @@ export function renderMixer() {
 }
 for (const occasion of ['mixer', 'engine', 'language']) when(occasion, renderMixer);
 
-// Seven times a second while there is something to see; a silent mixer is asked once, until a take may bring sound.
+// Seven times a second while there is something to see; a silent mixer is asked once, until a take may bring sound. Inputs
+// whose device, or guest, isn't there are silent.
 let nextPoll = 0, awakeUntil = 0;
-const isSilent = () => mixState && !mixState.appPresent && !mixState.inputs.length && !mixState.lufs.active;
+const isSilent = () => mixState && !mixState.appPresent && !mixState.inputs.some(input => input.present) && !mixState.lufs.active;
 
 async function poll() {
   nextPoll = 0;
