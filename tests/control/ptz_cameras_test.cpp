@@ -104,6 +104,24 @@ TEST_F(PtzCameras, ACameraThatCountsDifferentlyIsMadeToCountAnew) {
                                     "01 00 00 09 00 00 00 01 81 01 06 01 01 01 03 03 FF"));
 }
 
+TEST_F(PtzCameras, AStopLeavesOutTheMovesThatWait) {
+  const auto socket = *bind_udp("127.0.0.1", 0);
+  const PtzCam camera{"s", "Stage", "127.0.0.1", socket->local().port(), "sony", 1, ""};
+  std::array<uint8_t, 64> room;
+  queue_ptz_cmd(camera, PtzMove{});
+  const auto first = *socket->receive(room, 10s);
+  ASSERT_TRUE(first);
+  queue_ptz_cmd(camera, PtzZoom{1});
+  const auto stopped = queue_ptz_cmd(camera, PtzStop{});
+  const uint8_t taken[]{0x01, 0x11, 0x00, 0x03, 0x00, 0x00, 0x00, 0x01, 0x90, 0x41, 0xFF};
+  ASSERT_TRUE(socket->send_to(taken, first->sender));
+  const auto second = *socket->receive(room, 10s);
+  ASSERT_TRUE(second);
+  EXPECT_EQ(hex(std::span(room).first(second->size)), "01 00 00 09 00 00 00 02 81 01 06 01 01 01 03 03 FF");
+  ASSERT_TRUE(socket->send_to(taken, first->sender));
+  EXPECT_TRUE(stopped.get());
+}
+
 TEST_F(PtzCameras, StandStillWhenWhoeverMovesThemIsGone) {
   const auto socket = *bind_udp("127.0.0.1", 0);
   const PtzCam camera{"h", "Stage", "127.0.0.1", socket->local().port(), "udp", 1, ""};
