@@ -86,21 +86,25 @@ Result<Picture> play_back(Step& step, const fs::path& file, std::string_view pic
   return see_program(step, picture, expected);
 }
 
-// How light the last picture of a recording is, and how red (above 128) its left and its right half are. For files that
-// are no inputs.
+// How light the first and the last picture of a recording are, and how red (above 128) the left and the right half of
+// the last one.
 struct Tint {
-  int light = 0, left = 0, right = 0;
+  int first = 0, light = 0, left = 0, right = 0;
 };
 Result<Tint> tint_of(const fs::path& file) {
   VideoReader reader = TRY(VideoReader::open(file, {}));
-  std::vector<uint8_t> nv12;
-  while (const auto item = TRY(reader.next())) {
-    if (!item->sound) copy_nv12(*item->frame, nv12);
-  }
-  if (nv12.empty()) return fail("frame");
   const auto width = static_cast<size_t>(reader.size().w), height = static_cast<size_t>(reader.size().h);
+  const size_t side = height / 2 * width + width / 4;
+  std::vector<uint8_t> nv12;
+  std::optional<int> first;
+  while (const auto item = TRY(reader.next())) {
+    if (item->sound) continue;
+    copy_nv12(*item->frame, nv12);
+    if (!first) first = nv12[side];
+  }
+  if (!first) return fail("frame");
   const uint8_t* middle = &nv12[width * height + height / 4 * width];  // blue and red by turns
-  return Tint{nv12[height / 2 * width + width / 4], middle[width / 8 * 2 + 1], middle[width * 3 / 8 * 2 + 1]};
+  return Tint{*first, nv12[side], middle[width / 8 * 2 + 1], middle[width * 3 / 8 * 2 + 1]};
 }
 
 // A recording of Program in full size, made since `machine` was.
@@ -302,6 +306,7 @@ static Result<> hidden_sources(Step& step) {
     recorders[1].name_pattern = "input_{source}";
     set_size(recorders[1], 854, 480, 1500);
   });
+  const MachineTime machine;
   TRY(start_recording(step));
 
   const auto look = [&](const std::string& name) -> std::optional<Picture> {
@@ -354,6 +359,8 @@ static Result<> hidden_sources(Step& step) {
   const auto shows_picture = [&](const Picture& seen) { return is_red(seen.average(left)) && is_green(seen.average(right)); };
   const bool first_good = shows_picture(TRY(play_back(step, first_file, "pvw.jpg", shows_picture)));
   const Tint second = TRY(tint_of(second_file));
+  const int begins = std::min(TRY(tint_of(first_file)).first, second.first);
+  step.check_speed(machine, begins > 30, "hinh dau tien cua hai tep khong den: sang {}", begins);
   const bool second_good = second.light > 30 && (input != picture || (second.left > 170 && second.right < 100));
   step.check(first_good && second_good, "phat lai: Preview {}, input {} (sang {}, do {} | {})", first_good, second_good, second.light, second.left,
              second.right);
