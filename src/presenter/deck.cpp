@@ -399,7 +399,9 @@ void Deck::replay(int clicks) {
   if (clicks <= 0) return;
   const int there = std::min(clicks + 1, all);
   std::this_thread::sleep_for(100ms);  // a step right after the start would be lost
-  for (int click = 0; click < there; ++click) next();
+  for (int click = 0; click < there; ++click) {
+    if (!advance()) return;  // better at another step than not on air
+  }
   if (there > clicks) return previous();
   if (!events_->state().still) control()->gotoNextEffect();  // only finishes the last effect
 }
@@ -419,14 +421,19 @@ Deck::Position Deck::position() {
 }
 
 void Deck::next() {
+  if (!advance()) throw ComError{ComError::exception, "Next: the slide show did not move"};
+}
+
+// False when the office did not take the step.
+bool Deck::advance() {
   const auto show = control();
   events_->wait(longest_transition, [](const auto& state) { return !state.moving; });  // it would be lost
   const Position from = position();
-  if (from.state == 5) return;
+  if (from.state == 5) return true;
   if (from.click >= from.clicks) {
     const int slide = neighbour(from.slide, 1);
-    if (!slide) return;
-    if (is_hidden(from.slide)) return go_to(slide);  // the office would show the next hidden one, too
+    if (!slide) return true;
+    if (is_hidden(from.slide)) return go_to(slide), true;  // the office would show the next hidden one, too
   }
   const auto before = events_->state();
   const auto has_moved = [&](const auto& state) {
@@ -437,10 +444,11 @@ void Deck::next() {
   events_->wait(step_limit, [&](const auto& state) { return has_moved(state) || (!before.still && state.still); });
   // A busy office also loses steps right after a slide has come, for as long as it is busy.
   for (const auto limit = std::chrono::steady_clock::now() + lost_steps; !has_moved(events_->state());) {
-    if (std::chrono::steady_clock::now() > limit) throw ComError{ComError::exception, "Next: the slide show did not move"};
+    if (std::chrono::steady_clock::now() > limit) return false;
     show->gotoNextEffect();
     events_->wait(step_limit, has_moved);
   }
+  return true;
 }
 
 void Deck::previous() {

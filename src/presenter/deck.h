@@ -76,6 +76,7 @@ class Deck {
   void wait_for_picture(unsigned plain);
   void stay_on_last_slide();
   void jump_without_transition(int slide);
+  bool advance();
   void replay(int clicks);
   com::sun::star::uno::Reference<com::sun::star::presentation::XSlideShowController> control() const;
 
