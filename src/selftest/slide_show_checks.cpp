@@ -109,7 +109,8 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   }
   log_info("zuno::selftest", "SELFTEST khung sau khoi phuc (so diem sang): {}", shown(samples));
   const bool all_lit = std::ranges::all_of(samples, [](size_t count) { return count >= 6; });
-  const bool gone = wait_until([&] { return !window_exists(*window); }, 5s);
+  // Not by its window: the next office may have one of the same number.
+  const bool gone = wait_until([&] { return process_of_window(*window) != process; }, 5s);
   if (!gone) (void)kill_process(process);
   table.record(back && back->program->info.item_index == 3, "PowerPoint treo: tu tat va chay lai dung slide 3",
                back ? fmt::format("{:.1f} s, slide {}.{} ({})", needed, back->program->info.item_index,

@@ -112,10 +112,11 @@ static Result<> measure(Step& step) {
 
   TRY(show_on_program(step, still));
   std::this_thread::sleep_for(500ms);
+  const MachineTime machine;
   auto start = Clock::now();
   TRY(show_on_program(step, cues[0]));
   const double parked = seconds_since(start);
-  step.check(parked < 0.5, "parked deck on air: {:.2f} s", parked);
+  step.check_speed(machine, parked < 0.5, "parked deck on air: {:.2f} s", parked);
 
   const auto again = show_window(TRY(read_channel(step)));
   if (!again) return fail("Program khong phai slide show");
