@@ -32,6 +32,7 @@ Result<> start_pipeline(CastEngine& engine, PipelineOrder order, const MakePipel
   }
   parts.fps = entry.engine->fps;
   parts.sound = entry.engine->mode;
+  parts.started = entry.engine->started;
   parts.request_key_frame = [wish = entry.key_wanted] { *wish = true; };
   parts.stop = entry.stop;
   parts.status = entry.status;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <variant>
 
@@ -38,6 +39,7 @@ struct PipelineParts {
   // The engine's: one that ran already keeps what it has.
   uint32_t fps = 0;
   AudioCaptureMode sound = AudioCaptureMode::Off;
+  std::chrono::steady_clock::time_point started;  // time 0 of all packets
   std::function<void()> request_key_frame;
   std::shared_ptr<std::atomic<bool>> stop;  // to be looked at every 200 ms
   SharedStatus status;                      // for what the operator should know; the thread's end is noted for it

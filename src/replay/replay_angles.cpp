@@ -26,6 +26,8 @@ constexpr size_t most_waiting = 600;  // pieces
 // Screens show a network input so much later than it arrives (ui/shared/live.js): what the operator has marked on Program
 // came that much earlier.
 constexpr auto shown_after = 300ms;
+// A camera of this computer takes that long from its page through the screen into Program's pictures.
+constexpr auto camera_shown_after = 60ms;
 
 struct Angle {
   CuePtr cue;  // as it was when it began
@@ -115,7 +117,7 @@ std::vector<AngleClip> write_camera_angle_clips(uint32_t event, std::chrono::ste
   const std::vector<AnglePtr> angles = present_angles().copy();
   for (size_t place = 0; place < angles.size(); ++place) {
     const std::string& name = angles[place]->cue->display_name;
-    const auto delay = angles[place]->cue->kind == SourceKind::Stream ? shown_after : 0ms;
+    const auto delay = angles[place]->cue->kind == SourceKind::Stream ? shown_after : camera_shown_after;
     auto written = angles[place]->ring.write(from - delay, to - delay, folder / fmt::format("event_{}_cam{}.mp4", event, place));
     if (!written) continue;
     if (*written) {

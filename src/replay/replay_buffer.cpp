@@ -62,7 +62,7 @@ Result<> start(App& app) {
   order.fps = settings.cast.fps;
   order.sound = audio_mode(settings.cast);
   TRY(start_pipeline(*app.cast, std::move(order), [&](PipelineParts parts) -> Result<std::function<void()>> {
-    auto ring = std::make_shared<ReplayRing>(in_replay_time(window), parts.video, parts.sound != AudioCaptureMode::Off);
+    auto ring = std::make_shared<ReplayRing>(in_replay_time(window), parts.video, parts.sound != AudioCaptureMode::Off, parts.started);
     return [parts = std::move(parts), ring] { run_replay_ring_thread(parts, ring); };
   }));
   keep_replay_angles(app, settings.replay_inputs, window);

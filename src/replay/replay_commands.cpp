@@ -67,7 +67,8 @@ void change_settings(App& app, Change change) {
 
 Result<> mark(App& app, std::string_view kind, double seconds) {
   TRY(mark_replay_event(app, kind, seconds));
-  if (kind != "in") open_newest_replay(app);
+  if (kind == "in") return {};
+  if (const auto screen = screen_of(app, FunctionCall())) open_replay(**screen);
   return {};
 }
 
@@ -89,7 +90,9 @@ Result<> run_replay_cmd(const ChannelPtr& screen, std::string_view word, const W
     toggle_replay_star(app, wish.id);
   } else if (word == "delete") {
     delete_replay_event(app, wish.id.value_or(0));
-    open_newest_replay(app);
+    open_replay(*screen);
+  } else if (word == "open") {
+    open_replay(*screen, wish.id, wish.angle.value_or(0));
   } else if (word == "channel") {
     select_replay_channel(app, wish.inputs.empty() ? "A" : wish.inputs.front());
   } else if (word == "speed") {

@@ -32,7 +32,7 @@ struct Stretch {
 };
 
 Result<Stretch> marked_stretch(std::string_view kind, double seconds, const ReplayRing::Span& span) {
-  const auto now = Clock::now();
+  const auto now = span.newest;  // the encoder is always a little behind
   if (kind == "last") {
     const double length = std::clamp(seconds, 1.0, 600.0);
     return Stretch{span.last - static_cast<int64_t>(length * second), span.last,
@@ -60,7 +60,7 @@ Result<> mark_replay_event(App& app, std::string_view kind, double seconds) {
   const auto span = replay_buffer_span();
   if (!span) return fail(tr("Start the replay buffer first", "Hãy bật bộ đệm replay trước"));
   if (kind == "in") {
-    replay_state().lock()->mark_in = ReplayState::Mark{span->last, Clock::now()};
+    replay_state().lock()->mark_in = ReplayState::Mark{span->last, span->newest};
     emit_replay_state(app);
     return {};
   }

@@ -119,7 +119,9 @@ void note_pre_replay_program(const ChannelPtr& screen) {
       if (replay) return state->left.reset();
     }
     left = LeftProgram{screen->window_number, shown->program->cue, {}, {}};
-    if (shown->program->info.position_known) left->item = shown->program->info.item_index;
+    // A slide show that has left Program goes on by itself where it was, at the same click.
+    const bool goes_on = cue.kind == SourceKind::PowerPoint && cue.start_index <= 1;
+    if (shown->program->info.position_known && !goes_on) left->item = shown->program->info.item_index;
     if (const auto* film = std::get_if<RenderVideo>(&shown->program->render)) {
       if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
     }
@@ -183,7 +185,11 @@ std::optional<Clock::duration> time_left(const ChannelPtr& screen, const ReplayO
 // asks for the clip. Null: none is expected.
 void open_ahead(const OutputChannel& screen, const ClipPtr& clip) {
   RenderSpec film = RenderNone{};
-  if (clip) film = RenderVideo{.path = path_for_pages(clip->path.string()), .muted = true};
+  if (clip) {
+    // As the take will find it: by then nobody need look into the file any more.
+    const std::string path = clip->path.string();
+    film = RenderVideo{.path = path_for_pages(screen.app.playable_video(path).value_or(path)), .muted = true};
+  }
   emit_event(window_label("program", screen), "open-ahead", record_to_text(film));
 }
 
@@ -227,7 +233,7 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
   if (!to_program) {
     app.engine->send(request::LoadPreview{prepared.cue, {}, screen->index});
   } else {
-    const ReplayOnAir on_air{screen->window_number, prepared.clip, Clock::now()};
+    const ReplayOnAir on_air{screen->window_number, prepared.clip, Clock::now(), replay_state().lock()->next_id};
     std::optional<ReplayOnAir> before = on_air;
     bool more = false;
     {
@@ -279,6 +285,18 @@ Result<> play_next(const ChannelPtr& screen) {
   return play(screen, row, *item, queue.speed, queue.to_program, queue.back);
 }
 
+// What was just seen is often wanted again, unless something newer was marked meanwhile. Not before the screen has returned.
+void open_again(const ChannelPtr& screen, const ReplayOnAir& over) {
+  for (const auto end = Clock::now() + longest_load; shows(screen, over.clip) && Clock::now() < end;) {
+    std::this_thread::sleep_for(50ms);
+  }
+  {
+    auto state = replay_state().lock();
+    if (state->on_air || state->next_id != over.next_id) return;
+  }
+  open_ahead(*screen, over.clip);
+}
+
 // Only while it is the clip, and the take, that we have put there: when the operator shows a replay by hand, or something
 // else, nothing follows.
 void after_clip(App& app, const VideoEnd& end) {
@@ -299,6 +317,7 @@ void after_clip(App& app, const VideoEnd& end) {
   }
   const Result<> done = more ? play_next(screen) : back ? go_back(screen) : Result<>();
   if (!done) log_warn(replay_target, "Replay: {}", done.error().full());
+  if (!more && back) start_detached("zuno-replay-open", [screen, over = *over] { open_again(screen, over); });
   emit_replay_state(app);
 }
 
@@ -363,11 +382,13 @@ Result<> play_next_replay_event(const ChannelPtr& screen) {
   return play_next(screen);
 }
 
-void open_newest_replay(App& app) {
-  const auto screen = screen_of(app, FunctionCall());
-  if (!screen) return;
-  const ReplayState state = replay_state().copy();
-  open_ahead(**screen, state.events.empty() ? nullptr : state.events.back().angles[0].clip);
+void open_replay(const OutputChannel& screen, std::optional<uint32_t> event, size_t angle) {
+  ClipPtr clip;
+  {
+    auto state = replay_state().lock();
+    if (const ReplayEvent* found = state->find_event(event)) clip = found->angle_or_first(angle).clip;
+  }
+  open_ahead(screen, clip);
 }
 
 void set_replay_speed(App& app, double speed) {

@@ -30,8 +30,8 @@ Result<> play_replay_angles(const ChannelPtr& screen, std::optional<uint32_t> ev
 // The next of a queue, or back when there is none.
 Result<> play_next_replay_event(const ChannelPtr& screen);
 
-// The newest event is mostly the next one that is wanted: the chosen screen gets ready for it.
-void open_newest_replay(App& app);
+// The screen gets ready for an event that is likely to be wanted next: the newest without an id.
+void open_replay(const OutputChannel& screen, std::optional<uint32_t> event = {}, size_t angle = 0);
 
 // Of what plays and of what is still to come.
 void set_replay_speed(App& app, double speed);

@@ -91,7 +91,8 @@ std::optional<ReplayRing::Span> ReplayRing::span() {
   std::lock_guard held(lock_);
   const auto last = std::ranges::find_if(packets_.rbegin(), packets_.rend(), picture_in);
   if (last == packets_.rend()) return {};
-  return Span{time_of(packets_.front()), time_of(*last)};
+  const int64_t newest = time_of(*last);
+  return Span{time_of(packets_.front()), newest, started_ + std::chrono::nanoseconds(newest * 100)};
 }
 
 uint64_t ReplayRing::bytes() {

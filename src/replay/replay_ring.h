@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <deque>
 #include <filesystem>
 #include <memory>
@@ -16,12 +17,16 @@ namespace zuno {
 class ReplayRing {
  public:
   // `window` counts in units of 100 ns, like all times here: those of the recording engine.
-  ReplayRing(int64_t window, const VideoEncodeSettings& video, bool sound) : video_(video), sound_(sound), window_(window) {}
+  // `started` is the moment of time 0.
+  using Moment = std::chrono::steady_clock::time_point;
+  ReplayRing(int64_t window, const VideoEncodeSettings& video, bool sound, Moment started = Moment::clock::now())
+      : video_(video), sound_(sound), started_(started), window_(window) {}
 
   void push(PipelineMessage message);
   void set_window(int64_t window);
   struct Span {
     int64_t first = 0, last = 0;  // when the first and the last picture were taken
+    Moment newest;  // the same as `last`
     double seconds() const { return static_cast<double>(last - first) / 10'000'000; }
   };
   std::optional<Span> span();
@@ -39,6 +44,7 @@ class ReplayRing {
 
   const VideoEncodeSettings video_;
   const bool sound_;
+  const Moment started_;
 
   std::mutex lock_;
   int64_t window_;

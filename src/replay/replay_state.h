@@ -60,6 +60,7 @@ struct ReplayOnAir {
   uint64_t window = 0;
   ClipPtr clip;
   std::chrono::steady_clock::time_point since;
+  uint32_t next_id = 0;  // events from this one on were marked while it played
 };
 
 struct ReplayExport {

@@ -160,9 +160,10 @@ async function turnPart(old, i) {
 
 // Opening a film takes longer than all the rest of a take.
 function openAhead(spec) {
+  const key = contentKey(spec);
+  if (ahead?.key === key) return;
   if (ahead) discard(ahead.layer);
   ahead = null;
-  const key = contentKey(spec);
   if (spec.type !== 'video' || current?.key === key || coming?.key === key) return;
   const layer = build(spec);
   layer.style.opacity = '0';

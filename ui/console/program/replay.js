@@ -68,7 +68,10 @@ function eventRow(event) {
     select,
     many && el('button', { title: t('rp.allAngles'), onclick: () => run('angles', { id: event.id, ...playWish() }) }, '⟳'),
     el('button', { class: 'word', title: t('rp.preview.title'), onclick: () => play(false) }, 'PVW'),
-    el('button', { class: 'word', title: t('rp.program.title'), onclick: () => play(true) }, '▶ PGM'),
+    el('button', {
+      class: 'word', title: t('rp.program.title'), onclick: () => play(true),
+      onpointerenter: () => run('open', { id: event.id, angle: angles[event.id] ?? 0 }),  // it is on air sooner then
+    }, '▶ PGM'),
     el('button', { title: t('rp.delete'), onclick: () => run('delete', { id: event.id }) }, icon('close')),
   );
 }
