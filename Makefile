@@ -9,6 +9,8 @@ JOBS := $(shell nproc)
 TARGETS := zuno
 TESTS := all test_main
 export CCACHE_SLOPPINESS := pch_defines,time_macros
+# Without it, every file that is compiled has the precompiled header of 100 MB read and summed up anew.
+export CCACHE_INODECACHE := true
 
 .PHONY: build run test scenarios show debug fuzz clean
 build:
