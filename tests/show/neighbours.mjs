@@ -57,7 +57,7 @@ export function sendNdi(folder, name, [red, green, blue]) {
   const [width, height] = [320, 180], luma = 0.183 * red + 0.614 * green + 0.062 * blue + 16;
   const chroma = [128 + (blue - 1.164 * (luma - 16)) / 2.112, 128 + (red - 1.164 * (luma - 16)) / 1.793].map(Math.round);
   const pixels = Buffer.concat([Buffer.alloc(width * height, Math.round(luma)), Buffer.alloc(width * height / 2, Buffer.from(chroma))]);
-  const head = Buffer.alloc(48);
+  const head = Buffer.alloc(56);
   head[0] = 1;
   [width, height, 25, 1].forEach((value, i) => head.writeInt32LE(value, 4 + 4 * i));
   head.writeBigUInt64LE(BigInt(pixels.length), 40);
@@ -68,8 +68,10 @@ export function sendNdi(folder, name, [red, green, blue]) {
     links.add(link);
     link.on('error', () => {}).on('close', () => links.delete(link));
   }).listen(file);
+  let count = 0n;
   const timer = setInterval(() => {
     head.writeBigInt64LE(BigInt(Date.now()) * 10000n, 32);
+    head.writeBigInt64LE(++count, 48);
     for (const link of links) if (!link.writableNeedDrain) link.write(Buffer.concat([head, pixels]));
   }, 40);
   return {
