@@ -73,7 +73,8 @@ void wait_for_first_picture(const OutputChannel& channel, int32_t width) {
   const std::string page = window_label("program", channel);
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   while (std::chrono::steady_clock::now() < end) {
-    const auto shows = evaluate_script(page, "current !== null", std::chrono::milliseconds(200));
+    // Web pages, titles and guests have a window of their own: this page stays empty beneath it.
+    const auto shows = evaluate_script(page, "covered || current !== null", std::chrono::milliseconds(200));
     if (shows && shows->bool_or(false)) {
       wait_until_page_drawn(page, width, std::chrono::seconds(1));
       return;

@@ -25,7 +25,7 @@ bool is_marked(const PixelView& picture) {
 // The page knows when it has drawn itself at the window's size: two animation frames later. Its window has that picture
 // some frames after that, which the mark tells.
 void ask_for_mark(const std::string& label, int32_t width) {
-  run_script(label, fmt::format("window.__zunoDrawn=0;(function f(n){{requestAnimationFrame(()=>{{"
+  run_script(label, fmt::format("window.__zunoDrawn=0;(function f(n){{requestAnimationFrame(()=>{{if(window.__zunoDrawn<0)return;"
                                 "if(Math.abs(innerWidth*devicePixelRatio-{})>2)return f(2);if(n)return f(n-1);"
                                 "const m=window.__zunoMark=document.createElement('div');m.style.cssText='all:initial;position:fixed;right:0;"
                                 "bottom:0;width:4px;height:4px;z-index:2147483647;background:{}';document.documentElement.append(m);"
@@ -53,7 +53,8 @@ bool wait_for_mark(const std::string& label, Clock::time_point end) {
 bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit) {
   ask_for_mark(label, width);
   const bool drawn = wait_for_mark(label, Clock::now() + limit);
-  run_script(label, "window.__zunoMark&&__zunoMark.remove()");
+  // A page that was too late must not set its mark afterwards.
+  run_script(label, drawn ? "window.__zunoMark&&__zunoMark.remove()" : "window.__zunoDrawn=-1;window.__zunoMark&&__zunoMark.remove()");
   return drawn;
 }
 

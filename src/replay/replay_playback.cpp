@@ -119,8 +119,8 @@ void note_pre_replay_program(const ChannelPtr& screen) {
       if (replay) return state->left.reset();
     }
     left = LeftProgram{screen->window_number, shown->program->cue, {}, {}};
-    // A slide show that has left Program goes on by itself where it was, at the same click.
-    const bool goes_on = cue.kind == SourceKind::PowerPoint && cue.start_index <= 1;
+    // A running slide show goes on by itself where it was, at the same click; one shown as still pictures does not.
+    const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
     if (shown->program->info.position_known && !goes_on) left->item = shown->program->info.item_index;
     if (const auto* film = std::get_if<RenderVideo>(&shown->program->render)) {
       if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
@@ -207,7 +207,7 @@ void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
     auto state = replay_state().lock();
     return state->on_air && state->on_air->since == on_air.since && state->queue && !state->queue->items.empty();
   };
-  bool was_there = false, is_next_open = false;
+  bool was_there = false, is_next_open = false, is_next_sure = false;
   while (is_present()) {
     // The operator has put something else on air, or it never came.
     const bool is_there = shows(screen, on_air.clip);
@@ -215,6 +215,8 @@ void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
     was_there = is_there;
     const auto left = time_left(screen, on_air);
     if (left && !std::exchange(is_next_open, true)) open_ahead(*screen, next_clip());  // not while this one opens
+    // A mark, or the pointer over another event, has the screen open that one instead.
+    if (left && *left < 1s && !std::exchange(is_next_sure, true)) open_ahead(*screen, next_clip());
     if (!left || *left > opening_time) {
       std::this_thread::sleep_for(left ? std::min<Clock::duration>(*left - opening_time, 50ms) : 50ms);
       continue;

@@ -89,7 +89,10 @@ int run_scenario(App& app, const Scenario& scenario, std::vector<std::string> ar
            scenario.id, step.passed ? "PASS" : "FAIL", usage.own.private_mb, usage.own.threads, usage.own.handles,
            usage.child_count, usage.children.private_mb, usage.own.cpu_seconds + usage.children.cpu_seconds);
   if (!scenario.leave) return 0;
-  if (auto left = scenario.leave(step); !left) log_warn("zuno::selftest", "{}: {}", scenario.id, left.error().full());
+  if (auto left = scenario.leave(step); !left) {
+    log_warn("zuno::selftest", "{}: {}", scenario.id, left.error().full());
+    step.passed = false;
+  }
   return step.passed ? 0 : 1;
 }
 

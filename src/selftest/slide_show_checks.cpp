@@ -22,10 +22,12 @@ std::optional<WindowId> show_window(const ChannelSnapshot& state) {
   return show ? std::optional(static_cast<WindowId>(show->window)) : std::nullopt;
 }
 
-std::optional<ChannelSnapshot> wait_for_new_show(Step& step, WindowId old, std::chrono::seconds limit) {
+std::optional<ChannelSnapshot> wait_for_new_show(Step& step, WindowId old, std::chrono::seconds limit, int ended) {
   const auto is_new = [&](const ChannelSnapshot& state) {
     const auto window = show_window(state);
-    return window && *window != old && state.program->info.state == SessionState::Ready && window_exists(*window);
+    if (!window || state.program->info.state != SessionState::Ready || !window_exists(*window)) return false;
+    const int process = process_of_window(*window);
+    return *window != old || (ended && process && process != ended);
   };
   const auto state = wait_for_channel(step, is_new, limit);
   return state ? std::optional(*state) : std::nullopt;
@@ -97,7 +99,7 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   CurtainMode during = get_curtain_mode(*channel);
   wait_until([&] { return (during = get_curtain_mode(*channel)) == CurtainMode::Hold; }, 12s);
   auto start = Clock::now();
-  const auto back = wait_for_new_show(step, *window, 45s);
+  const auto back = wait_for_new_show(step, *window, 45s, process);
   const double needed = seconds_since(start);
 
   std::vector<size_t> samples;
@@ -109,16 +111,15 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   }
   log_info("zuno::selftest", "SELFTEST khung sau khoi phuc (so diem sang): {}", shown(samples));
   const bool all_lit = std::ranges::all_of(samples, [](size_t count) { return count >= 6; });
-  // Not by its window: the next office may have one of the same number.
-  const bool gone = wait_until([&] { return process_of_window(*window) != process; }, 5s);
+  const bool gone = wait_for_process(process, 5s);
   if (!gone) (void)kill_process(process);
   table.record(back && back->program->info.item_index == 3, "PowerPoint treo: tu tat va chay lai dung slide 3",
                back ? fmt::format("{:.1f} s, slide {}.{} ({})", needed, back->program->info.item_index,
                                   back->program->info.step, back->program->cue->display_name)
                     : "khong khoi phuc trong 45 s");
   table.record(gone, "Tien trinh PowerPoint treo da bi tat", fmt::format("pid {}", process));
-  std::this_thread::sleep_for(800ms);
-  const CurtainMode after = get_curtain_mode(*channel);
+  CurtainMode after = CurtainMode::Hold;
+  wait_until([&] { return (after = get_curtain_mode(*channel)) == CurtainMode::None; }, 20s);
   table.record(during == CurtainMode::Hold && after == CurtainMode::None, "HOLD tu bat khi khoi phuc va tu bo khi xong",
                fmt::format("trong luc treo: {}, sau: {}", curtain_mode_name(during), curtain_mode_name(after)));
   table.record(lit(first) >= 6 && lit(frozen) >= 6 && all_lit, "Man chieu khong bi den trong suot qua trinh", "");

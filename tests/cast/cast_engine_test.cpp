@@ -273,13 +273,14 @@ TEST_F(CastEngineTest, StopOfAllWaitsForFilesThatAnotherStopIsFinishing) {
 
 // A server refuses a second sender of the same name, and each takes its time to say goodbye.
 TEST_F(CastEngineTest, AStreamThatIsStartedAgainEndsFirstAndSeveralStopAtOnce) {
-  std::atomic<int> running{0};
+  std::atomic<int> running{0}, left_alone{0};
   const auto send = [&](PipelineParts parts) -> Result<std::function<void()>> {
-    return [&running, parts] {
+    return [this, &running, &left_alone, parts] {
       ++running;
       while (!*parts.stop) std::this_thread::sleep_for(10ms);
-      std::this_thread::sleep_for(2s);
+      std::this_thread::sleep_for(200ms);
       --running;
+      left_alone += !eventually([&] { return running == 0; });  // the others stop at the same time
     };
   };
   const auto start = [&](const char* name, const MakePipelineWork& work) {
@@ -297,10 +298,9 @@ TEST_F(CastEngineTest, AStreamThatIsStartedAgainEndsFirstAndSeveralStopAtOnce) {
   start("two", send);
   start("three", send);
   EXPECT_TRUE(eventually([&] { return running == 3; }));
-  const auto asked = std::chrono::steady_clock::now();
   engine_.stop_pipelines({"one", "two", "three"});
   EXPECT_EQ(running, 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - asked, 5s);
+  EXPECT_EQ(left_alone, 0);
 }
 
 // A loud tone for as long as it is switched on.

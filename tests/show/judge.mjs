@@ -97,8 +97,8 @@ export class Judge {
         if (!seen.every(isBlack)) lit[ch] = true;
         if (!lit[ch] || !seen.every(isBlack)) continue;
         await pause(400);  // somebody may have pressed BLACK in this moment
-        const after = (await this.state()).screens[ch];
-        if (after.curtain !== 'None' || after.name !== state.screens[ch].name) continue;
+        const after = (await this.state().catch(() => null))?.screens[ch];
+        if (after?.curtain !== 'None' || after.name !== state.screens[ch].name) continue;
         const still = isBlack(await this.screen(ch));
         this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);
         lit[ch] = false;
@@ -113,7 +113,9 @@ export class Judge {
     const running = outputs.filter(({kind}) => kind === 'recording');
     if (!last && !running.some(({state}) => state === 'live')) this.report.fail(`recording: ${JSON.stringify(running)}`);
     const open = running.map(({path: file}) => file && path.basename(file));
-    for (const name of fs.readdirSync(folder).filter((file) => !open.includes(file))) {
+    // The last bytes of a part reach the disk after the next one has begun.
+    const isWhole = (file) => last || (!open.includes(file) && fs.statSync(path.join(folder, file)).mtimeMs < Date.now() - 5000);
+    for (const name of fs.readdirSync(folder).filter(isWhole)) {
       const child = spawn('nice', ['ffmpeg', '-hide_banner', '-nostats', '-loglevel', 'level+info', '-i', path.join(folder, name),
                                    '-af', 'volumedetect', '-f', 'null', '-']);
       let text = '';

@@ -41,7 +41,7 @@ class Report {
     this.slowest = Math.max(this.slowest, to - from);
     if (to - from > 2000) this.slow.push({name, from, to, minute: this.now()});
   }
-  mishap(name, excuses) { this.mishaps.push({name, excuses, minute: this.now()}); }
+  mishap(name, excuses) { this.mishaps.push({name, excuses, at: Date.now(), minute: this.now()}); }
   log(zuno) { fs.writeFileSync(path.join(this.folder, 'zuno.log'), zuno.log().join('\n')); }
 
   // A line that no mishap explains, without what differs each time.
@@ -49,7 +49,7 @@ class Report {
     for (const line of lines) {
       // The office that looks at files works at a low priority, and is given up after 90 s.
       if (wasBusy && line.includes('failed: Version')) continue;
-      if (this.mishaps.some(({excuses}) => excuses.test(line))) continue;
+      if (this.mishaps.some(({excuses, at}) => Date.now() - at < 180000 && excuses.test(line))) continue;
       const text = line.replace(/^\S+ \S+ /, '').replace(/\d+/g, 'N').slice(0, 300);
       this.unexplained[text] = (this.unexplained[text] ?? 0) + 1;
       if (this.unexplained[text] === 1) this.fail(`log: ${line}`);
@@ -115,12 +115,12 @@ async function run(minutes, {seed, folder, mishap}) {
   const isDue = (name, seconds) => (due[name] ?? 0) <= Date.now() && (due[name] = Date.now() + seconds * 1000);
   const attempt = (what, work) => work().catch((problem) => report.fail(`${what}: ${problem.message}`));
   const memory = {own: new Memory(2), pages: new Memory(10)}, program = stage.zuno.child.pid;
+  const sampling = setInterval(() => hands.sample(), 2000);  // also while the loop waits
   while (Date.now() < end && !ended) {
     if (stage.zuno.child.exitCode !== null || stage.zuno.child.signalCode !== null) {
       report.fail(`the program has ended: ${stage.zuno.child.exitCode ?? stage.zuno.child.signalCode}\n${stage.zuno.output.slice(-2000)}`);
       break;
     }
-    if (isDue('hands', 2)) hands.sample();
     if (isDue('memory', 5)) memory.own.sample([program]);
     if (minutes >= 120 && isDue('pages', 30)) memory.pages.sample(hands.pages());
     if (isDue('look', 12)) await attempt('a close look', () => judge.lookClosely());
@@ -136,6 +136,7 @@ async function run(minutes, {seed, folder, mishap}) {
     await pause(200);
   }
   floor.over = true;
+  clearInterval(sampling);
   await Promise.race([Promise.all([...everybody, operators.then((finished) => finished())]), pause(ended ? 3000 : 60000)]);
   if (stage.zuno.child.exitCode === null) {
     const elapsed = (Date.now() - stage.recordedSince) / 1000;

@@ -600,13 +600,14 @@ static Result<> leave_show_running(Step& step) {
   const CuePtr deck = TRY(add_inputs(step, {"anim_test.pptx"}))[0];
   TRY(preview(step, deck));
   TRY(press(step, Action::Take));
-  const bool on_air = wait_for_channel(step, is_on_program(deck), 30s).has_value();
+  const bool on_air = wait_for_channel(step, is_on_program(deck), 90s).has_value();
   log_info("zuno::selftest", "SELFTEST: thoat khi PowerPoint dang chieu tren Program: {}", on_air);
   {
     auto changed = step.app.shared->show.lock();
     std::erase_if(changed->cues, [&](const CuePtr& cue) { return cue->id == deck->id; });
   }
   step.app.shared->autosave_and_emit_show();
+  if (!on_air) return fail("PowerPoint khong len Program");
   return {};
 }
 

@@ -45,7 +45,6 @@ Result<> put_layer_over(Step& step, const CuePtr& cue, LayerCfg over) {
   return {};
 }
 
-// Black but for a white block in its right half.
 // Small squares of chance, the same each time.
 Result<> write_grain(const std::filesystem::path& path) {
   BgraImage image{std::vector<uint8_t>(size_t{1920} * 1080 * 4), 1920, 1080};
@@ -76,6 +75,7 @@ Evenness evenness_of(const Picture& seen, uint32_t y) {
   return found;
 }
 
+// Black but for a white block in its right half.
 Result<> write_white_block(const std::filesystem::path& path) {
   BgraImage image{std::vector<uint8_t>(size_t{1920} * 1080 * 4), 1920, 1080};
   for (size_t y = 301; y < 780; ++y) {

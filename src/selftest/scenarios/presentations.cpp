@@ -121,8 +121,9 @@ static Result<> measure(Step& step) {
   const auto again = show_window(TRY(read_channel(step)));
   if (!again) return fail("Program khong phai slide show");
   start = Clock::now();
-  TRY(kill_process(process_of_window(*again)));
-  const auto back = wait_for_new_show(step, *again, 30s);
+  const int office = process_of_window(*again);
+  TRY(kill_process(office));
+  const auto back = wait_for_new_show(step, *again, 30s, office);
   step.check(back && seconds_since(start) < 5, "ended program -> same slide: {:.1f} s", seconds_since(start));
   return {};
 }
