@@ -39,7 +39,7 @@ VideoSession::VideoSession(CuePtr played, bool live, ContextPtr context)
 Result<VideoSession::Opened> VideoSession::open_on_disk(const EngineServices& services, const std::string& path) {
   std::string file = TRY(services.playable_video(path));
   KeptFile kept = keep_file(file);
-  const bool surround = count_sound_channels(file) > 2;
+  const bool surround = count_sound_channels(path_on_disk(file)) > 2;
   return Opened{{}, 0, std::move(file), std::move(kept), surround};
 }
 
