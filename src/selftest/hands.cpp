@@ -83,6 +83,11 @@ Result<CuePtr> add_colour(Step& step, std::string_view colour, std::string_view 
   return step.app.shared->cues().back();
 }
 
+Result<CuePtr> add_bars(Step& step) {
+  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
+  return step.app.shared->cues().back();
+}
+
 Result<CuePtr> edit_input(Step& step, const CuePtr& cue, const std::function<void(Cue&)>& edit) {
   const CuePtr stored = step.app.shared->find_cue(cue->id);
   if (!stored) return fail(cue->display_name);

@@ -34,6 +34,7 @@ Result<Json> command(Step& step, std::string_view name, Json::Object arguments =
 // Files of the sample folder, or of another one by their path; the new inputs in the same order.
 Result<std::vector<CuePtr>> add_inputs(Step& step, const std::vector<std::string>& files);
 Result<CuePtr> add_colour(Step& step, std::string_view colour, std::string_view name);
+Result<CuePtr> add_bars(Step& step);
 // Changes an input as its dialog does.
 Result<CuePtr> edit_input(Step& step, const CuePtr& cue, const std::function<void(Cue&)>& edit);
 

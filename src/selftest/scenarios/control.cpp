@@ -194,7 +194,7 @@ static Result<> triggers(Step& step) {
 static Result<> scripts(Step& step) {
   place_output(step);
   TRY(add_inputs(step, {"heavy_photo.jpg"}));
-  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
+  TRY(add_bars(step));
   set_scripts(step.app, {{"Demo", R"(await API.Function('PreviewInput', '2');
 await API.Sleep(1500);
 await API.Function('Cut');
@@ -256,8 +256,7 @@ static Result<> see_tally(Step& step) {
 static Result<> control_surface(Step& step) {
   place_output(step);
   const CuePtr photo = TRY(add_inputs(step, {"heavy_photo.jpg"})).front();
-  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
-  const CuePtr bars = step.app.shared->cues().at(1);
+  const CuePtr bars = TRY(add_bars(step));
   if (auto settings = step.app.shared->settings.lock(); !settings->cast.recorders.empty()) {
     settings->cast.recorders.front().folder = step.evidence;
   }

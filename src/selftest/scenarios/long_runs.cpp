@@ -303,8 +303,7 @@ static Result<> live_show(Step& step) {
   place_output(step);
   std::vector<CuePtr> cues =
       TRY(add_inputs(step, {"heavy_photo.jpg", "video/v1080p30_h264.mp4", "anim_test.pdf", "anim_test.pptx"}));
-  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
-  cues.push_back(step.app.shared->cues().back());
+  cues.push_back(TRY(add_bars(step)));
   cues.push_back(TRY(add_colour(step, "#1d4ed8", "Xanh")));
   wait_until([&] { return std::ranges::none_of(step.app.shared->cues(), [](const CuePtr& cue) { return cue->health == CueHealth::Unknown; }); }, 90s);
   std::vector<std::string> names, numbers;
@@ -428,8 +427,7 @@ static Result<> soak(Step& step) {
 
   place_output(step);
   std::vector<CuePtr> cues = TRY(add_inputs(step, {"heavy_photo.jpg", "video/v1080p30_h264.mp4"}));
-  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
-  cues.push_back(step.app.shared->cues().back());
+  cues.push_back(TRY(add_bars(step)));
   cues.push_back(TRY(add_colour(step, "#1d4ed8", "Xanh")));
   prepare_show(step, {cues[0], cues[2], cues[3]}, 2,
                "let n = 0;\nwhile (true) { n++; const s = await API.State(); if (n % 10 == 0) API.Log('n=' + n + ' pgm=' + "

@@ -121,10 +121,7 @@ Result<> check_film(Step& step, const MachineTime& machine, const fs::path& file
   return {};
 }
 
-Result<> play_sample(Step& step) {
-  place_output(step);
-  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0],
-                                     [](Cue& cue) { cue.loop_video = cue.muted = true; }));
+Result<> show_playing(Step& step, const CuePtr& film) {
   TRY(show_on_program(step, film));
   wait_until(
       [&] {
@@ -133,6 +130,13 @@ Result<> play_sample(Step& step) {
       },
       20s);
   return {};
+}
+
+Result<> play_sample(Step& step) {
+  place_output(step);
+  const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0],
+                                     [](Cue& cue) { cue.loop_video = cue.muted = true; }));
+  return show_playing(step, film);
 }
 
 }  // namespace
@@ -376,13 +380,7 @@ static Result<> several_sounds(Step& step) {
   const std::string device = (microphone == inputs.end() ? inputs.begin() : microphone)->id;
   TRY(command(step, "audio_input_add", {{"deviceId", device}, {"name", "Micro"}}));
   const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v360p30_h264.mp4"}))[0], [](Cue& cue) { cue.loop_video = true; }));
-  TRY(show_on_program(step, film));
-  wait_until(
-      [&] {
-        const auto time = program_video(step);
-        return time && time->playing && time->position > 0;
-      },
-      20s);
+  TRY(show_playing(step, film));
   set_recorders(step, "app", [](Recorders& recorders) {
     recorders[0].name_pattern = "MT_{time}";
     recorders[0].multitrack = true;

@@ -180,7 +180,7 @@ static Result<> remote_control(Step& step) {
 
 static Result<> control_surface(Step& step) {
   TRY(add_inputs(step, {"heavy_photo.jpg"}));
-  TRY(add_generated_cue(step.app, "bars", "", "", "Bars"));
+  TRY(add_bars(step));
   TRY(add_colour(step, "#1d4ed8", "Xanh"));
   const RemoteCfg config = TRY(open_remote(step));
   ControlClient client(TRY(connect_tcp("127.0.0.1", config.tcp_port, 5s)));
