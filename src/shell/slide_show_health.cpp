@@ -29,10 +29,11 @@ void SlideShowHealth::settle(Orders& orders, std::string state, std::string mess
   state_ = State::Ok;
 }
 
-void SlideShowHealth::restarted(uint64_t window, bool held, Clock::time_point now) {
+void SlideShowHealth::restarted(uint64_t window, int process, bool held, Clock::time_point now) {
   state_ = State::Recovering;
   held_ = held || held_;
   ended_window_ = window;
+  ended_process_ = process;
   since_ = now;
   mark_.reset();
 }
@@ -69,7 +70,7 @@ SlideShowHealth::Orders SlideShowHealth::look(const Sight& sight) {
     watch_recovery(sight, orders);
   } else if (sight.ended && sight.may_restart && state_ != State::Failed) {
     orders.notices.push_back(recovering());
-    restarted(*sight.window, false, sight.now);
+    restarted(*sight.window, sight.process, false, sight.now);
   } else if (sight.answers) {
     if (state_ == State::Failed) settle(orders, "ok", "");
     if (state_ == State::Unresponsive) {
@@ -123,7 +124,9 @@ void SlideShowHealth::watch_hang(const Sight& sight, Orders& orders) {
 }
 
 void SlideShowHealth::watch_recovery(const Sight& sight, Orders& orders) {
-  const bool is_back = *sight.window != ended_window_ && sight.embedded && sight.answers;
+  // A new program's window may have the number of the one that is gone.
+  const bool is_new = *sight.window != ended_window_ || (sight.process && sight.process != ended_process_);
+  const bool is_back = is_new && sight.embedded && sight.answers;
   if (is_back) {
     if (!mark_) mark_ = sight.now;
     if (sight.now - *mark_ < steady_for) return;

@@ -16,6 +16,7 @@ class SlideShowHealth {
   struct Sight {
     Clock::time_point now;
     std::optional<uint64_t> window;  // of the slide show that a screen shows
+    int process = 0;                 // of the program behind it; 0 once that is gone
     bool answers = false;            // the program behind it does
     bool works = false;              // it keeps the processor busy: with a film, which it answers nothing before
     bool embedded = false;           // it stands in the screen's own window
@@ -40,8 +41,9 @@ class SlideShowHealth {
 
   Orders look(const Sight& sight);
   static Notice recovering();
-  // The program of this window has been ended; `held`: the screen shows its last picture until the show is back.
-  void restarted(uint64_t window, bool held, Clock::time_point now);
+  // This program has been ended, and its window goes with it; `held`: the screen shows its last picture until the show is
+  // back.
+  void restarted(uint64_t window, int process, bool held, Clock::time_point now);
 
  private:
   enum class State { Ok, Unresponsive, Recovering, Failed };
@@ -53,6 +55,7 @@ class SlideShowHealth {
   bool held_ = false;           // Recovering, Failed
   bool asked_ = false;          // Unresponsive: the operator was asked to confirm
   uint64_t ended_window_ = 0;   // Recovering
+  int ended_process_ = 0;       // Recovering
   Clock::time_point since_;     // Unresponsive: of the hang; Recovering: of the restart
   std::optional<Clock::time_point> mark_;  // Unresponsive: the last notice; Recovering: it answers since
 };

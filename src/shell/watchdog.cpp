@@ -95,7 +95,8 @@ void restart_powerpoint(App& app, SlideShowHealth& health, const ShownShow& show
     if (auto taken = capture_hold_frame(*show.channel)) picture = std::move(*taken);
   }
   app.engine->watch().recover_requested = true;
-  if (const int process = process_of_window(show.window)) {
+  const int process = process_of_window(show.window);
+  if (process) {
     if (auto ended = kill_process(process); ended) {
       log_error(target, "{}", trf("PowerPoint {}: killed process {}, recovering the slide show",
                                   "PowerPoint {}: đã tắt tiến trình {}, đang khôi phục slide show", reason, process));
@@ -113,7 +114,7 @@ void restart_powerpoint(App& app, SlideShowHealth& health, const ShownShow& show
     start_detached("zuno-hold", [channel = show.channel, picture = std::move(*picture)] { hold_picture(*channel, picture); });
   }
   emit_ppt_health(SlideShowHealth::recovering());
-  health.restarted(show.window, held, Clock::now());
+  health.restarted(show.window, process, held, Clock::now());
 }
 
 class Watchdog {
@@ -133,7 +134,8 @@ class Watchdog {
 
     progress().enter(Phase::Outputs);
     const auto show = find_slide_show(app_);
-    progress().process = show ? process_of_window(show->window) : 0;
+    sight.process = show ? process_of_window(show->window) : 0;
+    progress().process = sight.process;
     if (show) held_channel_ = show->channel;
 
     progress().enter(Phase::DialogCheck);
@@ -150,7 +152,7 @@ class Watchdog {
       sight.answers = is_window_responsive(show->window);
     }
     sight.now = Clock::now();
-    sight.works = works(progress().process, sight.now);
+    sight.works = works(sight.process, sight.now);
     const SlideShowHealth::Orders orders = health_.look(sight);
     for (const auto& notice : orders.notices) emit_ppt_health(notice);
     if (orders.lift_hold && held_channel_ && get_curtain_mode(*held_channel_) == CurtainMode::Hold) {

@@ -9,10 +9,11 @@ using namespace std::chrono_literals;
 using Health = SlideShowHealth;
 
 constexpr uint64_t window = 7;
+constexpr int office = 100;
 
 class Watched {
  public:
-  Health::Sight sight{.now = Health::Clock::now(), .window = window, .answers = true, .embedded = true, .hang_secs = 10};
+  Health::Sight sight{.now = Health::Clock::now(), .window = window, .process = office, .answers = true, .embedded = true, .hang_secs = 10};
   Health health;
   const Health::Clock::time_point begin = sight.now;
 
@@ -69,7 +70,7 @@ TEST(SlideShowHealth, asks_before_a_file_of_the_operator_is_lost) {
 
 TEST(SlideShowHealth, lifts_its_hold_when_the_new_show_answers_steadily) {
   Watched show;
-  show.health.restarted(window, true, show.begin);
+  show.health.restarted(window, office, true, show.begin);
   EXPECT_FALSE(show.at(1000ms).lift_hold);  // still the old window
   show.sight.window = 8;
   show.at(2000ms);
@@ -83,6 +84,17 @@ TEST(SlideShowHealth, lifts_its_hold_when_the_new_show_answers_steadily) {
   EXPECT_EQ(back.notices[0].message, "Slide show recovered after 3.7 s");
 }
 
+TEST(SlideShowHealth, a_new_program_has_recovered_although_its_window_has_the_old_number) {
+  Watched show;
+  show.health.restarted(window, office, true, show.begin);
+  show.sight.process = 0;  // ended, and its last picture stands
+  show.at(1000ms);
+  EXPECT_FALSE(show.at(2000ms).lift_hold);
+  show.sight.process = office + 1;
+  show.at(3000ms);
+  EXPECT_TRUE(show.at(3700ms).lift_hold);
+}
+
 // Killed or closed, it is no hang: nothing is held, and nothing ended a second time.
 TEST(SlideShowHealth, a_show_that_ended_is_waited_for) {
   Watched show;
@@ -90,7 +102,7 @@ TEST(SlideShowHealth, a_show_that_ended_is_waited_for) {
   show.sight.ended = true;
   EXPECT_EQ(show.first_notice(0ms).substr(0, 10), "recovering");
   EXPECT_TRUE(show.at(11000ms).notices.empty());
-  show.sight = {.now = show.begin, .window = 8, .answers = true, .embedded = true};
+  show.sight = {.now = show.begin, .window = 8, .process = office + 1, .answers = true, .embedded = true};
   show.at(12000ms);
   EXPECT_EQ(show.first_notice(12700ms), "recovered: Slide show recovered after 12.7 s");
   show.sight.ended = true;
@@ -102,7 +114,7 @@ TEST(SlideShowHealth, a_failed_recovery_can_be_forced_or_left_by_another_take) {
   for (bool forced : {true, false}) {
     Watched show;
     show.sight.answers = false;
-    show.health.restarted(window, true, show.begin);
+    show.health.restarted(window, office, true, show.begin);
     EXPECT_TRUE(show.at(45000ms).notices.empty());
     EXPECT_EQ(show.at(45100ms).notices[0].state, "failed");
     if (forced) {
