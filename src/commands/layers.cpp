@@ -131,12 +131,14 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
   Cue fresh;
   fresh.kind = media_list ? SourceKind::Video : SourceKind::Image;
   bool added = false;
+  std::optional<bool> new_loop;
   CuePtr cue;
   {
     auto show = app.shared->show.lock();
     cue = change_or_add(
         *show, id, std::move(fresh),
         [&](Cue& changed) {
+          if (changed.loop_video != looped) new_loop = looped;
           changed.source = list.files.front();
           changed.display_name = shown_name;
           changed.loop_video = looped;
@@ -149,6 +151,7 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
                 trf("Added list \"{}\" ({} files)", "Đã thêm danh sách \"{}\" ({} tệp)", shown_name, list.files.size()));
   }
   app.shared->autosave_and_emit_show();
+  app.engine->send(request::CueUpdated{cue, {}, new_loop});
   reload_cue_in_previews(app, cue);
   spawn_input_check(app, {cue});
   return Json(id.text());

@@ -398,6 +398,16 @@ TEST_F(Commands, AListKeepsTheFilesOfItsKind) {
             "Add at least one file to the list");
 }
 
+TEST_F(Commands, AListOnAirHearsOfItsNewNameAndLoop) {
+  CuePtr cue = add_cue({.kind = SourceKind::Video, .display_name = "Break", .list = ListCfg{.files = {"/a.mp4"}}});
+  run("list_save", R"({"id":")" + cue->id.text() + R"(","name":"Pause","kind":"videos","files":["/a.mp4"],)" +
+                       R"("intervalS":0,"shuffle":false,"looped":true})");
+  auto told = sent<request::CueUpdated>();
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_EQ(told[0].cue->display_name, "Pause");
+  EXPECT_EQ(told[0].looped, true);
+}
+
 TEST_F(Commands, NoStoredSecretReachesAPage) {
   {
     auto settings = app_->shared->settings.lock();
