@@ -26,6 +26,7 @@
 #include "platform/web_window.h"
 #include "state/app.h"
 #include "state/data_dir.h"
+#include "state/exit_steps.h"
 
 namespace zuno {
 namespace {
@@ -301,6 +302,9 @@ void start_calls(App& app) {
     if (const auto source = parse_call_source(cue->source)) begin_call(*source, cue->display_name);
   }
   start_detached("zuno-calls", run_calls_thread);
+  at_exit(ExitStage::Rest, "zuno-end-calls", 2s, [] {
+    for (const auto& [room, call] : calls->all()) call->say_goodbye();
+  });
 }
 
 }  // namespace zuno

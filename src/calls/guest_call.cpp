@@ -27,8 +27,15 @@ constexpr auto guest_returns = 10s;
 GuestCall::GuestCall(App& app, const CallSource& source, std::function<void()> changed)
     : app_(app), source_(source), changed_(std::move(changed)), window_("call-" + source.room), feed_(get_call_feed(source.room)), picture_(app, source.room) {}
 
+void GuestCall::say_goodbye() {
+  const Page page = page_.copy();
+  if (!page || !page->send("end")) return;
+  for (const auto limit = Clock::now() + 1s; is_current(page) && Clock::now() < limit;) std::this_thread::sleep_for(5ms);
+  page->stop();
+}
+
 void GuestCall::end() {
-  if (const Page page = page_.copy()) page->stop();
+  say_goodbye();
   destroy_web_window(window_);
 }
 

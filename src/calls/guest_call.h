@@ -22,7 +22,9 @@ class GuestCall : public std::enable_shared_from_this<GuestCall> {
 
   // Opens the window with the page at this address; waits for it.
   Result<> open_page(const std::string& address);
-  // Closes it, and with it all that belongs to the call.
+  // Has the page tell the guest that the call has ended; waits for it.
+  void say_goodbye();
+  // Says goodbye and closes the window, and with it all that belongs to the call.
   void end();
   // The window that the screens mirror; 0 while its page is being loaded: then the last picture stays.
   WindowId picture_window() const;

@@ -86,3 +86,15 @@ test('the last picture stands when our own page crashes, and the guest is back',
   await isConnected();
   await isHeard();
 });
+
+test('the guest reads that the call has ended, and is let in once the program is back', async () => {
+  const isTold = () => until(async () => /has ended/.test(await guest.says()), 'the guest is told', patience);
+  await call('quit_app').catch(() => {});  // the page may go before it answers
+  await isTold();
+  assert.equal(await zuno.exitCode(), 0);
+  await zuno.stop();
+  zuno = await startZuno(desktop, {data});
+  await isConnected();
+  await call('remove_cue', {id: cue.id});
+  await isTold();
+});

@@ -14,7 +14,10 @@ export async function openGuest(desktop, link, {query = 'autojoin=1', more = [],
   const profile = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-guest-'));
   const port = await freePort();
   const browser = spawn('chromium', [...arguments_, `--user-data-dir=${profile}`, `--remote-debugging-port=${port}`, ...more,
-                                     `${link}?${query}`], {env: {...desktop.env, ...env}, stdio: 'ignore'});
+                                     `${link}?${query}`], {env: {...desktop.env, ...env}, stdio: 'ignore', detached: true});
+  // All its processes are one group. Each of them may write to the profile until it is gone.
+  const signal = (name) => { try { return process.kill(-browser.pid, name); } catch { return false; } };
+  process.on('exit', () => signal('SIGKILL'));
   const page = await until(async () => {
     const target = (await listTargets(port).catch(() => [])).find(({url}) => url.includes('/call/'));
     return target && Page.open(target).catch(() => null);
@@ -24,9 +27,9 @@ export async function openGuest(desktop, link, {query = 'autojoin=1', more = [],
     says: () => page.evaluate("document.getElementById('stateTxt').textContent"),
     async close() {
       page.close();
-      browser.kill('SIGKILL');
-      await until(() => browser.exitCode !== null || browser.signalCode !== null, 'the browser ends');
-      fs.rmSync(profile, {recursive: true, force: true, maxRetries: 20});  // its other processes still write for a moment
+      signal('SIGKILL');
+      await until(() => !signal(0), 'the browser ends');
+      fs.rmSync(profile, {recursive: true, force: true});
     },
   };
 }

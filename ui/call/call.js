@@ -102,14 +102,14 @@ function keepPlaying(player, stream, isPlaying) {
   return player.play();
 }
 
-// What a page may send of its pictures: all that the line takes, up to that width, or little while nobody looks.
-function limitPictures(connection, small, widest = Infinity) {
+// What a page may send of its pictures: all that the line takes, up to this width and so many a second.
+function limitPictures(connection, widest, most) {
   const sender = connection.getSenders().find(({ track }) => track?.kind === 'video');
   if (!sender) return;
   const parameters = sender.getParameters();
   if (!parameters.encodings?.length) return;
   const { width = 1280 } = sender.track.getSettings();
-  parameters.encodings[0].scaleResolutionDownBy = Math.max(1, width / (small ? 640 : widest));
-  parameters.encodings[0].maxFramerate = small ? 15 : 60;
+  parameters.encodings[0].scaleResolutionDownBy = Math.max(1, width / widest);
+  parameters.encodings[0].maxFramerate = most;
   sender.setParameters(parameters).catch((problem) => console.warn('call: ' + problem));
 }
