@@ -12,7 +12,10 @@ constexpr int64_t per_ms = 48;
 constexpr int64_t watched = 1'000 * per_ms;          // how long the most punctual piece is looked for
 constexpr int64_t tolerated = 2 * per_ms;            // what even the most punctual ones differ by
 constexpr int64_t correctable = 2 * per_ms;          // in a shorter piece one frame more or less could be heard
-constexpr int64_t unheard_part = 120;                // a voice may be as much lower or higher for a while
+constexpr int64_t unheard_part = 60;                 // a voice may be as much lower or higher for a while
+constexpr int64_t longest_reserve = 250 * per_ms;
+constexpr int64_t readers_behind = 30 * per_ms;      // at least; they don't miss a piece that is late by so much
+constexpr int64_t shrinking = 2 * per_ms;            // of a reserve, each second
 constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
 constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
 constexpr int64_t noticeable_loss = 10 * per_ms;     // readers come close behind
@@ -40,6 +43,7 @@ void SoundClock::observe(int64_t late, int64_t frames) {
   observed_ += frames;
   if (observed_ < watched) return;
   if (least_late_ > largest_correction + reserve_) return jump_to(next_ + least_late_);
+  reserve_ = std::max(least_reserve_, reserve_ - shrinking);
   correction_ = std::abs(least_late_) > tolerated ? least_late_ : 0;
   observed_ = 0;
   least_late_ = std::numeric_limits<int64_t>::max();
@@ -56,17 +60,29 @@ void SoundClock::look_for_loss(int64_t late, int64_t now) {
   if (now - lost_since_ > longest_backlog) jump_to(next_ + lost_);
 }
 
+// What readers have missed is heard all the same, a little later.
+void SoundClock::keep_reserve(int64_t late) {
+  const int64_t missed = late - reserve_ - readers_behind;
+  if (missed > 0) next_ += missed;
+  if (missed > 0 || reserve_ > least_reserve_) reserve_ = std::clamp(late, reserve_, longest_reserve);
+}
+
 SoundPlace SoundClock::place(size_t frames, Clock::time_point came) {
   const auto count = static_cast<int64_t>(frames);
-  const int64_t begin = frame_at(came) + reserve_ - count;
+  int64_t begin = frame_at(came) + reserve_ - count;
   const bool settled = settled_ >= settling;
   const int64_t earliest = settled ? -largest_correction : -tolerated;
   if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
-  look_for_loss(begin - next_, begin + count);
+  if (least_reserve_ == 0) {
+    look_for_loss(begin - next_, begin + count);
+  } else if (settled) {
+    keep_reserve(begin - next_);
+    begin = frame_at(came) + reserve_ - count;
+  }
   settled_ += count;
   observe(begin - next_, count);
 
-  const int64_t most = count < correctable ? 0 : reserve_ > 0 ? count / unheard_part : 1;
+  const int64_t most = count < correctable ? 0 : least_reserve_ > 0 ? count / unheard_part : 1;
   const int64_t change = std::clamp(correction_, -most, most);
   correction_ -= change;
   next_ += count + change;

@@ -23,11 +23,12 @@ struct SoundPlace {
 // by a frame, and only where sound is really missing it jumps.
 //
 // Sound that comes irregularly, as from a page, gets a reserve: it lies by so much later, and may come that much too late.
-// What such a source loses is made up for by lengthening, within some seconds, as long as the reserve lasts.
+// The reserve grows when it didn't last, and shrinks again slowly. It is filled by lengthening the sound, which also makes up
+// for what such a source loses.
 class SoundClock {
  public:
   using Clock = std::chrono::steady_clock;
-  explicit SoundClock(std::chrono::milliseconds reserve = {}) : reserve_(reserve.count() * 48) {}
+  explicit SoundClock(std::chrono::milliseconds reserve = {}) : least_reserve_(reserve.count() * 48) {}
   static int64_t frame_at(Clock::time_point time);
 
   SoundPlace place(size_t frames, Clock::time_point came);
@@ -36,8 +37,10 @@ class SoundClock {
   void jump_to(int64_t frame);
   void observe(int64_t late, int64_t frames);
   void look_for_loss(int64_t late, int64_t now);
+  void keep_reserve(int64_t late);
 
-  const int64_t reserve_;   // frames
+  const int64_t least_reserve_;  // frames
+  int64_t reserve_ = least_reserve_;
   int64_t next_ = 0;        // one after the newest frame
   int64_t correction_ = 0;  // frames by which the sound still has to come later (or earlier)
   int64_t settled_ = 0;     // frames since the last jump

@@ -85,6 +85,31 @@ TEST(SoundTimeline, a_reserve_bridges_what_is_late_or_lost) {
   EXPECT_EQ(left(timeline, before + 55ms, 1)[0], 0);
 }
 
+// On a machine with too much to do the voice stops for 150 ms every now and then: that is heard once.
+TEST(SoundTimeline, a_reserve_grows_where_it_ran_dry_and_shrinks_again) {
+  SoundClock clock(50ms);
+  SoundTimeline timeline;
+  std::vector<int16_t> piece(960, 1000);
+  auto before = start;
+  int64_t silent_at_first = 0, silent_later = 0;
+  const auto hear = [&](int n, std::chrono::milliseconds late) {
+    const auto came = start + n * 10ms + late;
+    const auto heard = left(timeline, before - 40ms, static_cast<size_t>((came - before) / 1ms) * 48);
+    if (n > 50) (n < 500 ? silent_at_first : silent_later) += std::ranges::count(heard, 0);
+    timeline.add(piece.data(), 480, clock.place(480, came), came);
+    before = came;
+  };
+  int n = 1;
+  for (; n < 3'000; ++n) hear(n, std::max(0, 15 - n % 1'000 % 400) * 10ms);
+  EXPECT_GT(silent_at_first, 0);
+  EXPECT_EQ(silent_later, 0);
+  EXPECT_EQ(left(timeline, before + 100ms, 1)[0], 1000);
+  for (; n < 20'000; ++n) hear(n, 0ms);
+  EXPECT_EQ(silent_later, 0);
+  EXPECT_EQ(left(timeline, before + 45ms, 1)[0], 1000);
+  EXPECT_EQ(left(timeline, before + 55ms, 1)[0], 0);
+}
+
 TEST(SoundTimeline, a_gap_stays_where_it_was) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);
