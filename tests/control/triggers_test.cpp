@@ -277,21 +277,17 @@ TEST_F(Triggers, WhatFollowsAKeyComesAfterItsFunctions) {
 }
 
 TEST_F(Triggers, WaitForNoDeadCamera) {
-  using Clock = std::chrono::steady_clock;
   const auto camera = std::make_shared<std::latch>(1);
   app_->functions.add("PTZHome", [camera](const FunctionCall&) -> Result<> {
     camera->wait();
     return {};
   });
-  // In a queue with the title, each would hold it up for a second.
-  std::vector<Trigger> triggers;
-  for (const char* name : {"a", "b", "c", "d", "e"}) triggers.push_back({"in", "PTZHome", name, "", 0});
+  // In a queue with the title, each would hold it up for a second: longer than calls() waits.
+  std::vector<Trigger> triggers(60, {"in", "PTZHome", "a", "", 0});
   triggers.push_back({"in", "Say", "", "title", 0});
   const CuePtr cue = add_cue(std::move(triggers));
-  const auto began = Clock::now();
   publish({{cue, nullptr}});
   EXPECT_THAT(calls(), ElementsAre("Say title"));
-  EXPECT_LT(Clock::now() - began, 4s);
   set_shortcuts(*app_, {{"C", "PTZHome", "a", ""}, {"C", "Say", "", "key"}});
   run_shortcuts_for_key(*app_, "C");
   EXPECT_THAT(calls(), ElementsAre("Say key"));

@@ -64,7 +64,7 @@ class RemoteHand {
     step_.check(slow == 0 && records, "lenh cham (> 2 s): {}, lau nhat {:.0f} ms ({}), van ghi khi ket thuc: {}", slow,
                 std::chrono::duration<double, std::milli>(slowest).count(), slowest_function, records);
     if (excused) step_.skip(fmt::format("{} lenh cham (> 2 s) khi may ban", excused));
-    if (!errors.empty()) step_.note("loi lenh: {}", shown(errors));
+    if (!errors.empty()) step_.check(false, "loi lenh: {}", shown(errors));
   }
 
   std::vector<std::string> errors;
@@ -478,7 +478,6 @@ static Result<> soak(Step& step) {
   diary.judge(step, diary.warm_rows(0.2, 2), {.own_mb = 2, .children_mb = 4, .handles = 10, .child_handles = 30, .resources = 2});
   step.note("buoc: {}", tick);
   hand.judge(records);
-  step.passed = step.passed && hand.errors.empty();
   return {};
 }
 
