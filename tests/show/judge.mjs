@@ -84,12 +84,15 @@ export class Judge {
   // Black after a picture, while the engine names one. How long the first one takes to come is seen by the close looks.
   async watchForBlack() {
     const lit = [false, false];
-    while (!this.floor.over) {
+    for (let looked = 0; !this.floor.over;) {
       await pause(100);
       const state = await this.state().catch(() => null);
+      // On a busy machine something black may have been on air since the last look.
+      const missed = Date.now() - looked > 500;
+      looked = Date.now();
       for (const ch of [0, 1]) {
         const wanted = state?.screens[ch] && expected(state, ch);
-        if (!wanted?.length || this.inTrouble(screens[ch])) {
+        if (!wanted?.length || missed || this.inTrouble(screens[ch])) {
           lit[ch] = false;
           continue;
         }

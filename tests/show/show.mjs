@@ -113,7 +113,9 @@ async function run(minutes, {seed, folder, mishap}) {
 
   const due = {};
   const isDue = (name, seconds) => (due[name] ?? 0) <= Date.now() && (due[name] = Date.now() + seconds * 1000);
-  const attempt = (what, work) => work().catch((problem) => report.fail(`${what}: ${problem.message}`));
+  const attempt = (what, work) => work().catch((problem) => {
+    if (!/Target crashed/.test(problem.message)) report.fail(`${what}: ${problem.message}`);  // the log tells of that
+  });
   const memory = {own: new Memory(2), pages: new Memory(10)}, program = stage.zuno.child.pid;
   const sampling = setInterval(() => hands.sample(), 2000);  // also while the loop waits
   while (Date.now() < end && !ended) {

@@ -17,10 +17,10 @@ const monitors = [['DESK', 0, 1280, 1080], ['LEFT', 1280, 640, 360], ['RIGHT', 1
   .map(([name, x, w, h]) => ({name, x, y: 0, w, h}));
 const patience = 120000;
 
-// Of each page, or of all. The browser's made-up camera is green.
+// Of each page, or of all. The browser's made-up camera is green, now lighter, now darker.
 export const colours = {
   photo: [[220, 0, 0]], film: [[220, 220, 0]], blue: [[29, 78, 216]], web: [[220, 110, 0]], camera: [[220, 0, 220]],
-  ndi: [[220, 110, 110]], frames: [[0, 110, 110]], both: [[220, 0, 0]], guest: [[0, 180, 0]],
+  ndi: [[220, 110, 110]], frames: [[0, 110, 110]], both: [[220, 0, 0]], guest: [[0, 158, 0]],
   pages: [[0, 0, 220], [0, 220, 220], [110, 0, 220], [0, 0, 110]],
   deck: [[0x20, 0x38, 0x64], [0x70, 0x30, 0xa0], [0x38, 0x57, 0x23], [0x83, 0x3c, 0x0b]],
 };
