@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <memory>
 
 #include "base/guarded.h"
@@ -23,11 +24,10 @@ using namespace std::chrono_literals;
 
 constexpr size_t most_waiting = 600;  // pieces
 
-// Screens show a network input so much later than it arrives (ui/shared/live.js): what the operator has marked on Program
-// came that much earlier.
-constexpr auto shown_after = 300ms;
-// A camera of this computer takes that long from its page through the screen into Program's pictures.
-constexpr auto camera_shown_after = 60ms;
+// What the operator has marked on Program came earlier: a picture takes that long from its page through the screen into
+// Program's pictures, and a network input waits in the page before (ui/shared/live.js).
+constexpr auto shown_after = 60ms;
+std::atomic<std::chrono::milliseconds> live_delay = 300ms;
 
 struct Angle {
   CuePtr cue;  // as it was when it began
@@ -104,6 +104,10 @@ void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::c
   for (const AnglePtr& angle : begun) start_detached("zuno-angle", [&app, angle] { run_replay_input_camera(app, angle); });
 }
 
+void note_live_delay(double seconds) {
+  if (seconds > 0 && seconds < 10) live_delay = std::chrono::milliseconds(std::lround(seconds * 1000));
+}
+
 std::vector<AngleState> replay_angles() {
   std::vector<AngleState> states;
   for (const AnglePtr& angle : present_angles().copy()) states.push_back({angle->cue->display_name, angle->ring.seconds()});
@@ -117,7 +121,7 @@ std::vector<AngleClip> write_camera_angle_clips(uint32_t event, std::chrono::ste
   const std::vector<AnglePtr> angles = present_angles().copy();
   for (size_t place = 0; place < angles.size(); ++place) {
     const std::string& name = angles[place]->cue->display_name;
-    const auto delay = angles[place]->cue->kind == SourceKind::Stream ? shown_after : camera_shown_after;
+    const auto delay = shown_after + (angles[place]->cue->kind == SourceKind::Stream ? live_delay.load() : 0ms);
     auto written = angles[place]->ring.write(from - delay, to - delay, folder / fmt::format("event_{}_cam{}.mp4", event, place));
     if (!written) continue;
     if (*written) {

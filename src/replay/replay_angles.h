@@ -17,6 +17,9 @@ struct App;
 // An input of the show by its id. Those that were there already go on without a gap, the others end.
 void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::chrono::seconds window);
 
+// By how much Program shows network inputs later than they arrive, as its page says.
+void note_live_delay(double seconds);
+
 struct AngleState {
   std::string name;
   double seconds = 0;  // held in memory

@@ -7,6 +7,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/worker_pool.h"
+#include "replay/replay_angles.h"
 #include "replay/replay_buffer.h"
 #include "replay/replay_events.h"
 #include "replay/replay_export.h"
@@ -187,6 +188,10 @@ void add_replay_commands(App& app) {
   const auto add = command_adder(app);
   add("replay_cmd", replay_cmd);
   add("replay_get", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_replay_get(app); });
+  add("live_delay", [](App&, const CommandArgs& args) -> Result<CommandAnswer> {
+    note_live_delay(TRY(args.get<double>("seconds")));
+    return Json();
+  });
   add_replay_functions(app);
   add_running([&app]() -> std::vector<std::string> {
     std::vector<std::string> names;

@@ -120,3 +120,11 @@ setInterval(() => {
   if (!positionVideo.isConnected) reportPosition(null);
   else if (!positionVideo.paused && isLiveVideo(positionVideo)) reportPosition(positionVideo);
 }, 250);
+
+// --- how late a network input is seen: replays show it from its own data, too
+
+setInterval(() => {
+  const live = current?.layer.querySelector('video[data-live]');
+  const seconds = live && ZunoLive.behind(live);
+  if (seconds) invoke('live_delay', { seconds }).catch(() => {});
+}, 1000);

@@ -8,10 +8,13 @@ const ZunoLive = (() => {
   const CATCH_UP_RATE = 1.5;
   const SPARE_S = 0.1;
   const SPARE_RATE = 1.05; // hardly heard
+  const LEAST_BEHIND_S = 0.04; // a browser begins only where it has pictures
+  const START_S = 0.1; // until the clock runs after play()
   const LOOK_MS = 500;
   const LOOKS = 10;
   const RETRY_MS = 1000;
   const states = new WeakMap(); // video element -> State
+  let decodeSeconds = 0.02; // for a second of pictures, as it was last time
 
   // The browser opens six connections per host for all windows together, and a live stream holds one for ever.
   function hostOfItsOwn(address) {
@@ -106,9 +109,7 @@ const ZunoLive = (() => {
         if (source.readyState !== 'open') return;  // the picture has left meanwhile
         if (!started && past <= 0 && buffer.buffered.length) {
           started = true;
-          const { video } = this;
-          video.currentTime = Math.max(buffer.buffered.start(0), buffer.buffered.end(0) - BEHIND_S);
-          video.play().catch(() => {}); // tried again by the catch-up timer
+          this.begin(buffer);
         }
         pump();
       });
@@ -127,6 +128,26 @@ const ZunoLive = (() => {
         queue.push(value);
         pump();
       }
+    }
+
+    // The browser decodes everything from the key picture on first, ten seconds perhaps, while more comes in. So it begins
+    // nearer to the end, and the first picture stands for a moment when that was quick.
+    begin(buffer) {
+      const { video } = this;
+      const { buffered } = buffer;
+      const end = buffered.end(0);
+      const length = end - buffered.start(0);
+      const since = performance.now();
+      this.begins = true;
+      video.addEventListener('seeked', () => {
+        decodeSeconds = Math.min(0.1, (performance.now() - since) / 1000 / Math.max(length, 1));
+        const early = buffered.length ? BEHIND_S - START_S - this.behind(buffer) : 0;
+        setTimeout(() => {
+          this.begins = false;
+          if (this.alive) video.play().catch(() => {}); // tried again by the catch-up timer
+        }, early * 1000);
+      }, { once: true });
+      video.currentTime = Math.max(buffered.start(0), end - Math.max(LEAST_BEHIND_S, BEHIND_S - START_S - length * decodeSeconds));
     }
 
     behind({ buffered }) {
@@ -151,7 +172,7 @@ const ZunoLive = (() => {
       const late = behind > MAX_BEHIND_S || (video.playbackRate === CATCH_UP_RATE && behind > 2 * BEHIND_S);
       const idle = spare > (video.playbackRate === SPARE_RATE ? 0 : SPARE_S);
       video.playbackRate = late ? CATCH_UP_RATE : idle ? SPARE_RATE : 1;
-      if (video.paused) video.play().catch(() => {});
+      if (video.paused && !this.begins) video.play().catch(() => {});
     }
 
     // Nothing more comes, the last picture stays.
@@ -182,13 +203,18 @@ const ZunoLive = (() => {
     attach(video, address, { muted = false, volume } = {}) {
       detach(video);
       video.dataset.live = '1';
-      video.playsInline = video.autoplay = true;
+      video.playsInline = true;
       video.muted = !!muted;
       if (volume !== undefined) video.volume = Math.min(1, Math.max(0, volume / 100));
       states.set(video, new State(video, address));
     },
     detach,
     freeze: (video) => states.get(video)?.freeze(),
+    // By how many seconds the picture is later than its data; null while nothing plays.
+    behind(video) {
+      const { buffered } = video;
+      return buffered.length && !video.paused ? buffered.end(buffered.length - 1) - video.currentTime : null;
+    },
     // Data comes or will come, whether or not there is a picture yet.
     isArriving(video) {
       const state = states.get(video);

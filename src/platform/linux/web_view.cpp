@@ -8,6 +8,7 @@
 #include <QWebEngineContextMenuRequest>
 #include <QWebEnginePage>
 #include <QWindow>
+#include <fstream>
 
 #include "base/json.h"
 #include "base/log.h"
@@ -21,8 +22,17 @@ namespace zuno::web {
 
 namespace {
 
-constexpr auto hang_limit = std::chrono::seconds(2);
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr auto hang_limit = 2s;
 constexpr Qt::WindowFlags frameless = Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint;
+
+std::chrono::nanoseconds waited_for_processor(qint64 process) {
+  uint64_t ran = 0, waited = 0;
+  std::ifstream(fmt::format("/proc/{}/schedstat", process)) >> ran >> waited;
+  return std::chrono::nanoseconds(waited);
+}
 
 Qt::WindowFlags flags_of(const WebWindowOptions& options) {
   Qt::WindowFlags flags = Qt::Window;
@@ -90,11 +100,18 @@ void Window::end_hung_page() {
   if (process == 0) return;
   auto answered = std::make_shared<bool>(false);
   page()->runJavaScript("0", [answered](const QVariant&) { *answered = true; });
-  QTimer::singleShot(hang_limit, this, [this, process, answered] {
-    if (*answered || page()->renderProcessPid() != process) return;
+  auto* look = new QTimer(this);
+  // Time in which the machine had no processor for the page is not the page's fault.
+  look->callOnTimeout([this, look, process, answered, since = Clock::now(), waited = waited_for_processor(process)] {
+    const bool settled = *answered || page()->renderProcessPid() != process;
+    const bool hangs = !settled && Clock::now() - since - (waited_for_processor(process) - waited) > hang_limit;
+    if (!settled && !hangs) return;
+    look->deleteLater();
+    if (!hangs) return;
     log_warn("zuno::cdp", "the page of window {} hangs: ending it", label_);
     run_blocking([process] { (void)kill_process(int(process)); });
   });
+  look->start(200ms);
 }
 
 // With a graphics processor the toolkit replaces the native window when the page gets its first picture surface.
