@@ -5,7 +5,6 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -22,6 +21,7 @@
 #include "engine/start.h"
 #include "state/app.h"
 #include "state/events.h"
+#include "support/processor_seconds.h"
 
 using namespace zuno;
 using namespace std::chrono_literals;
@@ -64,13 +64,6 @@ struct Times {
     return fmt::format("median {:7.3f} ms, worst {:7.3f} ms", ms[ms.size() / 2], ms.back());
   }
 };
-
-double processor_seconds() {
-  rusage used{};
-  getrusage(RUSAGE_SELF, &used);
-  auto seconds = [](timeval time) { return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6; };
-  return seconds(used.ru_utime) + seconds(used.ru_stime);
-}
 
 template <class Test>
 void wait_for(Test test) {

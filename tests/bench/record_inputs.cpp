@@ -1,8 +1,6 @@
 // rooms: replay
 // Records eight network inputs, 1080p30 at 6 Mbit/s, each into a file of its own, and says what that costs beside taking
 // them in alone; then FFmpeg copies one such film in real time. Arguments: seconds (default 20).
-#include <sys/resource.h>
-
 #include <cstdio>
 #include <fstream>
 #include <thread>
@@ -12,6 +10,7 @@
 #include "network/mp4_demuxer.h"
 #include "replay/live_recorder.h"
 #include "support/media_probe.h"
+#include "support/processor_seconds.h"
 #include "temporary_folder.h"
 
 using namespace zuno;
@@ -20,13 +19,6 @@ namespace {
 
 constexpr int inputs = 8;
 constexpr int64_t second = 10'000'000;
-
-double processor_seconds(int who) {
-  rusage usage{};
-  getrusage(who, &usage);
-  auto seconds = [](const timeval& time) { return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6; };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 std::vector<VideoFrame> read_film(const std::filesystem::path& film) {
   std::ifstream in(film, std::ios::binary);

@@ -1,24 +1,16 @@
 // rooms: cast
 // Records a moving 1080p30 picture with sound, then lets FFmpeg's x11grab do the same with the same encoder settings.
 // Brings its own display. Arguments: seconds (default 20), and anything to keep the files.
-#include <sys/resource.h>
-
 #include <cstdio>
 
 #include "support/moving_picture.h"
 #include "support/own_display.h"
+#include "support/processor_seconds.h"
 #include "support/record_screen.h"
 
 using namespace zuno;
 
 namespace {
-
-double processor_seconds(int who) {
-  rusage usage{};
-  getrusage(who, &usage);
-  auto seconds = [](const timeval& time) { return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6; };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 void report(const char* who, const std::string& file, double processor, int seconds) {
   MovingPicture::Count pictures = MovingPicture::count(file);

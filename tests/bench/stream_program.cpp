@@ -2,7 +2,6 @@
 // Streams a moving 1080p30 picture with sound at 6 Mbit/s by RTMP, then lets FFmpeg's x11grab do the same with the same
 // encoder settings, to the same kind of server. Brings its own display. Argument: seconds (default 30).
 #include <spawn.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <csignal>
@@ -13,6 +12,7 @@
 #include "platform/sockets.h"
 #include "support/moving_picture.h"
 #include "support/own_display.h"
+#include "support/processor_seconds.h"
 
 extern char** environ;
 
@@ -20,15 +20,6 @@ using namespace zuno;
 using namespace std::chrono_literals;
 
 namespace {
-
-double processor_seconds(int who) {
-  rusage usage{};
-  getrusage(who, &usage);
-  auto seconds = [](const timeval& time) {
-    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
-  };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 long memory_kb() {
   std::ifstream status("/proc/self/status");

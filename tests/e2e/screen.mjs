@@ -14,7 +14,7 @@ export class Screen {
     return screen;
   }
   constructor(socket) {
-    Object.assign(this, {socket, bytes: Buffer.alloc(0), busy: Promise.resolve()});
+    Object.assign(this, {socket, bytes: Buffer.alloc(0), busy: Promise.resolve(), kinds: {}});
     socket.on('data', (bytes) => { this.bytes = Buffer.concat([this.bytes, bytes]); this.wake?.(); });
     socket.on('close', () => { this.closed = true; this.wake?.(); });
     socket.on('error', () => {});  // "close" follows
@@ -60,7 +60,15 @@ export class Screen {
     return Array.from({length: count}, (_, i) => [bytes[4 * i + 2], bytes[4 * i + 1], bytes[4 * i]]);
   }
 
-  // How many windows, pixmaps, cursors and the like a process has on the display, and the bytes of its pixmaps.
+  async atomName(atom) {
+    const request = Buffer.from([17, 0, 0, 0, 0, 0, 0, 0]);
+    request.writeUInt32LE(atom, 4);
+    const [head, bytes] = await this.ask(request, 'no such atom');
+    return bytes.subarray(0, head.readUInt16LE(8)).toString();
+  }
+
+  // How many windows, pixmaps, cursors and the like a process has on the display, and the bytes of its pixmaps. Not what
+  // watches other windows: a capture keeps that for each window it has ever seen.
   async resources(process) {
     const numbers = (...values) => { const bytes = Buffer.alloc(4 * values.length); values.forEach((value, i) => bytes.writeUInt32LE(value, 4 * i)); return bytes; };
     if (!this.extension) {
@@ -75,7 +83,10 @@ export class Screen {
       const client = clients.readUInt32LE(at), length = clients.readUInt32LE(at + 8);
       if (length >= 4 && clients.readUInt32LE(at + 12) === process) {
         const [, kinds] = await ask(2, client), [pixmaps] = await ask(3, client);
-        for (let kind = 4; kind < kinds.length; kind += 8) found.count += kinds.readUInt32LE(kind);
+        for (let kind = 0; kind < kinds.length; kind += 8) {
+          const name = this.kinds[kinds.readUInt32LE(kind)] ??= await this.atomName(kinds.readUInt32LE(kind));
+          if (!['OTHER CLIENT', 'CompositeClientWindow', 'DamageExt'].includes(name)) found.count += kinds.readUInt32LE(kind + 4);
+        }
         found.bytes += pixmaps.readUInt32LE(8);
       }
       at += 12 + length;

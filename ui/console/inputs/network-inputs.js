@@ -74,10 +74,10 @@ function chooseType() {
 // The address that stands for what was chosen; empty when nothing was. None after a notice.
 function streamAddress() {
   const type = $('stType').value, key = streamKey();
-  if (type === 'ndi') return $('stNdi').value && 'ndi://' + $('stNdi').value;
+  if (type === 'ndi') return $('stNdi').value ? 'ndi://' + $('stNdi').value : void toast(missing.ndi ?? t('st.noNdi'), true);
   if (type === 'omt') {
     const source = $('stOmt').value.trim().replace(/^omt:\/\//i, '');
-    return source && 'omt://' + source;
+    return source ? 'omt://' + source : void toast(missing.omt ?? t('st.noOmt'), true);
   }
   if (type === 'rtmpl') return `rtmp://:${tcpPort()}/live` + (key && '/' + key);
   let address = type === 'srtl' ? 'srt://:' + clampInt($('stUdp').value, 1024, 65535, 9000) : $('stUrl').value.trim();
