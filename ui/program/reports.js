@@ -125,6 +125,6 @@ setInterval(() => {
 
 setInterval(() => {
   const live = current?.layer.querySelector('video[data-live]');
-  const seconds = live && ZunoLive.behind(live);
+  const seconds = live && !live.paused && ZunoLive.behind(live);
   if (seconds) invoke('live_delay', { seconds }).catch(() => {});
 }, 1000);

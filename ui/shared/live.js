@@ -36,6 +36,11 @@ const ZunoLive = (() => {
     canvas.width = canvas.height = 0;
   }
 
+  // By how many seconds the picture is later than its data; null without data.
+  function behind({ buffered, currentTime }) {
+    return buffered.length ? buffered.end(buffered.length - 1) - currentTime : null;
+  }
+
   class State {
     constructor(video, address) {
       this.video = video;
@@ -92,7 +97,7 @@ const ZunoLive = (() => {
 
       const pump = () => {
         if (!queue.length || buffer.updating || source.readyState !== 'open') return;
-        if (started && buffer.buffered.length) this.reserve = Math.min(this.reserve, this.behind(buffer));
+        if (started) this.reserve = Math.min(this.reserve, behind(this.video) ?? Infinity);
         try {
           buffer.appendBuffer(queue[0]);
           past -= queue.shift().byteLength;
@@ -116,7 +121,7 @@ const ZunoLive = (() => {
       buffer.addEventListener('error', () => fail(new Error('unreadable data')));
       this.catchUpTimer = setInterval(() => {
         if (source.readyState !== 'open') return;
-        if (started) this.catchUp(buffer);
+        if (started) this.catchUp();
         pump();
       }, LOOK_MS);
 
@@ -135,43 +140,40 @@ const ZunoLive = (() => {
     begin(buffer) {
       const { video } = this;
       const { buffered } = buffer;
-      const end = buffered.end(0);
-      const length = end - buffered.start(0);
+      const last = buffered.length - 1;
+      const end = buffered.end(last);
+      const length = end - buffered.start(last);
       const since = performance.now();
       this.begins = true;
       video.addEventListener('seeked', () => {
         decodeSeconds = Math.min(0.1, (performance.now() - since) / 1000 / Math.max(length, 1));
-        const early = buffered.length ? BEHIND_S - START_S - this.behind(buffer) : 0;
+        const early = BEHIND_S - START_S - (behind(video) ?? BEHIND_S);
         setTimeout(() => {
           this.begins = false;
           if (this.alive) video.play().catch(() => {}); // tried again by the catch-up timer
         }, early * 1000);
       }, { once: true });
-      video.currentTime = Math.max(buffered.start(0), end - Math.max(LEAST_BEHIND_S, BEHIND_S - START_S - length * decodeSeconds));
-    }
-
-    behind({ buffered }) {
-      return buffered.end(buffered.length - 1) - this.video.currentTime;
+      video.currentTime = Math.max(buffered.start(last), end - Math.max(LEAST_BEHIND_S, BEHIND_S - START_S - length * decodeSeconds));
     }
 
     // What has lain unused for some seconds: a busy moment leaves it behind, and the picture would stay late for good.
-    spare(behind) {
-      this.reserves = [Math.min(this.reserve, behind), ...this.reserves].slice(0, LOOKS);
+    spare(late) {
+      this.reserves = [Math.min(this.reserve, late), ...this.reserves].slice(0, LOOKS);
       this.reserve = Infinity;
       return this.reserves.length < LOOKS ? 0 : Math.min(...this.reserves) - BEHIND_S;
     }
 
-    catchUp(buffer) {
+    catchUp() {
       const { video } = this;
-      if (!buffer.buffered.length) return;
-      const behind = this.behind(buffer);
-      const spare = this.spare(behind);
+      const late = behind(video);
+      if (late === null) return;
+      const spare = this.spare(late);
       // A jump decodes everything anew from the last key picture on, ten seconds perhaps: by the time it is done, the next
       // one would be due. So the picture runs a little faster for a moment.
-      if (behind > JUMP_BEHIND_S && !video.seeking) video.currentTime += behind - BEHIND_S;
-      const late = behind > MAX_BEHIND_S || (video.playbackRate === CATCH_UP_RATE && behind > 2 * BEHIND_S);
+      if (late > JUMP_BEHIND_S && !video.seeking) video.currentTime += late - BEHIND_S;
+      const hurries = late > MAX_BEHIND_S || (video.playbackRate === CATCH_UP_RATE && late > 2 * BEHIND_S);
       const idle = spare > (video.playbackRate === SPARE_RATE ? 0 : SPARE_S);
-      video.playbackRate = late ? CATCH_UP_RATE : idle ? SPARE_RATE : 1;
+      video.playbackRate = hurries ? CATCH_UP_RATE : idle ? SPARE_RATE : 1;
       if (video.paused && !this.begins) video.play().catch(() => {});
     }
 
@@ -210,11 +212,7 @@ const ZunoLive = (() => {
     },
     detach,
     freeze: (video) => states.get(video)?.freeze(),
-    // By how many seconds the picture is later than its data; null while nothing plays.
-    behind(video) {
-      const { buffered } = video;
-      return buffered.length && !video.paused ? buffered.end(buffered.length - 1) - video.currentTime : null;
-    },
+    behind,
     // Data comes or will come, whether or not there is a picture yet.
     isArriving(video) {
       const state = states.get(video);
