@@ -206,21 +206,24 @@ Result<> SlideShows::run_deck(OpenDeck& deck, Size size) {
   return {};
 }
 
-Result<SlideShows::OpenDeck> SlideShows::open_and_run(const Show& show) {
-  OpenDeck deck = TRY(take_or_open(show.order.path, show.order.place));
-  if (auto running = run_deck(deck, show.order.size); !running) {
-    close(deck);
-    return std::unexpected(running.error());
-  }
+Result<SlideShows::OpenDeck> SlideShows::open_and_run(const std::string& path, std::optional<DeckPlace> place, Size size) {
+  const auto attempt = [&]() -> Result<OpenDeck> {
+    OpenDeck deck = TRY(take_or_open(path, place));
+    if (auto running = run_deck(deck, size); !running) {
+      close(deck);
+      return std::unexpected(running.error());
+    }
+    return deck;
+  };
+  auto deck = attempt();
+  // Now and then an office dies while it opens a deck that the next one opens well.
+  if (!deck && link_ && link_->gone()) deck = attempt();
   return deck;
 }
 
 Result<> SlideShows::bring_up(Show& show) {
   const auto begun = Clock::now();
-  auto up = open_and_run(show);
-  // Now and then an office dies while it opens a deck that the next one opens well.
-  if (!up && link_ && link_->gone()) up = open_and_run(show);
-  OpenDeck deck = TRY(std::move(up));
+  OpenDeck deck = TRY(open_and_run(show.order.path, show.order.place, show.order.size));
   if (deck.waited) {
     log_info(target, "{}", trf("Slide show '{}' resumed from standby at slide {} in {} ms",
                                "Slide show '{}' chiếu tiếp từ trạng thái chờ ở slide {} ({} ms)", show.order.name, deck.place.slide,
@@ -314,15 +317,15 @@ void SlideShows::start_office_ahead() {
 
 void SlideShows::open_one_ahead(const std::string& path) {
   const auto begun = Clock::now();
-  auto deck = take_or_open(path, {});
-  // Run once, what takes long at the first start is done.
-  auto ready = deck ? run_deck(*deck, {1920, 1080}) : Result<>(std::unexpected(deck.error()));
-  if (ready && !deck->link->invoke(deck->view, "Exit", CallKind::Method)) ready = fail("Exit");
-  if (!ready) {
+  auto deck = open_and_run(path, {}, {1920, 1080});  // run once, what takes long at the first start is done
+  if (deck && !deck->link->invoke(deck->view, "Exit", CallKind::Method)) {
+    close(*deck);
+    deck = fail("Exit");
+  }
+  if (!deck) {
     log_warn("zuno::worker", "{}", trf("Could not open '{}' in advance: {}", "Không mở sẵn được '{}': {}", path,
-                                       ready.error().full()));
+                                       deck.error().full()));
     refused_ahead_[path] = Clock::now();
-    if (deck) close(*deck);
     return;
   }
   log_info(target, "{}", trf("PowerPoint '{}' opened and ready (standby) in {} ms",

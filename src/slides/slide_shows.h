@@ -80,7 +80,7 @@ class SlideShows {
   void open_one_ahead(const std::string& path);
   void start_now(const ShowPtr& show);
   Result<> bring_up(Show& show);
-  Result<OpenDeck> open_and_run(const Show& show);
+  Result<OpenDeck> open_and_run(const std::string& path, std::optional<DeckPlace> place, Size size);
   Result<std::shared_ptr<PresenterLink>> connect();
   Result<std::unique_ptr<PresenterLink>> start_office();
   void keep_spare();
