@@ -77,6 +77,8 @@ int main(int count, char** words) {
   // The C library keeps freed pictures in a heap for each of many threads: two need far less. Before any thread starts.
   // No malloc_trim besides: pictures on air came late by it.
   mallopt(M_ARENA_MAX, 2);
+  // The same for the pages' processes: on a busy machine that of a video call grew by 4 MB a minute.
+  setenv("MALLOC_ARENA_MAX", "2", 0);
   const Arguments arguments(words, words + count);
   if (is_stack_dump(arguments)) {
     run_stack_dump(arguments);
