@@ -193,10 +193,12 @@ static Result<> rtmp_input(Step& step) {
   auto camera = TRY(start_thread("zuno-sender", [&] { pushed = run_fake_camera(port, stop); }));
   const auto begun = Clock::now();
   LiveInputStatus status;
-  wait_until([&] { return (status = get_live_input_status(key)).receiving; }, 12s);
   const auto has = [&](std::string_view word) { return status.text.find(word) != std::string::npos; };
-  step.check(status.receiving && has("RTMP") && has("1280x720") && has("AAC"), "khi dang day: {} sau {:.1f} s", shown_status(status),
-             seconds_since(begun));
+  const bool received = wait_until([&] {
+    status = get_live_input_status(key);
+    return status.receiving && has("RTMP") && has("1280x720") && has("AAC");
+  }, 12s);
+  step.check(received, "khi dang day: {} sau {:.1f} s", shown_status(status), seconds_since(begun));
   const bool seen = wait_for_console("(() => { const video = document.querySelector('#pvwScreen video');"
                                      "return !!video && video.videoWidth === 1280 && video.readyState >= 2; })()", 10s);
   const bool main = photograph_console(step, "main.jpg");
