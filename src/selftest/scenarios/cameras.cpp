@@ -94,6 +94,8 @@ static Result<> ptz(Step& step) {
   const std::string reason = missing ? "" : missing.error().full();
   step.check(!reason.empty() && took < 6s, "NDI PTZ nguon khong co: {} ({} ms)", reason, took.count());
 
+  // Without a camera the panel opens with its settings, and the button closes them.
+  wait_for_console("S.show.ptz?.length");
   in_console("openPtz(); $('ptzEdit').click(); $('ptzProto').value = 'ndi'; $('ptzProto').onchange()");
   const bool open = wait_for_console("$('dlgPtz').open && !$('ptzSetup').hidden && $('ptzPort').disabled");
   step.check(open && photograph_console(step, "ptz.jpg"), "hop thoai: {}", open);
