@@ -146,7 +146,8 @@ const ZunoLive = (() => {
       const since = performance.now();
       this.begins = true;
       video.addEventListener('seeked', () => {
-        decodeSeconds = Math.min(0.1, (performance.now() - since) / 1000 / Math.max(length, 1));
+        this.took = (performance.now() - since) / 1000;
+        decodeSeconds = Math.min(0.1, this.took / Math.max(length, 1));
         const early = BEHIND_S - START_S - (behind(video) ?? BEHIND_S);
         setTimeout(() => {
           this.begins = false;
@@ -170,7 +171,7 @@ const ZunoLive = (() => {
       const spare = this.spare(late);
       // A jump decodes everything anew from the last key picture on, ten seconds perhaps: by the time it is done, the next
       // one would be due. So the picture runs a little faster for a moment.
-      if (late > JUMP_BEHIND_S && !video.seeking) video.currentTime += late - BEHIND_S;
+      if (late > Math.max(JUMP_BEHIND_S, 2 * (this.took ?? 0)) && !video.seeking) video.currentTime += late - BEHIND_S;
       const hurries = late > MAX_BEHIND_S || (video.playbackRate === CATCH_UP_RATE && late > 2 * BEHIND_S);
       const idle = spare > (video.playbackRate === SPARE_RATE ? 0 : SPARE_S);
       video.playbackRate = hurries ? CATCH_UP_RATE : idle ? SPARE_RATE : 1;
