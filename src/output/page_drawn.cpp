@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <string_view>
 #include <thread>
 
@@ -20,6 +21,17 @@ bool is_marked(const PixelView& picture) {
   if (picture.width < 4 || picture.height < 4) return false;
   const uint8_t* pixel = picture.pixels + picture.pitch * static_cast<size_t>(picture.height - 2) + 4 * static_cast<size_t>(picture.width - 2);
   return pixel[0] == 0x01 && pixel[1] == 0x09 && pixel[2] == 0x03;
+}
+
+bool has_one_colour(const PixelView& picture) {
+  const uint8_t* first = picture.pixels;
+  for (int32_t y = 0; y < picture.height; y += std::max(1, picture.height / 90)) {
+    const uint8_t* row = picture.pixels + picture.pitch * static_cast<size_t>(y);
+    for (int32_t x = 0; x < picture.width; x += std::max(1, picture.width / 160)) {
+      if (!std::equal(first, first + 3, row + 4 * static_cast<size_t>(x))) return false;
+    }
+  }
+  return true;
 }
 
 // The page knows when it has drawn itself at the window's size: two animation frames later. Its window has that picture
@@ -56,6 +68,17 @@ bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono:
   // A page that was too late must not set its mark afterwards.
   run_script(label, drawn ? "window.__zunoMark&&__zunoMark.remove()" : "window.__zunoDrawn=-1;window.__zunoMark&&__zunoMark.remove()");
   return drawn;
+}
+
+void wait_until_page_seen(const std::string& label, std::chrono::milliseconds limit) {
+  const auto end = Clock::now() + limit;
+  const WindowId window = native_window(label);
+  auto grabber = open_pixel_grabber();
+  while (grabber && Clock::now() < end) {
+    auto picture = (*grabber)->grab_window(window);
+    if (!picture || !has_one_colour(*picture)) return;
+    std::this_thread::sleep_for(20ms);
+  }
 }
 
 }  // namespace zuno

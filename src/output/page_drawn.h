@@ -11,4 +11,7 @@ namespace zuno {
 // and for any thread but the UI thread.
 bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit);
 
+// Waits until the window shows anything at all: one that has drawn nothing yet is black.
+void wait_until_page_seen(const std::string& label, std::chrono::milliseconds limit);
+
 }  // namespace zuno
