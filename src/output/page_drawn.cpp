@@ -23,12 +23,12 @@ bool is_marked(const PixelView& picture) {
   return pixel[0] == 0x01 && pixel[1] == 0x09 && pixel[2] == 0x03;
 }
 
-bool has_one_colour(const PixelView& picture) {
-  const uint8_t* first = picture.pixels;
+bool is_black(const PixelView& picture) {
   for (int32_t y = 0; y < picture.height; y += std::max(1, picture.height / 90)) {
     const uint8_t* row = picture.pixels + picture.pitch * static_cast<size_t>(y);
     for (int32_t x = 0; x < picture.width; x += std::max(1, picture.width / 160)) {
-      if (!std::equal(first, first + 3, row + 4 * static_cast<size_t>(x))) return false;
+      const uint8_t* pixel = row + 4 * static_cast<size_t>(x);
+      if (pixel[0] || pixel[1] || pixel[2]) return false;
     }
   }
   return true;
@@ -76,7 +76,7 @@ void wait_until_page_seen(const std::string& label, std::chrono::milliseconds li
   auto grabber = open_pixel_grabber();
   while (grabber && Clock::now() < end) {
     auto picture = (*grabber)->grab_window(window);
-    if (!picture || !has_one_colour(*picture)) return;
+    if (!picture || !is_black(*picture)) return;
     std::this_thread::sleep_for(20ms);
   }
 }

@@ -102,6 +102,8 @@ export class Judge {
         await pause(400);  // somebody may have pressed BLACK in this moment
         const after = (await this.state().catch(() => null))?.screens[ch];
         if (after?.curtain !== 'None' || after.name !== state.screens[ch].name) continue;
+        // What came before may be dark here, and stays until the new picture is there.
+        if (this.log.lately(4).some((name) => !colours[name])) continue;
         const still = isBlack(await this.screen(ch));
         this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);
         lit[ch] = false;
