@@ -13,7 +13,15 @@ const isNear = (seen, wanted, tolerance) => seen.every((part, i) => Math.abs(par
 const isBlack = (seen) => seen.every((part) => part < 14);
 
 // What the engine says that the audience sees.
-const question = `({
+const question = `(window.onAir ??= (() => {
+  const all = {};
+  listen('engine', ({channels}) => channels?.forEach(({ch, program}) => {
+    const names = all[ch] ??= [], name = program?.cue.displayName;
+    if (names.at(-1)?.name !== name) names.push({at: Date.now(), name});
+    if (names.length > 50) names.shift();
+  }));
+  return all;
+})(), {
   cues: Object.fromEntries(S.show.cues.map((cue) => [cue.id, cue.displayName])),
   screens: S.outputs.map(({curtain, overlays, lost}, ch) => {
     const program = S.chans[ch]?.program;
@@ -81,6 +89,13 @@ export class Judge {
     });
   }
 
+  // What was on air before may be dark where the others have their colour, and stays until the new picture is there.
+  async wasDark(ch) {
+    const names = await this.stage.main(`(onAir[${ch}] ?? []).filter(({at}, i, {length}) => i >= length - 2 || at > Date.now() - 1500)
+      .map(({name}) => name)`).catch(() => []);
+    return names.some((name) => !colours[name]);
+  }
+
   // Black after a picture, while the engine names one. How long the first one takes to come is seen by the close looks.
   async watchForBlack() {
     const lit = [false, false];
@@ -102,8 +117,7 @@ export class Judge {
         await pause(400);  // somebody may have pressed BLACK in this moment
         const after = (await this.state().catch(() => null))?.screens[ch];
         if (after?.curtain !== 'None' || after.name !== state.screens[ch].name) continue;
-        // What came before may be dark here, and stays until the new picture is there.
-        if (this.log.lately(4).some((name) => !colours[name])) continue;
+        if (await this.wasDark(ch)) continue;
         const still = isBlack(await this.screen(ch));
         this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);
         lit[ch] = false;

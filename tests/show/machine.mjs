@@ -9,7 +9,7 @@ const answers = /is not a video/;
 
 // The lines of the program's log, read once each.
 export class Log {
-  constructor(zuno) { Object.assign(this, {folder: path.join(zuno.data, 'logs'), places: {}, counts: {}, problems: [], takes: []}); }
+  constructor(zuno) { Object.assign(this, {folder: path.join(zuno.data, 'logs'), places: {}, counts: {}, problems: []}); }
   read() {
     for (const name of fs.existsSync(this.folder) ? fs.readdirSync(this.folder).filter((file) => file.endsWith('.log')) : []) {
       const file = path.join(this.folder, name), from = this.places[name] ?? 0, size = fs.statSync(file).size;
@@ -22,8 +22,6 @@ export class Log {
       for (const line of bytes.subarray(0, end).toString().split('\n')) {
         const script = line.match(/\[Round \d+\] finished/);
         if (script) this.counts[script[0]] = (this.counts[script[0]] ?? 0) + 1;
-        const take = line.match(/^(\S+) (\S+) .*TAKE (?:\(goto\) )?'(.*)'/);
-        if (take) this.takes.push({at: Date.parse(`${take[1]}T${take[2]}`), name: take[3]});
         if (/\[ERROR\]|\[WARN\] UI: /.test(line) && !answers.test(line)) this.problems.push(line);
       }
     }
@@ -31,12 +29,6 @@ export class Log {
   seen(text) {
     this.read();
     return this.counts[text] ?? 0;
-  }
-  // What has been on air in the last seconds, on any screen.
-  lately(seconds) {
-    this.read();
-    this.takes = this.takes.filter(({at}) => at > Date.now() - seconds * 1000);
-    return this.takes.map(({name}) => name);
   }
   takeProblems() {
     this.read();
