@@ -9,6 +9,7 @@ import { call } from '../common/commands.js';
 let KEPT = 300, SHOWN = 150;
 let comments = [];  // oldest first
 let onAir = null;   // id of the comment that was put on air last
+let reports = 0;    // of the status
 
 function commentItem(comment) {
   const { id, source, author, text } = comment;
@@ -51,10 +52,13 @@ async function hideComment() {
 }
 
 async function loadChat() {
+  const before = reports;
   const chat = await call('social_get');
-  comments = chat.comments;
+  // What has come while the answer was on its way is newer.
+  const newest = chat.comments.at(-1)?.id ?? 0;
+  comments = [...chat.comments, ...comments.filter(({ id }) => id > newest)];
   drawComments();
-  drawStatus(chat.status);
+  if (reports === before) drawStatus(chat.status);
   setHidden($('soKeySaved'), !chat.hasKey);
   setHidden($('soForget'), !chat.hasKey);
   return chat;
@@ -111,7 +115,10 @@ when('start', () => {
   $('soForget').onclick = () => connect(true);
   $('soSources').addEventListener('keydown', event => { if (event.key === 'Enter' && event.target.matches('input')) connect(false); });
   listen('social', addComment);
-  listen('social-status', drawStatus);
+  listen('social-status', status => {
+    reports++;
+    drawStatus(status);
+  });
 });
 
 addTexts({
