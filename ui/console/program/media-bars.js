@@ -6,7 +6,7 @@ import { $, clockText, isCall, S, setClass, setHidden, setText, shownSource, whe
 import { call } from '../common/commands.js';
 import { holdable, showSlider } from '../common/sliders.js';
 import { previewPlayer, togglePreviewPlayer } from './preview-player.js';
-import { animateTimes, endOf, videoPosition, whileMoving } from './video-times.js';
+import { animateTimes, timeLeft, videoPosition, whileMoving } from './video-times.js';
 
 // Sends at most every 150 ms while a seek bar moves.
 function seekSender(send) {
@@ -65,7 +65,7 @@ function stepMediaBars() {
     if ($('pgmSeek').max !== String(length)) $('pgmSeek').max = length;
     showSlider($('pgmSeek'), at.t);
     setText($('pgmTime'), clockText(at.t));
-    const left = endOf(S.engine.program.cue, at.d) - at.t;
+    const left = timeLeft(S.engine.program.cue, at);
     setText($('pgmLeft'), at.d ? '-' + clockText(left) : '');
     setClass($('pgmLeft'), 'soon', at.playing && at.d > 0 && left <= 10 && !S.engine.program.info.video?.looped);
     moving ||= at.playing;

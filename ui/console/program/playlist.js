@@ -7,7 +7,7 @@ import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { isAudioFile } from '../inputs/input-look.js';
 import { isTitle } from '../titles/titles.js';
-import { endOf, videoPosition } from './video-times.js';
+import { timeLeft, videoPosition } from './video-times.js';
 
 let TRANSITIONS = ['Cut', 'Fade', 'Wipe', 'WipeDown', 'Slide', 'SlideUp', 'Zoom', 'Fly', 'CrossZoom', 'Cube', 'Merge',
   'Stinger1', 'Stinger2'];
@@ -34,7 +34,7 @@ function drawButton() {
   if (channel) {
     coming = null;
     const film = !cue.list && videoPosition(S.outputs[channel.ch]?.label);
-    filmEnd = film ? performance.now() + (endOf(cue, film.d) - film.t) / (cue.speed || 1) * 1000 : 0;
+    filmEnd = film ? performance.now() + timeLeft(cue, film) * 1000 : 0;
   }
   const away = running && cue && !channel && coming !== index;
   const left = remaining >= 0 ? remaining : (filmEnd - performance.now()) / 1000;

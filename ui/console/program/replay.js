@@ -235,8 +235,8 @@ addTexts({
   'rp.program.title': ['On air at once', 'Lên hình ngay'],
   'rp.delete': ['Delete the event', 'Xoá sự kiện'],
   'rp.empty': [
-    'Start the buffer; then every press of LAST makes an event that can be shown again.',
-    'Bật bộ đệm; sau đó mỗi lần bấm nút GIÂY QUA sẽ tạo một sự kiện để phát lại.',
+    'While the buffer runs, every press of LAST makes an event that can be shown again.',
+    'Khi bộ đệm đang chạy, mỗi lần bấm nút GIÂY QUA sẽ tạo một sự kiện để phát lại.',
   ],
   'rp.recording': ['{s} / {max} s in the buffer', 'Bộ đệm {s} / {max} giây'],
   'rp.off': ['Buffer off; it takes {mb} MB of memory', 'Bộ đệm tắt; cần {mb} MB bộ nhớ'],

@@ -12,7 +12,7 @@ import { confirmBox, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { onOutputs, selectChannel } from '../common/state.js';
 import { reportTiles } from '../common/tile-places.js';
-import { endOf, videoPosition, whileMoving } from './video-times.js';
+import { timeLeft, videoPosition, whileMoving } from './video-times.js';
 
 export function monitorName(device) { return device.replace(/^\\\\\.\\/, ''); }
 
@@ -132,7 +132,7 @@ function drawStripTimes() {
     if (!node) return;
     const program = S.chans[ch]?.program;
     const at = program?.render?.type === 'video' ? videoPosition(output.label) : null;
-    setText(node, at?.playing ? '-' + clockText(endOf(program.cue, at.d) - at.t) : '');
+    setText(node, at?.playing ? '-' + clockText(timeLeft(program.cue, at)) : '');
     moving ||= Boolean(at?.playing);
   });
   return moving;

@@ -16,9 +16,10 @@ export function videoPosition(label) {
   return { t: time, d: report.d || 0, playing: report.playing, ended: report.ended };
 }
 
-// Where a film ends: at its mark, when it has one.
-export function endOf(cue, length) {
-  return cue?.markOut > 0 && !cue.list ? Math.min(cue.markOut, length) : length;
+// How many seconds a film still plays, at its speed, until its end or the mark that ends it.
+export function timeLeft(cue, { t, d }) {
+  const end = cue?.markOut > 0 && !cue.list ? Math.min(cue.markOut, d) : d;
+  return (end - t) / (cue?.speed || 1);
 }
 
 function onVideoPosition(report) {
