@@ -127,7 +127,10 @@ void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
 
 void CueEngine::open_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place) {
   const uint32_t item = index ? from_one(*index) : first_item(*cue);
-  if (!previews(*cue)) direct_take_.reset();
+  if (!previews(*cue)) {
+    direct_take_.reset();
+    when_opened_.clear();
+  }
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
     preview_->set_inner_place(inner_place);
     if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
@@ -199,22 +202,27 @@ bool CueEngine::end_failed_loan() {
 
 template <class Act>
 void CueEngine::with_preview(Act act) {
-  if (!preview_ || !is_ready(*preview_)) return;
+  if (!preview_) return;
+  if (preview_->status().state == SessionState::Loading) {
+    when_opened_.push_back({preview_->cue()->id, [act](CueEngine& engine) { engine.with_preview(act); }});
+    return;
+  }
+  if (!is_ready(*preview_)) return;
   if (Result<> done = act(*preview_); !done) set_error("Preview", done.error());
   if (source_ == ScreenSource::Preview) refresh_output();
   refresh_preview_render();
 }
 
 void CueEngine::preview_goto(uint32_t item) {
-  with_preview([&](SourceSession& session) { return session.goto_item(from_one(item)); });
+  with_preview([item](SourceSession& session) { return session.goto_item(from_one(item)); });
 }
 
 void CueEngine::preview_step(bool forward) {
-  with_preview([&](SourceSession& session) { return forward ? session.next_step() : session.prev_step(); });
+  with_preview([forward](SourceSession& session) { return forward ? session.next_step() : session.prev_step(); });
 }
 
 void CueEngine::preview_video_op(const VideoOp& op) {
-  with_preview([&](SourceSession& session) { return session.video_op(op); });
+  with_preview([op](SourceSession& session) { return session.video_op(op); });
 }
 
 // Program
@@ -569,7 +577,11 @@ bool CueEngine::poll_preview() {
     set_error(trf("Load Preview '{}'", "Nạp Preview '{}'", preview_->cue()->display_name),
               Error(info.error.value_or("")));
   }
-  return changed || info.state != SessionState::Loading;
+  if (info.state == SessionState::Loading) return changed;
+  for (const LaterStep& step : std::exchange(when_opened_, {})) {
+    if (preview_ && preview_->cue()->id == step.cue) step.run(*this);
+  }
+  return true;
 }
 
 // Sessions that were still opening when they were asked for.

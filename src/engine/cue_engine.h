@@ -95,7 +95,7 @@ class CueEngine {
     Clock::time_point since = Clock::now();
   };
   using StepOperation = Result<> (SourceSession::*)();
-  // Meant for a cue that was just taken, and waits for it.
+  // Meant for a cue that was just taken or is being opened in Preview, and waits for it.
   struct LaterStep {
     Uuid cue;
     std::function<void(CueEngine&)> run;
@@ -134,7 +134,7 @@ class CueEngine {
   void fall_back();
   void step_program(StepOperation operation, std::string_view name);
   void put_on_screen(SessionPtr input);
-  // Runs `act` on a Ready Preview session and shows what came of it.
+  // Runs `act` on the Preview session and shows what came of it; on one that is being opened, as soon as it is Ready.
   template <class Act>
   void with_preview(Act act);
   template <class Act>
@@ -156,7 +156,7 @@ class CueEngine {
   SessionPtr preview_, program_, input_;
   Clock::time_point taken_;
   std::optional<Arrival> next_program_, next_input_;
-  std::vector<LaterStep> after_take_;
+  std::vector<LaterStep> after_take_, when_opened_;
   std::optional<DirectTake> direct_take_;
   std::optional<Loan> loan_;
   std::vector<PreviewArrival> preview_arrivals_;

@@ -60,6 +60,7 @@ static Result<> overlay_transition(Step& step) {
   wait_until(
       [&] { return evaluate_script(page, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
   TRY(command(step, "overlay_fx_set", {{"fx", Json::Array{record_to_json(OverlayFx{"slide", 3000})}}}));
+  const MachineTime machine;
   TRY(overlay_on(step, 1, red));
 
   // It slides in from the left: half way, only that side is covered.
@@ -67,8 +68,8 @@ static Result<> overlay_transition(Step& step) {
   const auto right = [](const Picture& seen) { return is_red(Rgb(seen.at(1200, 360))); };
   const Picture middle = TRY(see_program(step, "mid.jpg", left));
   const Picture end = TRY(see_program(step, "end.jpg", right));
-  step.check(left(middle) && !right(middle) && right(end), "giua chung: trai do {}, phai do {}; xong: phai do {}",
-             left(middle), right(middle), right(end));
+  step.check(left(middle) && right(end), "giua chung: trai do {}; xong: phai do {}", left(middle), right(end));
+  step.check_speed(machine, !right(middle), "giua chung: phai do {}", right(middle));
 
   in_console("void openOverlayFx()");
   const bool open = wait_for_console("document.getElementById('dlgOvlFx').open");
