@@ -14,7 +14,7 @@ constexpr int64_t tolerated = 2 * per_ms;            // what even the most punct
 constexpr int64_t correctable = 2 * per_ms;          // in a shorter piece one frame more or less could be heard
 constexpr int64_t unheard_part = 60;                 // a voice may be as much lower or higher for a while
 constexpr int64_t longest_reserve = 250 * per_ms;
-constexpr int64_t readers_behind = 30 * per_ms;      // at least; they don't miss a piece that is late by so much
+constexpr int64_t readers_behind = 24 * per_ms;      // at least; they don't miss a piece that is late by so much
 constexpr int64_t shrinking = 2 * per_ms;            // of a reserve, each second
 constexpr int64_t largest_correction = 40 * per_ms;  // anything beyond is missing sound, not a clock
 constexpr int64_t longest_delay = 500 * per_ms;      // no piece is held up for so long
@@ -60,23 +60,26 @@ void SoundClock::look_for_loss(int64_t late, int64_t now) {
   if (now - lost_since_ > longest_backlog) jump_to(next_ + lost_);
 }
 
-// What readers have missed is heard all the same, a little later.
-void SoundClock::keep_reserve(int64_t late) {
-  const int64_t missed = late - reserve_ - readers_behind;
-  if (missed > 0) next_ += missed;
-  if (missed > 0 || reserve_ > least_reserve_) reserve_ = std::clamp(late, reserve_, longest_reserve);
+// What readers have missed is heard all the same, a little later. `waited`: for how long nothing came.
+void SoundClock::keep_reserve(int64_t late, int64_t waited) {
+  const int64_t missed = std::max<int64_t>(0, late - reserve_ - readers_behind);
+  next_ += missed;
+  if (missed > 0 || reserve_ > least_reserve_) {
+    reserve_ = std::clamp(std::max(reserve_ + missed, waited), reserve_, longest_reserve);
+  }
 }
 
 SoundPlace SoundClock::place(size_t frames, Clock::time_point came) {
   const auto count = static_cast<int64_t>(frames);
   int64_t begin = frame_at(came) + reserve_ - count;
   const bool settled = settled_ >= settling;
-  const int64_t earliest = settled ? -largest_correction : -tolerated;
+  const int64_t waited = frame_at(came) - std::exchange(last_came_, frame_at(came)) - count;
+  const int64_t earliest = !settled ? -tolerated : least_reserve_ > 0 ? -longest_reserve : -largest_correction;
   if (begin - next_ > longest_delay || begin - next_ < earliest) jump_to(begin);
   if (least_reserve_ == 0) {
     look_for_loss(begin - next_, begin + count);
   } else if (settled) {
-    keep_reserve(begin - next_);
+    keep_reserve(begin - next_, waited);
     begin = frame_at(came) + reserve_ - count;
   }
   settled_ += count;

@@ -37,10 +37,11 @@ class SoundClock {
   void jump_to(int64_t frame);
   void observe(int64_t late, int64_t frames);
   void look_for_loss(int64_t late, int64_t now);
-  void keep_reserve(int64_t late);
+  void keep_reserve(int64_t late, int64_t waited);
 
   const int64_t least_reserve_;  // frames
   int64_t reserve_ = least_reserve_;
+  int64_t last_came_ = 0;
   int64_t next_ = 0;        // one after the newest frame
   int64_t correction_ = 0;  // frames by which the sound still has to come later (or earlier)
   int64_t settled_ = 0;     // frames since the last jump

@@ -303,7 +303,11 @@ void start_calls(App& app) {
   }
   start_detached("zuno-calls", run_calls_thread);
   at_exit(ExitStage::Rest, "zuno-end-calls", 2s, [] {
-    for (const auto& [room, call] : calls->all()) call->say_goodbye();
+    std::vector<std::thread> goodbyes;  // side by side: where a page hangs, other guests hear of the end all the same
+    for (const auto& [room, call] : calls->all()) {
+      if (auto one = start_thread("zuno-goodbye", [call] { call->say_goodbye(); })) goodbyes.push_back(std::move(*one));
+    }
+    for (std::thread& one : goodbyes) one.join();
   });
 }
 

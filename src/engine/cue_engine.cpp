@@ -127,10 +127,8 @@ void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
 
 void CueEngine::open_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place) {
   const uint32_t item = index ? from_one(*index) : first_item(*cue);
-  if (!previews(*cue)) {
-    direct_take_.reset();
-    when_opened_.clear();
-  }
+  if (!previews(*cue)) direct_take_.reset();
+  when_opened_.clear();
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
     preview_->set_inner_place(inner_place);
     if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
@@ -201,9 +199,11 @@ bool CueEngine::end_failed_loan() {
 }
 
 template <class Act>
-void CueEngine::with_preview(Act act) {
+void CueEngine::with_preview(Act act, bool for_audience) {
   if (!preview_) return;
   if (preview_->status().state == SessionState::Loading) {
+    // What is turned after TAKE is not meant for the picture that goes on air.
+    if (direct_take_ && !for_audience) return;
     when_opened_.push_back({preview_->cue()->id, [act](CueEngine& engine) { engine.with_preview(act); }});
     return;
   }
@@ -222,7 +222,7 @@ void CueEngine::preview_step(bool forward) {
 }
 
 void CueEngine::preview_video_op(const VideoOp& op) {
-  with_preview([op](SourceSession& session) { return session.video_op(op); });
+  with_preview([op](SourceSession& session) { return session.video_op(op); }, !std::holds_alternative<VideoSeek>(op));
 }
 
 // Program

@@ -135,8 +135,9 @@ class CueEngine {
   void step_program(StepOperation operation, std::string_view name);
   void put_on_screen(SessionPtr input);
   // Runs `act` on the Preview session and shows what came of it; on one that is being opened, as soon as it is Ready.
+  // `for_audience`: also when it was taken meanwhile.
   template <class Act>
-  void with_preview(Act act);
+  void with_preview(Act act, bool for_audience = false);
   template <class Act>
   void with_program(std::string_view name, Act act);
   template <class Act>

@@ -72,11 +72,11 @@ bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono:
 
 void wait_until_page_seen(const std::string& label, std::chrono::milliseconds limit) {
   const auto end = Clock::now() + limit;
-  const WindowId window = native_window(label);
   auto grabber = open_pixel_grabber();
   while (grabber && Clock::now() < end) {
+    const WindowId window = native_window(label);  // the toolkit may replace it at the page's first picture
     auto picture = (*grabber)->grab_window(window);
-    if (!picture || !is_black(*picture)) return;
+    if (picture ? !is_black(*picture) : native_window(label) == window) return;
     std::this_thread::sleep_for(20ms);
   }
 }

@@ -90,15 +90,15 @@ export class Judge {
   }
 
   // What was on air before may be dark where the others have their colour, and stays until the new picture is there.
-  async wasDark(ch) {
-    const names = await this.stage.main(`(onAir[${ch}] ?? []).filter(({at}, i, {length}) => i >= length - 2 || at > Date.now() - 1500)
-      .map(({name}) => name)`).catch(() => []);
+  async wasDark(ch, hasCome) {
+    const names = await this.stage.main(`(onAir[${ch}] ?? [])
+      .filter(({at}, i, {length}) => at > Date.now() - 1500 || (${!hasCome} && i >= length - 2)).map(({name}) => name)`).catch(() => []);
     return names.some((name) => !colours[name]);
   }
 
   // Black after a picture, while the engine names one. How long the first one takes to come is seen by the close looks.
   async watchForBlack() {
-    const lit = [false, false];
+    const lit = [false, false], came = [null, null];  // whether anything was seen; the input that was seen in its colour
     for (let looked = 0; !this.floor.over;) {
       await pause(100);
       const state = await this.state().catch(() => null);
@@ -113,11 +113,15 @@ export class Judge {
         }
         const seen = await Promise.all([spot, [0.5, 0.5], [0.19, 0.9]].map((place) => this.screen(ch, place)));
         if (!seen.every(isBlack)) lit[ch] = true;
+        const {name} = state.screens[ch];
+        if (wanted.some((colour) => isNear(seen[0], colour, 40))) came[ch] = name;
+        else if (came[ch] !== name) came[ch] = null;
         if (!lit[ch] || !seen.every(isBlack)) continue;
         await pause(400);  // somebody may have pressed BLACK in this moment
+        looked = Date.now();
         const after = (await this.state().catch(() => null))?.screens[ch];
-        if (after?.curtain !== 'None' || after.name !== state.screens[ch].name) continue;
-        if (await this.wasDark(ch)) continue;
+        if (after?.curtain !== 'None' || after.name !== name) continue;
+        if (await this.wasDark(ch, came[ch] === name)) continue;
         const still = isBlack(await this.screen(ch));
         this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);
         lit[ch] = false;

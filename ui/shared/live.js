@@ -13,6 +13,7 @@ const ZunoLive = (() => {
   const LOOK_MS = 500;
   const LOOKS = 10;
   const RETRY_MS = 1000;
+  const SILENT_MS = 200;
   const states = new WeakMap(); // video element -> State
   let decodeSeconds = 0.02; // for a second of pictures, as it was last time
 
@@ -154,7 +155,11 @@ const ZunoLive = (() => {
           if (this.alive) video.play().catch(() => {}); // tried again by the catch-up timer
         }, early * 1000);
       }, { once: true });
-      video.currentTime = Math.max(buffered.start(last), end - Math.max(LEAST_BEHIND_S, BEHIND_S - START_S - length * decodeSeconds));
+      const startBehind = (seconds) => { video.currentTime = Math.max(buffered.start(last), end - seconds); };
+      startBehind(Math.max(LEAST_BEHIND_S, BEHIND_S - START_S - length * decodeSeconds));
+      // When the sender has stopped, the browser holds back the last pictures.
+      const { arrived } = this;
+      setTimeout(() => this.alive && this.begins && this.arrived === arrived && startBehind(BEHIND_S), SILENT_MS);
     }
 
     // What has lain unused for some seconds: a busy moment leaves it behind, and the picture would stay late for good.
