@@ -79,6 +79,7 @@ function tileKey(cue, index, list) {
     cue.inputLayers,
     cue.layout,
     cue.camera,
+    cue.iso,
     thumb,
     video,
     layerPictures,
