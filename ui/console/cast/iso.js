@@ -13,7 +13,9 @@ $('btnStream').parentElement.insertAdjacentHTML('afterend', `
 async function toggleIso() {
   const running = castStatus?.iso ?? [], files = running.filter(input => input.path);
   onCast(await answering($('btnIso'), call('cast_iso', { on: !running.length })));
-  if (files.length) toast(t('iso.recorded', { n: files.length, folder: files[0].path.replace(/\/[^/]*$/, '') }), true);
+  const broken = running.find(input => input.error);
+  const ended = broken ? ' ' + t('iso.broken', { name: broken.name, why: broken.error }) : '';
+  if (files.length) toast(t('iso.recorded', { n: files.length, folder: files[0].path.replace(/\/[^/]*$/, '') }) + ended, !broken);
 }
 
 when('start', () => { $('btnIso').onclick = toggleIso; });
@@ -33,5 +35,6 @@ addTexts({
     'Ghi mỗi input đánh dấu "ISO" vào một tệp riêng, kèm hoặc không kèm REC',
   ],
   'iso.mark': ['ISO record this input (own file while recording)', 'Ghi ISO input này (tệp riêng khi ghi hình)'],
+  'iso.broken': ['"{name}" ended early: {why}', '"{name}" kết thúc sớm: {why}'],
   'iso.recorded': ['ISO: {n} files in {folder}', 'ISO: {n} tệp trong {folder}'],
 });
