@@ -115,12 +115,12 @@ TEST(SoundTimeline, a_reserve_grows_by_no_more_than_was_lost) {
   SoundTimeline timeline;
   std::vector<int16_t> piece(960, 1000);
   auto came = start;
-  for (int n = 1; n < 600; ++n) {
+  for (int n = 1; n < 2'000; ++n) {
     came = start + n * 10ms + (n < 300 ? 0ms : 100ms);
     timeline.add(piece.data(), 480, clock.place(480, came), came);
   }
   EXPECT_EQ(left(timeline, came + 45ms, 1)[0], 1000);
-  EXPECT_EQ(left(timeline, came + 160ms, 1)[0], 0);
+  EXPECT_EQ(left(timeline, came + 120ms, 1)[0], 0);
 }
 
 TEST(SoundTimeline, a_gap_stays_where_it_was) {
