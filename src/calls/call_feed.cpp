@@ -19,7 +19,7 @@ Feeds& feeds() {
 
 void CallFeed::add_guest_sound(const int16_t* samples, size_t frames) {
   last_heard_ = Clock::now();
-  heard_ = true;
+  is_there_ = true;
   for (const auto& each : listeners_.copy()) {
     if (const auto listener = each.lock()) listener->receiver(samples, frames);
   }
@@ -30,7 +30,7 @@ SoundDeviceUse CallFeed::hear_guest(SoundReceiver receiver) {
   auto all = listeners_.lock();
   std::erase_if(*all, [](const auto& each) { return each.expired(); });
   all->push_back(listener);
-  return {listener, &heard_};
+  return {listener, &is_there_};
 }
 
 bool CallFeed::is_active() const { return Clock::now() - last_heard_.load() < 2s; }

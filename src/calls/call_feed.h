@@ -23,12 +23,12 @@ class CallFeed : public std::enable_shared_from_this<CallFeed> {
   void set_status(std::string status) { *status_.lock() = std::move(status); }
 
   void add_guest_sound(const int16_t* samples, size_t frames);
-  // For an input of the mixer; true while the guest is heard.
+  // For an input of the mixer; true while the guest is there.
   SoundDeviceUse hear_guest(SoundReceiver receiver);
   // The guest has been heard during the last 2 s.
   bool is_active() const;
   // Whoever keeps the connection calls this now and then, and at its end.
-  void look_for_silence() { heard_ = is_active(); }
+  void look_for_guest() { is_there_ = is_active() || status() == "connected"; }
 
   // The last 300 ms that went to the guest.
   void note_returned(const std::vector<int16_t>& samples);
@@ -43,7 +43,7 @@ class CallFeed : public std::enable_shared_from_this<CallFeed> {
 
   Guarded<std::string> status_{"waiting"};
   std::atomic<Clock::time_point> last_heard_{Clock::time_point()};
-  std::atomic<bool> heard_{false};
+  std::atomic<bool> is_there_{false};
   Guarded<std::vector<std::weak_ptr<const Listener>>> listeners_;
   Guarded<std::deque<int16_t>> returned_;
 };

@@ -93,7 +93,7 @@ void GuestCall::serve_page(std::unique_ptr<WebSocket> opened) {
   while (auto message = page->receive(200ms)) {
     if (!is_current(page)) break;
     if (*message) take_message(**message);
-    feed_->look_for_silence();
+    feed_->look_for_guest();
     if (!is_visible_ && Clock::now() >= shown_from) become_visible(true);
   }
   ended = true;
@@ -103,7 +103,7 @@ void GuestCall::serve_page(std::unique_ptr<WebSocket> opened) {
   const bool had_picture = had_picture_;
   take_state("waiting");
   had_picture_ = had_picture;
-  feed_->look_for_silence();
+  feed_->look_for_guest();
   become_visible(false);
 }
 

@@ -34,6 +34,7 @@ before(async () => {
   for (const [ch, monitor] of ['LEFT', 'RIGHT'].entries()) await call('set_output', {ch, settings: {...outputs[ch].settings, monitor}});
   link = await call('call_create', {room: 'testroomAAAA', key: 'testkeyAAAAAA', name: 'Anna', screen: 1});
   cue = (await call('get_state')).show.show.cues.at(-1);
+  await zuno.evaluate('main', `navigator.clipboard.writeText('${link}').then(() => 0)`);  // how the operator sends it
   guest = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
 });
 after(async () => {

@@ -65,6 +65,8 @@ class Page : public QuietPage {
                            QString::fromStdString(read_page_file("shared/sound-recovery.js").value_or("")) + "}");
     scripts().insert(recovery);
 
+    settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, window.label() == "main");  // links to send
+
     // A key that steps the page counts as its user's wish, and would let it start any program.
     if (!of_operator_) settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
     connect(this, &QWebEnginePage::featurePermissionRequested, this, &Page::decide);

@@ -99,8 +99,8 @@ addDialog('dlgCall', { title: 'ai2.call', ok: 'canva.add' }, `
         data-i18n="call.svc.zuno"></option><option value="vdo">VDO.Ninja</option></select></label>
     <div class="field"><span data-i18n="call.link"></span><div class="row"><input id="callGuest" type="text"
         readonly><button type="button" id="callCopy" data-i18n="call.copy"></button></div></div>
-    <div class="field"><span id="callRoom" class="note path"></span><button type="button" id="callNew"
-        data-i18n="call.new"></button></div>
+    <div class="field"><span></span><div class="row"><span id="callRoom" class="note path"></span><button type="button"
+        id="callNew" data-i18n="call.new"></button></div></div>
     <label class="field"><span data-i18n="field.displayName"></span><input id="callName" type="text"
         maxlength="40"></label>
     <label class="field" data-own><span data-i18n="call.return"></span><select id="callScreen"></select></label>

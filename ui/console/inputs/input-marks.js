@@ -2,9 +2,10 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { positionText } from '../../shared/position.js';
-import { chName, el, findCue, S, setClass, setText, setTitle, shownSource, when } from '../common/core.js';
+import { chName, el, findCue, isCall, S, setClass, setText, setTitle, shownSource, when } from '../common/core.js';
 import { overlayOf } from '../program/overlays.js';
 import { previewPlayer } from '../program/preview-player.js';
+import { guestVoice } from '../sound/mixer-state.js';
 import { remedyOf } from './input-look.js';
 import { tiles, tileSize } from './input-tiles.js';
 
@@ -30,7 +31,8 @@ export function markCues(built = []) {
     showCurrentPage(tile, bus);
   }
   markedCues = marked;
-  for (const cue of S.show.cues) if (cue.kind === 'PowerPoint') markReady(tiles.get(cue.id), cue);
+  for (const cue of S.show.cues) if (cue.kind === 'PowerPoint') markReady(cue, S.standby.has(cue.source), 'cue.ready.title');
+  markGuests();
 
   const slots = [S.output?.overlays ?? [], S.output?.overlaysPvw ?? []].map(side =>
     Array.from({ length: 8 }, (_, i) => side[i]?.cueId ?? ''),
@@ -58,13 +60,17 @@ function isPlaying(id, bus) {
   return Boolean(bus && previewPlayer() && !previewPlayer().paused);
 }
 
-// A presentation that is open already starts at once.
-function markReady(tile, cue) {
-  const name = tile?.querySelector('.name'), ready = S.standby.has(cue.source);
+// A presentation that is open already starts at once; a guest who has come can be taken on air.
+function markReady(cue, ready, why) {
+  const name = tiles.get(cue.id)?.querySelector('.name');
   if (!name || Boolean(name.dataset.ready) === ready) return;
   if (ready) name.dataset.ready = t('cue.ready');
   else delete name.dataset.ready;
-  name.title = cue.displayName + (ready ? '\n' + t('cue.ready.title') : '');
+  name.title = cue.displayName + (ready ? '\n' + t(why) : '');
+}
+
+function markGuests() {
+  for (const cue of S.show.cues) if (isCall(cue)) markReady(cue, Boolean(guestVoice(cue)?.present), 'call.connected');
 }
 
 function markOnAir(tile, channels) {
@@ -116,6 +122,7 @@ function onPrerender(entries) {
 
 when('start', () => listen('prerender', onPrerender));
 when('engine', markCues);
+when('mixer', markGuests);
 
 addTexts({
   'cue.ready': ['READY', 'SẴN SÀNG'],

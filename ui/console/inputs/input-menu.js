@@ -5,7 +5,7 @@ import { isCall, menuEntries, onProgramAnywhere, S } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { openMenu } from '../common/menus.js';
 import { toggleOverlay } from '../program/overlays.js';
-import { mixer, mixState } from '../sound/mixer-state.js';
+import { guestVoice, mixer } from '../sound/mixer-state.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-commands.js';
 import { editCue } from './input-editor.js';
 
@@ -33,7 +33,7 @@ export function openCueMenu(cue, index, x, y) {
       action: () => updateCue(cue.id, { loopVideo: !cue.loopVideo }),
     });
   // A guest is heard through the mixer.
-  const voice = isCall(cue) && mixState?.inputs.find(input => cue.source.startsWith(input.deviceId + ':'));
+  const voice = guestVoice(cue);
   if (voice)
     entries.push({
       text: t('ctx.mute'),

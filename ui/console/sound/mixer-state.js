@@ -1,10 +1,15 @@
 // The mixer's state, and the commands that change it.
 
-import { happened } from '../common/core.js';
+import { happened, isCall } from '../common/core.js';
 import { call } from '../common/commands.js';
 
 export let mixState = null;
 export function setMixState(state) { mixState = state; }
+
+// Where the guest of a call is heard.
+export function guestVoice(cue) {
+  return isCall(cue) && mixState?.inputs.find(input => cue.source.startsWith(input.deviceId + ':'));
+}
 
 // Every command answers with the whole state. What was asked for before the last change is older than that change, and
 // would make a fader jump back.
