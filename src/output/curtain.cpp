@@ -90,8 +90,9 @@ void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std:
     if (!was_up && event.image) watch.emplace(channel_window_handle(channel, "curtain"));
     emit_curtain(channel, event.id, event);
     if (!was_up) {
-      drawn_curtains().wait_for(channel.window_number, event.id, watch ? 1000ms : 250ms);
-      if (watch) watch->wait_until_painted(100ms);
+      // Raised before its picture is there, it would be black.
+      drawn_curtains().wait_for(channel.window_number, event.id, watch ? 3s : 250ms);
+      if (watch) watch->wait_until_painted(300ms);
       auto state = channel.state.lock();
       if (state->curtain_number == event.id) state->curtain_up = true;
     }

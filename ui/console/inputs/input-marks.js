@@ -2,7 +2,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { positionText } from '../../shared/position.js';
-import { chName, el, findCue, isCall, S, setClass, setText, setTitle, shownSource, when } from '../common/core.js';
+import { chName, el, findCue, isCall, onProgramAnywhere, S, setClass, setText, setTitle, shownSource, when } from '../common/core.js';
 import { overlayOf } from '../program/overlays.js';
 import { previewPlayer } from '../program/preview-player.js';
 import { guestVoice } from '../sound/mixer-state.js';
@@ -69,8 +69,11 @@ function markReady(cue, ready, why) {
   name.title = cue.displayName + (ready ? '\n' + t(why) : '');
 }
 
+// On air the name needs the room.
 function markGuests() {
-  for (const cue of S.show.cues) if (isCall(cue)) markReady(cue, Boolean(guestVoice(cue)?.present), 'call.connected');
+  for (const cue of S.show.cues) {
+    if (isCall(cue)) markReady(cue, Boolean(guestVoice(cue)?.present) && !onProgramAnywhere(cue.id), 'call.connected');
+  }
 }
 
 function markOnAir(tile, channels) {
