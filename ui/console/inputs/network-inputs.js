@@ -112,7 +112,8 @@ export async function openStreamDialog() {
 async function loadScreens() {
   fillSelect($('scrSource'), [['', t('pos.loading')]]);
   const sources = await call('screen_sources').catch(() => []);
-  fillSelect($('scrSource'), sources.map(({ url, name }) => [url, name]));
+  const monitor = sources.find(({ url }) => url.startsWith('desk://monitor/'));  // a Program would soon show itself
+  fillSelect($('scrSource'), sources.map(({ url, name }) => [url, name]), monitor?.url);
   nameScreen();
 }
 function nameScreen() { $('scrName').value = ($('scrSource').selectedOptions[0]?.textContent ?? '').split(' · ')[0]; }
