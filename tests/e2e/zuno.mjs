@@ -119,7 +119,10 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     for (let server; ; ++display) {
       if (fs.existsSync(`/tmp/.X11-unix/X${display}`) || fs.existsSync(`/tmp/.X${display}-lock`)) continue;
       server = start('Xvfb', [`:${display}`, '-screen', '0', `${size}x24`, '-noreset', '-nolisten', 'tcp']);
-      const up = () => hasEnded(server) || fs.existsSync(`/tmp/.X11-unix/X${display}`);
+      // Another one that begins at the same moment may take the number first; the lock names whose it is.
+      const lock = `/tmp/.X${display}-lock`;
+      const isOurs = () => fs.existsSync(lock) && Number(fs.readFileSync(lock, 'utf8')) === server.pid;
+      const up = () => hasEnded(server) || (fs.existsSync(`/tmp/.X11-unix/X${display}`) && isOurs());
       await until(up, 'the X server starts');
       if (!hasEnded(server)) break;
     }
