@@ -113,7 +113,8 @@ const ZunoLive = (() => {
       };
       buffer.addEventListener('updateend', () => {
         if (source.readyState !== 'open') return;  // the picture has left meanwhile
-        if (!started && past <= 0 && buffer.buffered.length) {
+        // While this event was on its way, the next part may have begun to go in.
+        if (!started && past <= 0 && !buffer.updating && buffer.buffered.length) {
           started = true;
           this.begin(buffer);
         }
