@@ -51,7 +51,7 @@ void SoundClock::observe(int64_t late, int64_t frames) {
 
 // A server that could not keep up drops sound. What follows would lie too early, where readers have passed already.
 void SoundClock::look_for_loss(int64_t late, int64_t now) {
-  if (late <= noticeable_loss + reserve_) {
+  if (late <= noticeable_loss) {
     lost_ = 0;
     return;
   }
