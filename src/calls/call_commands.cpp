@@ -28,6 +28,8 @@ std::string guest_name(std::string_view typed) {
   return std::string(typed.substr(0, end));
 }
 
+std::string voice_name(const Cue& cue) { return fmt::format("{} ({})", cue.display_name, tr("audio", "tiếng")); }
+
 Json call_info(App& app) {
   const auto settings = app.shared->settings.copy();
   return Json::Object{{"server", call_server_address()},
@@ -52,9 +54,20 @@ Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
     AudioInputCfg voice;
     voice.id = "call-" + room;
     voice.device_id = device;
-    voice.name = fmt::format("{} ({})", cue.display_name, tr("audio", "tiếng"));
+    voice.name = voice_name(cue);
     voice.follow = cue.id;
     settings.audio_inputs.push_back(std::move(voice));
+    return {};
+  });
+}
+
+void rename_call_voice(App& app, const Cue& before, const Cue& after) {
+  const auto call = parse_call_source(after.source);
+  if (!call || before.display_name == after.display_name) return;
+  (void)change_mixer(app, [&](AppSettings& settings) -> Result<> {
+    for (AudioInputCfg& voice : settings.audio_inputs) {
+      if (voice.device_id == "call:" + call->room && voice.name == voice_name(before)) voice.name = voice_name(after);
+    }
     return {};
   });
 }

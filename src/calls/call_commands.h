@@ -19,6 +19,8 @@ Result<> set_call_relay(App& app, std::string_view url, std::string_view user, s
 
 // The mixer's strip for a guest's voice. One for each room, however many inputs show it; it follows the first.
 Result<> add_call_voice(App& app, const std::string& room, const Cue& cue);
+// The strip goes by the input's name, unless the operator has given it one.
+void rename_call_voice(App& app, const Cue& before, const Cue& after);
 
 void add_call_commands(App& app);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "calls/call_commands.h"
 #include "commands/commands.h"
 #include "engine/requests.h"
 #include "output/channels.h"
@@ -36,6 +37,7 @@ Result<> replace_cue(App& app, const Cue& edit) {
 Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change) {
   bool reload = false;
   std::optional<bool> muted, looped;
+  CuePtr before, after;
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
@@ -49,8 +51,10 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
     if (edit.loop_video != (*stored)->loop_video) looped = edit.loop_video;
     auto changed = std::make_shared<Cue>(**stored);
     reload = take_edit(*changed, edit);
-    *stored = std::move(changed);
+    before = std::exchange(*stored, std::move(changed));
+    after = *stored;
   }
+  rename_call_voice(app, *before, *after);
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
   if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) reload_cue_in_previews(app, cue);
   if (CuePtr cue = app.shared->find_cue(id)) {

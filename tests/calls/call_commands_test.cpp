@@ -51,6 +51,14 @@ TEST_F(CallCommands, invite_a_guest_who_is_heard_with_the_picture) {
   ASSERT_EQ(settings().audio_inputs.size(), 1u) << "one voice for each room";
   EXPECT_EQ(settings().audio_inputs[0].name, "Guest (audio)");
   EXPECT_EQ(settings().audio_inputs[0].follow, cues[0]->id);
+
+  Cue renamed = *cues[0];
+  renamed.display_name = "Mai";
+  rename_call_voice(*app_, *cues[0], renamed);
+  EXPECT_EQ(settings().audio_inputs[0].name, "Mai (audio)");
+  app_->shared->settings.lock()->audio_inputs[0].name = "Host";
+  rename_call_voice(*app_, renamed, *cues[0]);
+  EXPECT_EQ(settings().audio_inputs[0].name, "Host") << "a name that the operator gave stays";
 }
 
 TEST_F(CallCommands, keep_the_relay_s_password_to_themselves) {

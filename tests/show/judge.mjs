@@ -96,6 +96,12 @@ export class Judge {
     return names.some((name) => !colours[name]);
   }
 
+  // BLACK may have been pressed and taken back between two looks.
+  wasCovered() {
+    const isRecent = (line) => Date.parse(line.slice(0, 23)) > Date.now() - 2000;
+    return this.stage.zuno.log().slice(-200).some((line) => line.includes('Curtain: Black') && isRecent(line));
+  }
+
   // Black after a picture, while the engine names one. How long the first one takes to come is seen by the close looks.
   async watchForBlack() {
     const lit = [false, false], came = [null, null];  // whether anything was seen; the input that was seen in its colour
@@ -117,11 +123,11 @@ export class Judge {
         if (wanted.some((colour) => isNear(seen[0], colour, 40))) came[ch] = name;
         else if (came[ch] !== name) came[ch] = null;
         if (!lit[ch] || !seen.every(isBlack)) continue;
-        await pause(400);  // somebody may have pressed BLACK in this moment
+        await pause(400);
         looked = Date.now();
         const after = (await this.state().catch(() => null))?.screens[ch];
         if (after?.curtain !== 'None' || after.name !== name) continue;
-        if (await this.wasDark(ch, came[ch] === name)) continue;
+        if (this.wasCovered() || await this.wasDark(ch, came[ch] === name)) continue;
         const still = isBlack(await this.screen(ch));
         this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);
         lit[ch] = false;

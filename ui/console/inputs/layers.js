@@ -183,6 +183,7 @@ addDialog('dlgMulti', { size: 'wide' }, `
         <button type="button" data-template="grid" data-i18n="ml.grid"></button>
         <button type="button" data-template="stack" data-i18n="ml.stack"></button></div>
       <p class="note" data-i18n="ml.note"></p>
+      <p class="note" data-i18n="ml.kinds"></p>
     </div>
     <div class="form">
       <label class="field" id="multiNameRow"><span data-i18n="field.displayName"></span><input id="multiName"
@@ -221,6 +222,10 @@ addTexts({
   'ml.note': [
     'The first layer lies at the bottom. Select a layer to place it with the sliders.',
     'Lớp đầu tiên nằm dưới cùng. Chọn một lớp rồi đặt vị trí bằng thanh trượt.',
+  ],
+  'ml.kinds': [
+    'Images, PDFs, videos, cameras and network inputs can be layers. Presentations, web pages and guests cannot.',
+    'Ảnh, PDF, video, camera và input mạng có thể làm lớp. Bài trình chiếu, trang web và khách mời thì không.',
   ],
   'ml.proxy': ['Lighter 4K layers (1080p proxy)', 'Lớp 4K nhẹ hơn (bản 1080p)'],
   'ml.proxyTip': [
