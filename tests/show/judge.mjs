@@ -46,7 +46,13 @@ export class Judge {
   constructor(stage, floor, report, log, hands) {
     Object.assign(this, {stage, floor, report, log, hands, right: 0, arrived: 0, parts: 0, seconds: 0});
   }
-  state() { return this.stage.main(question); }
+  // A console that was just loaded anew does not know the screens yet.
+  state() {
+    return until(async () => {
+      const state = await this.stage.main(question);
+      return state.screens.length > 1 && state;
+    }, 'the console knows its screens', 60000);
+  }
   async screen(ch, [x, y] = spot) {
     const row = await this.stage.desktop.pixels(screens[ch] + Math.round(x * width) - 4, Math.round(y * height), 8);
     return [0, 1, 2].map((part) => Math.round(row.reduce((sum, pixel) => sum + pixel[part], 0) / row.length));
