@@ -114,6 +114,7 @@ function tick(now){
   fill();
 }
 window.__zunoSpare=()=>{spare=true};
+window.__zunoEmpty=()=>N>0&&shown<0;
 window.__zunoBegin=hold=>{
   clearTimeout(timer);
   spare=false;

@@ -34,11 +34,11 @@ bool is_black(const PixelView& picture) {
   return true;
 }
 
-// The page knows when it has drawn itself at the window's size: two animation frames later. Its window has that picture
-// some frames after that, which the mark tells.
+// The page knows when it has drawn itself at the window's size: two animation frames later, and once it no longer says that
+// it is empty. Its window has that picture some frames after that, which the mark tells.
 void ask_for_mark(const std::string& label, int32_t width) {
   run_script(label, fmt::format("window.__zunoDrawn=0;(function f(n){{requestAnimationFrame(()=>{{if(window.__zunoDrawn<0)return;"
-                                "if(Math.abs(innerWidth*devicePixelRatio-{})>2)return f(2);if(n)return f(n-1);"
+                                "if(Math.abs(innerWidth*devicePixelRatio-{})>2||window.__zunoEmpty?.())return f(2);if(n)return f(n-1);"
                                 "const m=window.__zunoMark=document.createElement('div');m.style.cssText='all:initial;position:fixed;right:0;"
                                 "bottom:0;width:4px;height:4px;z-index:2147483647;background:{}';document.documentElement.append(m);"
                                 "window.__zunoDrawn=1}})}})(2)", width, mark_colour));
@@ -50,6 +50,7 @@ bool wait_for_mark(const std::string& label, Clock::time_point end) {
     const auto answer = evaluate_script(label, "window.__zunoDrawn||0", 200ms);
     drawn = answer && answer->number_or(0) == 1;
   }
+  end = std::min(end, Clock::now() + 900ms);  // something that fills the page's whole screen covers the mark
   const WindowId window = native_window(label);
   auto grabber = open_pixel_grabber();
   while (grabber && Clock::now() < end) {

@@ -91,7 +91,13 @@ class Page : public QuietPage {
 
   void reload_own() {
     if (failed_.isEmpty()) triggerAction(QWebEnginePage::Reload);
-    else load(failed_);
+    else open(failed_);
+  }
+
+  // Of two loads at once the browser can drop the second: it waits until the black page has come.
+  void open(const QUrl& address) {
+    if (black_comes_) next_ = address;
+    else load(address);
   }
 
  protected:
@@ -194,11 +200,15 @@ class Page : public QuietPage {
 
   void loading_changed(const QWebEngineLoadingInfo& info) {
     using Status = QWebEngineLoadingInfo::LoadStatus;
-    if (is_substitute(info.url())) return;
+    if (is_substitute(info.url())) {
+      if (info.status() != Status::LoadStartedStatus) black_has_come();
+      return;
+    }
     const QString address = info.url().toString(QUrl::FullyEncoded);
     if (crashed_) renew_background();
     if (info.status() == Status::LoadStartedStatus) {
       newest_ = info.url();
+      black_comes_ = false;
       failed_.clear();
       refused_.clear();
       return;
@@ -224,6 +234,7 @@ class Page : public QuietPage {
   // One of our own pages tries again until it loads; a page from elsewhere stays black.
   void show_black(const QUrl& failed) {
     failed_ = failed;
+    black_comes_ = true;
     setHtml(black_page);
     if (!is_own_page(failed)) return;
     QTimer::singleShot(retry_after, this, [this, failed] {
@@ -231,9 +242,17 @@ class Page : public QuietPage {
     });
   }
 
+  void black_has_come() {
+    black_comes_ = false;
+    if (next_.isEmpty()) return;
+    QTimer::singleShot(0, this, [this, next = std::exchange(next_, QUrl())] { load(next); });
+  }
+
   Window& window_;
   QUrl newest_;         // of the page, or of the one that is to replace it
   QUrl failed_;         // of the page that a black one stands in for
+  bool black_comes_ = false;
+  QUrl next_;           // is opened when the black page has come
   QSet<QUrl> refused_;  // sites that get no camera until the page is loaded again
   const bool of_operator_;
   const bool transparent_, trusted_;
@@ -243,6 +262,7 @@ class Page : public QuietPage {
 }  // namespace
 
 void reload(QWebEnginePage& page) { static_cast<Page&>(page).reload_own(); }
+void open(QWebEnginePage& page, const QUrl& address) { static_cast<Page&>(page).open(address); }
 
 QWebEnginePage* make_page(Window& window, const WebWindowOptions& options) { return new Page(window, options); }
 

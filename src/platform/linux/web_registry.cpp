@@ -242,7 +242,7 @@ void navigate(std::string_view label, std::string_view address) {
       auto known = facts().lock();
       if (auto found = known->find(window.label()); found != known->end()) found->second.opened = address;
     }
-    window.load(address);
+    web::open(*window.page(), address);
   });
 }
 void load_html(std::string_view label, std::string_view html) {

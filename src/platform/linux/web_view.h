@@ -42,5 +42,6 @@ class Window : public QWebEngineView {
 
 // A page that failed to load is asked for again, not what stands in its place.
 void reload(QWebEnginePage& page);
+void open(QWebEnginePage& page, const QUrl& address);
 
 }  // namespace zuno::web
