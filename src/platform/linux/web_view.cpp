@@ -28,10 +28,15 @@ using namespace std::chrono_literals;
 constexpr auto hang_limit = 2s;
 constexpr Qt::WindowFlags frameless = Qt::FramelessWindowHint | Qt::X11BypassWindowManagerHint;
 
-std::chrono::nanoseconds waited_for_processor(qint64 process) {
-  uint64_t ran = 0, waited = 0;
-  std::ifstream(fmt::format("/proc/{}/schedstat", process)) >> ran >> waited;
-  return std::chrono::nanoseconds(waited);
+// How long the main threads of a page's process and of this one have stood in line for a processor: both carry a question.
+std::chrono::nanoseconds waited_for_processor(qint64 page) {
+  std::chrono::nanoseconds all{};
+  for (const std::string& process : {fmt::to_string(page), std::string("self")}) {
+    uint64_t ran = 0, waited = 0;
+    std::ifstream("/proc/" + process + "/schedstat") >> ran >> waited;
+    all += std::chrono::nanoseconds(waited);
+  }
+  return all;
 }
 
 Qt::WindowFlags flags_of(const WebWindowOptions& options) {
