@@ -193,6 +193,13 @@ export class Judge {
       const page = await zuno.page('main');
       await page.send('HeapProfiler.collectGarbage');
       await page.send('Performance.enable');
+      // The log fills up to its thousand lines.
+      const logged = await main(`(() => {
+        const walker = document.createTreeWalker(document.getElementById('logList'));
+        let count = 0;
+        while (walker.nextNode()) ++count;
+        return count;
+      })()`);
       const {metrics} = await page.send('Performance.getMetrics'), metric = (name) => metrics.find((one) => one.name === name).value;
       const size = (folder) => fs.readdirSync(folder, {withFileTypes: true}).reduce((sum, entry) => {
         const file = path.join(folder, entry.name);
@@ -205,7 +212,7 @@ export class Judge {
       return {
         threads: fs.readdirSync(`/proc/${process}/task`).length, 'open files': fs.readdirSync(`/proc/${process}/fd`).length,
         'X resources': display.count, 'pixmap MB': display.bytes / 2 ** 20, 'cache MB': (fs.existsSync(cache) ? size(cache) : 0) / 2 ** 20,
-        'console heap MB': metric('JSHeapUsedSize') / 2 ** 20, 'console nodes': metric('Nodes'),
+        'console heap MB': metric('JSHeapUsedSize') / 2 ** 20, 'console nodes': metric('Nodes') - logged,
         'console listeners': metric('JSEventListeners'),
       };
     });

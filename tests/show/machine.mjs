@@ -42,11 +42,13 @@ export class Memory {
   sample(processes) {
     const span = Math.floor((Date.now() - this.start) / 60000 / this.minutes);
     for (const process of processes) {
+      // Numbers are used again, in a long show also for the same kind of process.
+      const born = read(`/proc/${process}/stat`).split(') ').at(-1).split(' ')[19], id = `${process}, born ${born},`;
       const held = [...read(`/proc/${process}/smaps_rollup`).matchAll(/^Private_\w+:\s+(\d+)/gm)];
       if (!held.length) continue;
-      const spans = this.lowest.get(process) ?? [];
+      const spans = this.lowest.get(id) ?? [];
       spans[span] = Math.min(spans[span] ?? Infinity, held.reduce((sum, [, kb]) => sum + kb / 1024, 0));
-      this.lowest.set(process, spans);
+      this.lowest.set(id, spans);
     }
   }
   // From the first whole span after `from` minutes to the last whole one, of each process that was there all the time.
