@@ -78,6 +78,14 @@ test('a second person with the link waits, and the guest comes back after a relo
   await until(() => isGreen(1400), 'the guest is seen again', patience);
 });
 
+test('a call that lost a message begins anew, and its last picture stands until then', async () => {
+  const loseAnswer = "meeting.send = (type, data) => type === 'answer' ? delete meeting.send : Meeting.prototype.send.call(meeting, type, data)";
+  await guest.page.evaluate(`${loseAnswer}; connection.close(); connection = null; meeting.hello().then(() => 0)`);
+  const isGoing = async (going) => { assert(await isGreen(1400)); return (await state() === 'connected') === going; };
+  await until(() => isGoing(false), 'the call begins anew', patience);
+  await until(() => isGoing(true), 'the guest is connected', patience);
+});
+
 test('the last picture stands when our own page crashes, and the guest is back', async () => {
   const target = (await listTargets(zuno.port)).find(({url}) => url.includes('/callhost/'));
   (await Page.open(target)).send('Page.crash').catch(() => {});

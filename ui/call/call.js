@@ -12,9 +12,9 @@ function fetchWithin(ms, address, options, abort = new AbortController()) {
 // Leaves the other page messages and hears its own. It begins anew by itself when the server, or the room in it, is gone.
 class Meeting {
   // `heard` gets each message, one after the other; `refused` why the server lets this page not in: 'absent' (no such
-  // call yet), 'busy' or 'unreachable'.
-  constructor({ server, room, side, key, heard, refused = () => {} }) {
-    Object.assign(this, { address: `${server}/api/v1/call/${room}/${side}`, key, heard, refused });
+  // call yet), 'busy' or 'unreachable'. `greeting` is said with each hello.
+  constructor({ server, room, side, key, heard, refused = () => {}, greeting = () => {} }) {
+    Object.assign(this, { address: `${server}/api/v1/call/${room}/${side}`, key, heard, refused, greeting });
     this.sent = Promise.resolve();
     this.stun = 0; // the server's port for it
     this.asked = 0; // when the question began that waits for messages
@@ -33,8 +33,10 @@ class Meeting {
     return this.sent;
   }
 
+  hello() { return this.send('hello', this.greeting()); }
+
   async greet() {
-    const answer = await this.send('hello');
+    const answer = await this.hello();
     if (!answer?.ok) {
       this.refused(!answer ? 'unreachable' : answer.status === 404 ? 'absent' : 'busy');
       return false;
