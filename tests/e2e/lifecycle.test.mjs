@@ -61,6 +61,17 @@ test('after a sudden death the next start says so, and what was on Program', asy
   assert.ok(next.log().some((line) => line.endsWith(report)));
 });
 
+test('what was on Program at an orderly end is not offered, also when the next start is cut short', async () => {
+  fs.rmSync(path.join(data, 'running.flag'), {force: true});
+  fs.writeFileSync(path.join(data, 'program.json'), '[{"cueId":"6e62dcde-4c29-41d2-8796-66a67deff05e","index":3}]');
+  const cut = await start({ready: false});
+  await until(flag, 'it starts');
+  await cut.stop();
+  const next = await start();
+  assert.ok(next.log().at(0).includes('starting ====='));
+  assert.equal(await next.evaluate('main', "invoke('get_state').then((state) => state.recovery)"), null);
+});
+
 test('a second program in the same data directory says so and ends; the first goes on', async () => {
   const first = await start();
   const second = await start({ready: false});
