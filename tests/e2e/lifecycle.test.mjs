@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import {test} from 'node:test';
 import {manyStarts} from './starts.mjs';
-import {until} from './zuno.mjs';
+import {startDesktop, startZuno, until} from './zuno.mjs';
 
 const starts = manyStarts('lifecycle'), {data, start, flag} = starts;
 const xdotool = (...words) => execFileSync('xdotool', words, {env: starts.desktop.env, encoding: 'utf8'}).trim();
@@ -34,6 +34,17 @@ test('the end of the session ends the program in order too', async () => {
   zuno.child.kill('SIGTERM');
   assert.equal(await zuno.exitCode(), 0);
   assert.ok(!flag());
+});
+
+test('it ends in order, too, when the desktop goes at the same moment', async () => {
+  const session = await startDesktop();
+  const zuno = await startZuno(session, {data});
+  const server = Number(fs.readFileSync(`/tmp/.X${session.display.slice(1)}-lock`, 'utf8'));
+  zuno.child.kill('SIGTERM');
+  process.kill(server, 'SIGTERM');
+  await zuno.exitCode();
+  assert.ok(!flag());
+  await session.stop();
 });
 
 test('local storage and the language survive; the title follows the language', async () => {
