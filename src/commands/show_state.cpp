@@ -85,7 +85,7 @@ std::vector<std::string> list_what_runs(App& app) {
   if (app.playlist_runs && app.playlist_runs()) running.emplace_back(tr("the playlist", "danh sách phát"));
   const AppSettings settings = app.shared->settings.copy();
   for (const AudioInputCfg& input : settings.audio_inputs) {
-    if (plays_on_bus(settings, input)) running.push_back(trf("the microphone {}", "micrô {}", input.name));
+    if (plays_on_bus(settings, input)) running.push_back(trf("the microphone {}", "micro {}", input.name));
   }
   return running;
 }

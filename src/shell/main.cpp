@@ -22,6 +22,7 @@
 #include "shell/update_install.h"
 #include "shell/updater.h"
 #include "state/data_dir.h"
+#include "state/program_state.h"
 #include "state/running_flag.h"
 #include "state/startup.h"
 
@@ -106,6 +107,8 @@ int main(int count, char** words) {
   }
   const DesktopOptions desktop = desktop_options(settings);
   const bool ended_abnormally = raise_running_flag();
+  // What was on air until an orderly end is nothing to bring back, even if this run ends while it starts.
+  if (!ended_abnormally) forget_program_state();
   // The previous version is kept until a console was open: this one crashed while it started.
   if (ended_abnormally && !option_value(arguments, "--updated-from") && !option_value(arguments, "--update-failed") &&
       has_previous_program() && hand_back_to_previous_version(std::string(tr("it crashed while it started", "bị lỗi khi khởi động")))) {

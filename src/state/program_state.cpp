@@ -1,5 +1,7 @@
 #include "state/program_state.h"
 
+#include <filesystem>
+
 #include "base/guarded.h"
 #include "base/record_table.h"
 #include "model/atomic_file.h"
@@ -29,6 +31,11 @@ void save_program_state(std::vector<ProgramState> channels) {
   save_in_background("program.json", [] {
     return write_file_atomic(data_dir() / "program.json", record_to_text(wanted.copy()), false, 0600).has_value();
   });
+}
+
+void forget_program_state() {
+  std::error_code ignored;
+  std::filesystem::remove(data_dir() / "program.json", ignored);
 }
 
 std::vector<ProgramState> load_program_state() {

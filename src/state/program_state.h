@@ -21,5 +21,6 @@ const JsonShape& json_shape(const ProgramState*);
 void save_program_state(std::vector<ProgramState> channels);
 // What the previous run left; empty when it cannot be read. Call it before the engine starts.
 std::vector<ProgramState> load_program_state();
+void forget_program_state();
 
 }  // namespace zuno

@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import {test} from 'node:test';
 import {manyStarts} from './starts.mjs';
-import {until} from './zuno.mjs';
+import {startDesktop, startZuno, until} from './zuno.mjs';
 
 const starts = manyStarts('lifecycle'), {data, start, flag} = starts;
 const xdotool = (...words) => execFileSync('xdotool', words, {env: starts.desktop.env, encoding: 'utf8'}).trim();
@@ -36,6 +36,17 @@ test('the end of the session ends the program in order too', async () => {
   assert.ok(!flag());
 });
 
+test('it ends in order, too, when the desktop goes at the same moment', async () => {
+  const session = await startDesktop();
+  const zuno = await startZuno(session, {data});
+  const server = Number(fs.readFileSync(`/tmp/.X${session.display.slice(1)}-lock`, 'utf8'));
+  zuno.child.kill('SIGTERM');
+  process.kill(server, 'SIGTERM');
+  await zuno.exitCode();
+  assert.ok(!flag());
+  await session.stop();
+});
+
 test('local storage and the language survive; the title follows the language', async () => {
   let zuno = await start();
   assert.equal(await zuno.evaluate('main', "localStorage.getItem('kept')"), 'yes');
@@ -59,6 +70,17 @@ test('after a sudden death the next start says so, and what was on Program', asy
   const next = await start();
   const report = '[WARN] The previous run ended abnormally. Program at that time: [(2, None, 3)]';
   assert.ok(next.log().some((line) => line.endsWith(report)));
+});
+
+test('what was on Program at an orderly end is not offered, also when the next start is cut short', async () => {
+  fs.rmSync(path.join(data, 'running.flag'), {force: true});
+  fs.writeFileSync(path.join(data, 'program.json'), '[{"cueId":"6e62dcde-4c29-41d2-8796-66a67deff05e","index":3}]');
+  const cut = await start({ready: false});
+  await until(flag, 'it starts');
+  await cut.stop();
+  const next = await start();
+  assert.ok(next.log().at(0).includes('starting ====='));
+  assert.equal(await next.evaluate('main', "invoke('get_state').then((state) => state.recovery)"), null);
 });
 
 test('a second program in the same data directory says so and ends; the first goes on', async () => {

@@ -4,8 +4,11 @@ let SMALL_WIDTH = 480;
 // After a film's address: the picture half a second after its beginning.
 export let FRAME = '#t=0.5';
 
-// The address of the copy; that of the picture itself when it is small already.
-export function smallStill(address) { return address.endsWith(FRAME) ? smallFrame(address) : smallCopy(address); }
+// The address of the copy; that of the picture itself when it is small already. A film that has not shown its picture
+// after `patience` ms fails with nothing.
+export function smallStill(address, patience = 30000) {
+  return address.endsWith(FRAME) ? smallFrame(address, patience) : smallCopy(address);
+}
 
 // By way of the file's bytes: an image element would leave the large picture in the browser's cache.
 async function smallCopy(address) {
@@ -25,7 +28,7 @@ async function smallCopy(address) {
 
 // A film's picture half a second after its beginning. One player serves all: each would keep memory of its own.
 let framePlayer = null;
-async function smallFrame(address) {
+async function smallFrame(address, patience) {
   const video = framePlayer ??= Object.assign(document.createElement('video'), { preload: 'auto', crossOrigin: 'anonymous' });
   video.muted = true;
   video.src = address;
@@ -33,7 +36,7 @@ async function smallFrame(address) {
     await new Promise((resolve, reject) => {
       video.requestVideoFrameCallback(resolve);
       video.onerror = reject;
-      setTimeout(reject, 5000);
+      setTimeout(reject, patience);
     });
     return await drawSmall(video, SMALL_WIDTH, SMALL_WIDTH * video.videoHeight / video.videoWidth);
   } finally {

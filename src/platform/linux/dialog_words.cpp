@@ -48,6 +48,18 @@ const std::map<std::string_view, const char*> words{
     {"%1 already exists.\nDo you want to replace it?", "%1 đã có.\nBạn có muốn thay thế không?"},
     {"%1\nFile not found.\nPlease verify the correct file name was given.", "%1\nKhông tìm thấy tệp."},
     {"%1\nDirectory not found.\nPlease verify the correct directory name was given.", "%1\nKhông tìm thấy thư mục."},
+    {"Select Color", "Chọn màu"},
+    {"&Basic colors", "Màu cơ &bản"},
+    {"&Custom colors", "Màu &riêng"},
+    {"&Add to Custom Colors", "&Thêm vào màu riêng"},
+    {"&Pick Screen Color", "&Lấy màu trên màn hình"},
+    {"Cursor at %1, %2\nPress ESC to cancel", "Con trỏ ở %1, %2\nNhấn ESC để hủy"},
+    {"Hu&e:", "Sắc:"},
+    {"&Sat:", "Bão hòa:"},
+    {"&Val:", "Sáng:"},
+    {"&Red:", "Đỏ:"},
+    {"&Green:", "Lục:"},
+    {"Bl&ue:", "Lam:"},
 };
 
 class DialogWords : public QTranslator {

@@ -83,6 +83,8 @@ void write_qt_message(QtMsgType kind, const QMessageLogContext&, const QString& 
   const std::string message = text.toStdString();
   if (message.starts_with("The X11 connection broke")) {
     log_error("zuno::desktop", "{}: {}", tr("The desktop has ended, and Zuno with it", "Màn hình nền đã kết thúc, Zuno kết thúc theo"), message);
+    // When the session ends, Zuno is asked to end at the same moment: recordings are closed meanwhile, on another thread.
+    std::this_thread::sleep_for(std::chrono::seconds(2));
     _exit(1);  // Qt would call exit(), which takes down what the other threads still use
   }
   fmt::print(stderr, "Qt: {}\n", message);

@@ -21,7 +21,7 @@ export function kindTag(cue) {
   else if (isTitle(cue)) tag = t('kind.title');
   else if (cue.title) tag = 'SEQ ' + cue.title.frames;
   if (cue.opts?.virtualOf) tag = 'VIRT ' + tag;
-  return (cue.iso ? 'ISO · ' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
+  return (cue.iso ? 'ISO ·\u00a0' : '') + tag + (cue.inputLayers?.length ? ' +' + cue.inputLayers.length : '');
 }
 
 function kindIcon(cue) {

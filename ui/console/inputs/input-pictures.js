@@ -52,8 +52,13 @@ async function makeSmallCopies() {
     const seen = waitingPictures.find(inSight), next = seen ?? waitingPictures[0];
     if (!next) break;
     const small = smallCopies.get(next.address) ??
-      await smallStill(next.address).catch(() => '');
-    smallCopies.set(next.address, small);
+      await smallStill(next.address, next.late ? 30000 : 5000).catch(problem => problem ? '' : null);
+    if (small === null && !next.late) {  // a slow disk or a busy machine: the others come first
+      next.late = true;
+      waitingPictures = [...waitingPictures.filter(picture => picture !== next), next];
+      continue;
+    }
+    smallCopies.set(next.address, small ?? '');
     for (const { image, address } of waitingPictures)
       if (small && address === next.address) image.src = image.first = small;
     waitingPictures = waitingPictures.filter(({ address }) => address !== next.address);

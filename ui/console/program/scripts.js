@@ -254,6 +254,7 @@ addTexts({
 await API.Function('PreviewInputNext');
 await Sleep(1000);
 await API.Function('Fade');
+await Sleep(1000);
 const state = await API.State();
 API.Log('On Program:', state.program?.name);
 `,
@@ -261,6 +262,7 @@ API.Log('On Program:', state.program?.name);
 await API.Function('PreviewInputNext');
 await Sleep(1000);
 await API.Function('Fade');
+await Sleep(1000);
 const state = await API.State();
 API.Log('Trên Program:', state.program?.name);
 `,

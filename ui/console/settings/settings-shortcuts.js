@@ -184,7 +184,7 @@ addTexts({
   'act.any': ['(any input)', '(input bất kỳ)'],
   'act.empty': [
     'No light yet: a key can be lit while an input is on air, a recording runs or a microphone is loud.',
-    'Chưa có đèn nào: một phím có thể sáng khi input đang lên hình, đang ghi hình hoặc micrô to.',
+    'Chưa có đèn nào: một phím có thể sáng khi input đang lên hình, đang ghi hình hoặc micro to.',
   ],
   'act.thr': ['Lit above this level, in dB', 'Sáng khi vượt mức này, theo dB'],
   'act.event': ['Lit while', 'Sáng khi'],

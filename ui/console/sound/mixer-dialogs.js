@@ -278,7 +278,7 @@ addTexts({
   'fx.title': ['Sound effects', 'Hiệu ứng âm thanh'],
   'fx.follow': ['Audio follows video', 'Tiếng đi theo hình'],
   'fx.follow.none': ['Always on', 'Luôn bật'],
-  'fx.follow.gone': ['(not in this show: silent)', '(không có trong show này: im lặng)'],
+  'fx.follow.gone': ['(not in this show: silent)', '(không có trong chương trình này: im lặng)'],
   'fx.master': ['Master', 'Master'],
   'fx.master.note': [
     'The effects, the plugins and the delay are heard in recordings, streams and NDI. While none of these runs, the ' +

@@ -380,7 +380,7 @@ addTexts({
   'mix.followed': ['Silent until “{name}” is on Program', 'Im lặng cho tới khi “{name}” lên Program'],
   'mix.followsNone': [
     'Silent: the input it follows is not in this show',
-    'Đang im: input mà nó đi theo không có trong show này',
+    'Đang im: input mà nó đi theo không có trong chương trình này',
   ],
   'bus.route.M': ['Send to Master (REC / STREAM / NDI)', 'Gửi vào Master (REC / STREAM / NDI)'],
   'bus.route.A': ['Send to bus A', 'Gửi ra bus A'],
