@@ -118,11 +118,16 @@ void note_pre_replay_program(const ChannelPtr& screen) {
       if (replay && state->left && state->left->window == screen->window_number) return;
       if (replay) return state->left.reset();
     }
-    left = LeftProgram{screen->window_number, shown->program->cue, {}, {}};
+    const SessionInfo& info = shown->program->info;
+    left = LeftProgram{screen->window_number, shown->program->cue};
+    left->toggled = info.supports_play && !cue.layers && info.playing != cue.auto_play;
     // A running slide show goes on by itself where it was, at the same click; one shown as still pictures does not.
     const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
-    if (shown->program->info.position_known && !goes_on) left->item = shown->program->info.item_index;
-    if (const auto* film = std::get_if<RenderVideo>(&shown->program->render)) {
+    if (info.position_known && !goes_on) left->item = info.item_index;
+    const RenderSpec* own = &shown->program->render;
+    const auto* layers = std::get_if<RenderMulti>(own);  // others lie over it
+    if (layers && !cue.layers && !layers->items.empty()) own = &layers->items[0].render;
+    if (const auto* film = std::get_if<RenderVideo>(own)) {
       if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
     }
   }
@@ -163,6 +168,9 @@ Result<> go_back(const ChannelPtr& screen) {
   if (!cue) cue = left->cue;
   take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
                 .position = left->position, .lent = true});
+  // It comes back as it was left, whatever else a take does with it. The engine keeps these until it is on air.
+  if (left->position && cue->opts.restart) app.engine->send(request::VideoControl{VideoSeek{*left->position}, screen->index, true});
+  if (left->toggled) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});
   return {};
 }
 
