@@ -89,6 +89,7 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   cue.auto_play = true;
   cue.loop_video = false;
   cue.mark_in = cue.mark_out = 0;
+  std::erase_if(cue.triggers, [](const Trigger& trigger) { return trigger.event == "end"; });  // what follows is ours to say
   cue.opts.no_proxy = true;  // gone before a lighter copy is made
   auto shared = std::make_shared<const Cue>(std::move(cue));
   if (!app.shared->replace_cue(shared)) app.shared->show.lock()->cues.push_back(shared);
