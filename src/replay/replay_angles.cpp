@@ -77,7 +77,7 @@ void run_replay_input_camera(App& app, const AnglePtr& angle) {
 
 void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::chrono::seconds window) {
   std::vector<AnglePtr> begun;
-  std::vector<Uuid> cameras;
+  std::vector<Uuid> cameras, unchanged;
   {
     auto present = present_angles().lock();
     std::vector<AnglePtr> before = std::exchange(*present, {});
@@ -85,21 +85,26 @@ void keep_replay_angles(App& app, const std::vector<std::string>& inputs, std::c
       if (std::ranges::find(inputs, cue->id.text()) == inputs.end()) continue;
       if (cue->kind != SourceKind::Stream && cue->kind != SourceKind::Camera) continue;
       const auto same = std::ranges::find_if(before, [&](const AnglePtr& angle) {
-        return angle && angle->cue->id == cue->id && angle->cue->source == cue->source;
+        return angle && angle->cue->id == cue->id && angle->cue->source == cue->source &&
+               same_camera(angle->cue->camera, cue->camera);
       });
       AnglePtr angle = same == before.end() ? std::make_shared<Angle>() : std::exchange(*same, nullptr);
+      if (cue->kind == SourceKind::Camera) {
+        cameras.push_back(cue->id);
+        if (angle->cue) unchanged.push_back(cue->id);
+      }
       if (!angle->cue) {
         angle->cue = cue;
         begun.push_back(angle);
       }
       angle->ring.set_window(window);
-      if (cue->kind == SourceKind::Camera) cameras.push_back(cue->id);
       present->push_back(std::move(angle));
     }
     for (const AnglePtr& angle : before) {
       if (angle) angle->stop = true;
     }
   }
+  if (unchanged != cameras) want_camera_pictures(unchanged);  // one that is another device now is opened anew
   want_camera_pictures(cameras);
   for (const AnglePtr& angle : begun) start_detached("zuno-angle", [&app, angle] { run_replay_input_camera(app, angle); });
 }

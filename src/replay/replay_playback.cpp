@@ -89,6 +89,7 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   cue.auto_play = true;
   cue.loop_video = false;
   cue.mark_in = cue.mark_out = 0;
+  std::erase_if(cue.triggers, [](const Trigger& trigger) { return trigger.event == "end"; });  // what follows is ours to say
   cue.opts.no_proxy = true;  // gone before a lighter copy is made
   auto shared = std::make_shared<const Cue>(std::move(cue));
   if (!app.shared->replace_cue(shared)) app.shared->show.lock()->cues.push_back(shared);
@@ -118,11 +119,16 @@ void note_pre_replay_program(const ChannelPtr& screen) {
       if (replay && state->left && state->left->window == screen->window_number) return;
       if (replay) return state->left.reset();
     }
-    left = LeftProgram{screen->window_number, shown->program->cue, {}, {}};
+    const SessionInfo& info = shown->program->info;
+    left = LeftProgram{screen->window_number, shown->program->cue};
+    left->toggled = info.supports_play && !cue.layers && info.playing != cue.auto_play;
     // A running slide show goes on by itself where it was, at the same click; one shown as still pictures does not.
     const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
-    if (shown->program->info.position_known && !goes_on) left->item = shown->program->info.item_index;
-    if (const auto* film = std::get_if<RenderVideo>(&shown->program->render)) {
+    if (info.position_known && !goes_on) left->item = info.item_index;
+    const RenderSpec* own = &shown->program->render;
+    const auto* layers = std::get_if<RenderMulti>(own);  // others lie over it
+    if (layers && !cue.layers && !layers->items.empty()) own = &layers->items[0].render;
+    if (const auto* film = std::get_if<RenderVideo>(own)) {
       if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
     }
   }
@@ -163,6 +169,9 @@ Result<> go_back(const ChannelPtr& screen) {
   if (!cue) cue = left->cue;
   take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
                 .position = left->position, .lent = true});
+  // It comes back as it was left, whatever else a take does with it. The engine keeps these until it is on air.
+  if (left->position && cue->opts.restart) app.engine->send(request::VideoControl{VideoSeek{*left->position}, screen->index, true});
+  if (left->toggled) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});
   return {};
 }
 

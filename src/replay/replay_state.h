@@ -41,8 +41,9 @@ enum class ReplayChannels { A, B, AB, C, D, All };
 struct LeftProgram {
   uint64_t window = 0;  // the screen's window number
   CuePtr cue;           // it may leave the show meanwhile
-  std::optional<uint32_t> item;
-  std::optional<double> position;
+  std::optional<uint32_t> item = {};
+  std::optional<double> position = {};
+  bool toggled = false;  // stopped though it plays by itself, or the other way round
 };
 
 struct ReplayItem {

@@ -80,6 +80,26 @@ test('cameras are given to our pages without a question', async () => {
   assert.deepEqual(kinds, ['audio', 'video']);
 });
 
+test('two cameras of one model are two inputs, also in a page that knows them by other ids', async () => {
+  const opened = await zuno.evaluate('main', `(async () => {
+    const {mediaDevices} = navigator, ids = ['left', 'right'], opened = [];
+    mediaDevices.enumerateDevices = async () => ids.map((deviceId) => ({kind: 'videoinput', label: 'Card', deviceId}));
+    mediaDevices.getUserMedia = async ({video: {deviceId}}) => {
+      if (!ids.includes(deviceId?.exact)) throw new Error('no such device');
+      opened.push(deviceId.exact);
+      return new MediaStream();
+    };
+    const cameras = await ZunoCam.list(), video = document.createElement('video');
+    for (const {label} of cameras) ZunoCam.attach(video, {label, deviceId: 'of another page'});
+    for (let i = 0; i < 500 && opened.length < 2; ++i) await new Promise((done) => setTimeout(done, 20));
+    ZunoCam.detach(video);
+    delete mediaDevices.enumerateDevices;
+    delete mediaDevices.getUserMedia;
+    return opened;
+  })()`);
+  assert.deepEqual(opened, ['left', 'right']);
+});
+
 test('the operator chooses a file', async () => {
   const file = path.join(data, 'cache', 'a picture.png');
   fs.writeFileSync(file, '');

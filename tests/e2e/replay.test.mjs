@@ -61,7 +61,20 @@ test('a replay begins anew when it is played again, and the film goes on where i
   await until(async () => { const at = await position('event_1'); return at !== null && at < 0.9; }, 'it has begun anew', 30000);
   await onProgram('film');
   const back = await until(() => position('film.mp4'), 'the film plays');
-  assert.ok(back >= left && back < left + 8, `left at ${left}, back at ${back}`);
+  assert.ok(back > left - 0.1 && back < left + 8, `left at ${left}, back at ${back}`);
+});
+
+test('a film that the operator had stopped stands still again afterwards', async () => {
+  await page("invoke('command', {ch: 0, cmd: 'PlayPause'})");
+  await until(async () => await position('film.mp4') === null, 'the film stands');
+  await replay('play', {speed: 2});
+  await onProgram('Replay');
+  await onProgram('film');
+  await zuno.waitFor('program-0', "[...document.querySelectorAll('.layer video')].every((video) => video.currentSrc.includes('film.mp4'))", 60000);
+  await new Promise((done) => setTimeout(done, 1000));
+  assert.equal(await position('film.mp4'), null);
+  await page("invoke('command', {ch: 0, cmd: 'PlayPause'})");
+  await until(() => position('film.mp4'), 'the film plays');
 });
 
 test('the screen it was played on returns, whichever screen is selected by then', async () => {

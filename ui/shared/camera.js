@@ -21,14 +21,24 @@ const ZunoCam = (() => {
     return navigator.mediaDevices.getUserMedia({ video, audio: false });
   }
 
-  // A device that was plugged into another port has a new id and the old name.
+  // Of several devices with one name, the second bears "(2)", and so on: two cards of one model are two cameras.
+  async function devices() {
+    const count = new Map();
+    const all = await navigator.mediaDevices.enumerateDevices();
+    return all.filter(({ kind }) => kind === 'videoinput').map(({ deviceId, label }) => {
+      const number = (count.get(label) ?? 0) + 1;
+      count.set(label, number);
+      return { deviceId, label: label && number > 1 ? `${label} (${number})` : label };
+    });
+  }
+
+  // Ids are new in every page that is loaded; only names last.
   async function captureByIdOrName(cam) {
     try {
       return await capture(cam, cam.deviceId);
     } catch (error) {
-      const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
-      const moved = cam.label && devices.find((device) =>
-        device.kind === 'videoinput' && device.label === cam.label && device.deviceId !== cam.deviceId);
+      const found = await devices().catch(() => []);
+      const moved = cam.label && found.find(({ deviceId, label }) => label === cam.label && deviceId !== cam.deviceId);
       if (!moved) throw error;
       return capture(cam, moved.deviceId);
     }
@@ -127,7 +137,7 @@ const ZunoCam = (() => {
       } catch {
         // a machine without a camera
       }
-      return (await navigator.mediaDevices.enumerateDevices()).filter((device) => device.kind === 'videoinput');
+      return devices();
     },
   };
 })();

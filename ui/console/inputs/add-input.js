@@ -94,7 +94,7 @@ async function soundNames() {
 
 // The microphone of a camera bears its name.
 function guessSound() {
-  const camera = (cameraChoice()?.label ?? '').replace(/\s*\([^()]*\)\s*$/, '').toLowerCase();
+  const camera = (cameraChoice()?.label ?? '').replace(/(\s*\([^()]*\))+\s*$/, '').toLowerCase();
   const same = option => camera.length > 2 && option.value.toLowerCase().includes(camera);
   $('camSound').value = [...$('camSound').options].find(same)?.value ?? '';
 }
