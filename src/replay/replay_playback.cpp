@@ -106,9 +106,16 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   return Prepared{std::move(shared), std::move(clip)};
 }
 
+std::optional<ChannelSnapshot> shown_on(const ChannelPtr& screen) {
+  const EngineSnapshotPtr state = screen->app.engine->latest();
+  const auto found = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
+  return found == state->channels.end() ? std::nullopt : std::optional(*found);
+}
+
 // Where this screen is to return to: what is on Program now, or was there before the replays that are.
 void note_pre_replay_program(const ChannelPtr& screen) {
-  const auto shown = screen->app.engine->query(screen->index, 1s);
+  auto shown = screen->app.engine->query(screen->index, 1s);
+  if (!shown) shown = shown_on(screen);  // it is busy: what it told last
   if (!shown) return;
   std::optional<LeftProgram> left;
   if (shown->program) {
@@ -133,12 +140,6 @@ void note_pre_replay_program(const ChannelPtr& screen) {
     }
   }
   replay_state().lock()->left = left;
-}
-
-std::optional<ChannelSnapshot> shown_on(const ChannelPtr& screen) {
-  const EngineSnapshotPtr state = screen->app.engine->latest();
-  const auto found = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
-  return found == state->channels.end() ? std::nullopt : std::optional(*found);
 }
 
 // The operator's next input in Preview calls off a take that still opens its source. A clip of ours would stand still on
