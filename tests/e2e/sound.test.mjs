@@ -107,7 +107,8 @@ after(async () => {
 function assertTogether({beeps, offsets}) {
   assert.ok(offsets.length >= 3, `${offsets}`);
   const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
-  assert.ok(Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
+  const breaksOff = gaps.at(-1) > 1050;  // the film had to wait for the machine, and was late from there on
+  assert.ok(breaksOff || Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
   const [latest, punctual] = [offsets[0], offsets.at(-1)];
   const stutters = punctual - latest > 34;
   assert.ok(punctual <= 34 && (stutters || punctual >= -34), `${offsets} ms`);

@@ -2,6 +2,7 @@
 // names of what cannot be right, and afterwards the judge looks there again. `excuses`: what the log may say about it.
 import {execFileSync} from 'node:child_process';
 import {makeRandom, pause} from './floor.mjs';
+import {openDialogs} from './stage.mjs';
 
 const mishaps = {
   'the camera breaks off': {excuses: /camera|RTMP/i, async run({neighbours: {camera}}) {
@@ -51,12 +52,16 @@ const mishaps = {
     await pause(20000);
     for (const office of offices) try { process.kill(office, 'SIGCONT'); } catch { /* the program has ended it */ }
   }},
-  'a page process dies': {excuses: /crashed|hangs: ending/i, async run({zuno, trouble}, random) {
+  'a page process dies': {excuses: /crashed|hangs: ending/i, async run(stage, random, floor) {
+    const {zuno, trouble} = stage;
     const label = random.pick(['program-0', 'program-1', 'overlay-0', 'main']), screen = {'program-0': 1280, 'program-1': 1920}[label];
     if (screen) trouble.add(screen);  // black until the page is there again
     (await zuno.page(label))?.send('Page.crash').catch(() => {});
     await pause(15000);
     trouble.delete(screen);
+    if (label !== 'main') return;
+    await zuno.waitFor('main', 'S.show.cues.length && S.outputs.length', 120000);
+    await floor.alone(() => openDialogs(stage));  // what they hold is counted
   }},
 };
 
@@ -70,6 +75,6 @@ export async function startMishaps(stage, floor, seed, report, seconds, only = '
     if (!left.length) left = [...names];
     const [name] = left.splice(random.below(left.length), 1);
     report.mishap(name, mishaps[name].excuses);
-    await mishaps[name].run(stage, random).catch((problem) => report.fail(`${name}: ${problem.message}`));
+    await mishaps[name].run(stage, random, floor).catch((problem) => report.fail(`${name}: ${problem.message}`));
   }
 }

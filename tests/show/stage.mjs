@@ -112,14 +112,22 @@ async function addLiveInputs(stage, report) {
   await call('audio_input_fx', {id: microphone.id, fx: {...microphone.fx, vst}, save: true});
 }
 
-// Everything is on air once on both screens, and every dialog open once, before anything is counted.
-async function warmUp({zuno, call, main}, report) {
-  const ids = await main('Object.fromEntries(S.show.cues.map((cue) => [cue.displayName, cue.id]))');
+const idsByName = 'Object.fromEntries(S.show.cues.map((cue) => [cue.displayName, cue.id]))';
+
+// A dialog's contents are made when it is opened first.
+export async function openDialogs({main}) {
+  const ids = await main(idsByName);
   for (const opener of [...dialogs, ...Object.keys(colours).map((name) => `#cueList .tile[data-id="${ids[name]}"] .tset`)]) {
     await main(`document.querySelector(${JSON.stringify(opener)})?.click()`);
     await pause(200);
     await main(tidy);
   }
+}
+
+// Everything is on air once on both screens, and every dialog open once, before anything is counted.
+async function warmUp(stage, report) {
+  await openDialogs(stage);
+  const {zuno, call, main} = stage, ids = await main(idsByName);
   for (const ch of [0, 1]) {
     for (const name of Object.keys(colours)) {
       await call('command', {ch, cmd: 'Take', transition: 'Fade', cueId: ids[name], index: null, position: null}).catch(() => {});
