@@ -52,10 +52,11 @@ export class Memory {
     }
   }
   // From the first whole span after `from` minutes to the last whole one, of each process that was there all the time.
-  growth(name, from) {
+  // `most`: how many times as much it may hold then.
+  growth(name, from, most = 1.1) {
     const first = Math.ceil(from / this.minutes), last = Math.floor((Date.now() - this.start) / 60000 / this.minutes) - 1;
     return [...this.lowest].filter(([, spans]) => last > first && spans[first] && spans[last]).map(([process, spans]) =>
-      ({name: `${name} ${process} MB`, before: spans[first], after: spans[last], grows: spans[last] > spans[first] * 1.1 + 5}));
+      ({name: `${name} ${process} MB`, before: spans[first], after: spans[last], grows: spans[last] > spans[first] * most + 5}));
   }
 }
 

@@ -64,7 +64,9 @@ class Report {
       const before = middle(this.rows.slice(from, from + 3), name), after = middle(this.rows.slice(-3), name);
       return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
     });
-    return [...counted, ...memory.own.growth('program', this.minutes / 10), ...memory.pages.growth('page', this.minutes / 10)];
+    // It takes some ten minutes until the program has all that it needs: 316 MB, then 366, and 366 after an hour.
+    const most = this.minutes < 60 ? 1.25 : 1.1;
+    return [...counted, ...memory.own.growth('program', this.minutes / 10, most), ...memory.pages.growth('page', this.minutes / 10)];
   }
 
   write({judge, memory, over} = {}) {
