@@ -98,7 +98,8 @@ async function come({link, cue}) {
   const guest = await openGuest(desktop, link, {query: 'mute=1', more: ['--window-position=0,800', '--window-size=400,300']});
   guests.push(guest);
   await guest.page.send('Page.enable');
-  await guest.page.send('Page.addScriptToEvaluateOnNewDocument', {source: madeUp});
+  // Only the first one clicks: the others hear each other, too.
+  await guest.page.send('Page.addScriptToEvaluateOnNewDocument', {source: `window.silent = ${guests.length > 1};${madeUp}`});
   const begun = Date.now();
   await guest.page.send('Page.navigate', {url: `${link}?mute=1&autojoin=1`});
   await until(async () => (await call('call_status', {source: cue.source})).state === 'connected', 'the guest is there');

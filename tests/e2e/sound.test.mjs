@@ -109,9 +109,10 @@ function assertTogether({beeps, offsets}) {
   const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
   const breaksOff = gaps.at(-1) > 1050;  // the film had to wait for the machine, and was late from there on
   assert.ok(breaksOff || Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
-  const [latest, punctual] = [offsets[0], offsets.at(-1)];
+  // Pictures are 33 ms apart, and single ones of a steady film may be recorded one too early.
+  const [latest, middle, punctual] = [offsets[0], offsets[offsets.length >> 1], offsets.at(-1)];
   const stutters = punctual - latest > 34;
-  assert.ok(punctual <= 34 && (stutters || punctual >= -34), `${offsets} ms`);
+  assert.ok(stutters ? punctual <= 34 : middle <= 34 && punctual >= -34, `${offsets} ms`);
 }
 
 test('a flash and its beep lie together in the file', async () => {
