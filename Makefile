@@ -25,7 +25,7 @@ run: build
 test:
 	@tools/install-packages test
 	@$(MAKE) --no-print-directory build TARGETS="$(TESTS)"
-	ctest --test-dir build/release --output-on-failure -j $$(($(JOBS) * 9 / 8))
+	ctest --test-dir build/release --output-on-failure -j $(JOBS)
 
 scenarios:
 	@tools/install-packages test

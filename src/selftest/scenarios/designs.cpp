@@ -29,7 +29,7 @@ Result<bool> follows_picture(Step& step, std::string_view file, Rgb colour) {
   bool early = false;
   const auto is_first_page = [&](const Picture& seen) {
     const bool there = is_near(seen.average({2, 2, 20, 98}), colour) && is_near(seen.average({80, 2, 98, 98}), colour);
-    early = early || (!there && !is_test_picture(seen));
+    if (!there && !is_test_picture(seen) && !std::exchange(early, true)) keep_picture(step, "early_" + std::string(file), seen);
     return there;
   };
   const bool came = is_first_page(TRY(see_program(step, file, is_first_page, 20s)));
