@@ -44,13 +44,13 @@ void ask_for_mark(const std::string& label, int32_t width) {
                                 "window.__zunoDrawn=1}})}})(2)", width, mark_colour));
 }
 
-bool wait_for_mark(const std::string& label, Clock::time_point end) {
+bool wait_for_mark(const std::string& label, Clock::time_point end, std::chrono::milliseconds mark_limit) {
   for (bool drawn = false; !drawn; std::this_thread::sleep_for(5ms)) {
     if (Clock::now() >= end) return false;
     const auto answer = evaluate_script(label, "window.__zunoDrawn||0", 200ms);
     drawn = answer && answer->number_or(0) == 1;
   }
-  end = std::min(end, Clock::now() + 900ms);  // something that fills the page's whole screen covers the mark
+  end = std::min(end, Clock::now() + mark_limit);
   const WindowId window = native_window(label);
   auto grabber = open_pixel_grabber();
   while (grabber && Clock::now() < end) {
@@ -63,9 +63,10 @@ bool wait_for_mark(const std::string& label, Clock::time_point end) {
 }
 }  // namespace
 
-bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit) {
+bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit,
+                           std::chrono::milliseconds mark_limit) {
   ask_for_mark(label, width);
-  const bool drawn = wait_for_mark(label, Clock::now() + limit);
+  const bool drawn = wait_for_mark(label, Clock::now() + limit, mark_limit);
   // A page that was too late must not set its mark afterwards.
   run_script(label, drawn ? "window.__zunoMark&&__zunoMark.remove()" : "window.__zunoDrawn=-1;window.__zunoMark&&__zunoMark.remove()");
   return drawn;

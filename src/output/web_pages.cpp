@@ -223,7 +223,7 @@ void watch_web_page_appear(OutputChannel& channel) {
     if (!wait_until_page_begins(*channel, number, label)) return;
     // A title waits at its beginning meanwhile: its way in and its countdown are for the audience.
     run_script(label, "window.__zunoBegin&&__zunoBegin(true)");
-    if (!wait_until_page_drawn(label, compute_content_rect(*channel).w, 3s)) wait_until_page_seen(label, 5s);
+    if (!wait_until_page_drawn(label, compute_content_rect(*channel).w, 3s, 900ms)) wait_until_page_seen(label, 5s);
     run_script(label, "window.__zunoBegin&&__zunoBegin()");
     {
       auto state = channel->state.lock();

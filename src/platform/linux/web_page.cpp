@@ -96,8 +96,9 @@ class Page : public QuietPage {
 
   // Of two loads at once the browser can drop the second: it waits until the black page has come.
   void open(const QUrl& address) {
-    if (black_comes_) next_ = address;
-    else load(address);
+    if (!black_comes_) return load(address);
+    next_ = address;
+    QTimer::singleShot(std::chrono::seconds(1), this, [this] { black_has_come(); });  // its process may have died
   }
 
  protected:
@@ -209,6 +210,7 @@ class Page : public QuietPage {
     if (info.status() == Status::LoadStartedStatus) {
       newest_ = info.url();
       black_comes_ = false;
+      next_.clear();
       failed_.clear();
       refused_.clear();
       return;
