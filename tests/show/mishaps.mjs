@@ -45,7 +45,7 @@ const mishaps = {
     await desktop.startSound();
     await voice.start();
   }},
-  'the presenter hangs': {excuses: /presentation|slide|office|impress/i, async run(stage) {
+  'the presenter hangs': {excuses: /presentation|slide|office|impress|powerpoint/i, async run(stage) {
     const offices = execFileSync('ps', ['-eo', 'pid=,args='], {encoding: 'utf8'}).split('\n')
       .filter((line) => line.includes('soffice.bin') && line.includes(stage.folder)).map((line) => parseInt(line));
     for (const office of offices) process.kill(office, 'SIGSTOP');
