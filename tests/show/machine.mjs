@@ -36,18 +36,28 @@ export class Log {
   }
 }
 
+// Megabytes that a process has for itself.
+const sum = (found) => [...found].reduce((total, [, kb]) => total + kb / 1024, 0);
+export const ownMemory = (process) => sum(read(`/proc/${process}/smaps_rollup`).matchAll(/^Private_\w+:\s+(\d+)/gm));
+// Pages keep pictures that they have drawn, up to 512 MB together, until somebody needs the room: that is no growth.
+export const pageMemory = (process) => {
+  const pictures = read(`/proc/${process}/smaps`).split(/^(?=[0-9a-f]+-)/m).filter((part) => part.includes('/.org.chromium.'));
+  const kept = sum(pictures.join('').matchAll(/^Private_\w+:\s+(\d+)/gm));
+  return ownMemory(process) - Math.min(kept, 512);
+};
+
 // The lowest that a process has held in each span of time: what it holds swings with what it shows.
 export class Memory {
-  constructor(minutes) { Object.assign(this, {minutes, start: Date.now(), lowest: new Map()}); }
+  constructor(minutes, held) { Object.assign(this, {minutes, held, start: Date.now(), lowest: new Map()}); }
   sample(processes) {
     const span = Math.floor((Date.now() - this.start) / 60000 / this.minutes);
     for (const process of processes) {
       // Numbers are used again, in a long show also for the same kind of process.
       const born = read(`/proc/${process}/stat`).split(') ').at(-1).split(' ')[19], id = `${process}, born ${born},`;
-      const held = [...read(`/proc/${process}/smaps_rollup`).matchAll(/^Private_\w+:\s+(\d+)/gm)];
-      if (!held.length) continue;
+      const held = this.held(process);
+      if (!held) continue;
       const spans = this.lowest.get(id) ?? [];
-      spans[span] = Math.min(spans[span] ?? Infinity, held.reduce((sum, [, kb]) => sum + kb / 1024, 0));
+      spans[span] = Math.min(spans[span] ?? Infinity, held);
       this.lowest.set(id, spans);
     }
   }

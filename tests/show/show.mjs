@@ -11,7 +11,7 @@ import path from 'node:path';
 import {fileURLToPath} from 'node:url';
 import {Floor, pause} from './floor.mjs';
 import {Judge} from './judge.mjs';
-import {Hands, Log, Memory} from './machine.mjs';
+import {Hands, Log, Memory, ownMemory, pageMemory} from './machine.mjs';
 import {startMishaps} from './mishaps.mjs';
 import {startOperators} from './operators.mjs';
 import {openStage} from './stage.mjs';
@@ -64,9 +64,10 @@ class Report {
       const before = middle(this.rows.slice(from, from + 3), name), after = middle(this.rows.slice(-3), name);
       return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
     });
-    // It takes some ten minutes until the program has all that it needs: 316 MB, then 366, and 366 after an hour.
-    const most = this.minutes < 60 ? 1.25 : 1.1;
-    return [...counted, ...memory.own.growth('program', this.minutes / 10, most), ...memory.pages.growth('page', this.minutes / 10)];
+    // The program has all that it needs once each mishap has come twice, after some 40 minutes: 290 MB, then 350, and 350 after
+    // an hour. A short show only tells what each act leaves behind.
+    const settled = Math.max(this.minutes / 10, Math.min(40, this.minutes / 3)), most = this.minutes < 60 ? 1.25 : 1.1;
+    return [...counted, ...memory.own.growth('program', settled, most), ...memory.pages.growth('page', settled)];
   }
 
   write({judge, memory, over} = {}) {
@@ -118,7 +119,7 @@ async function run(minutes, {seed, folder, mishap}) {
   const attempt = (what, work) => work().catch((problem) => {
     if (!/Target crashed/.test(problem.message)) report.fail(`${what}: ${problem.message}`);  // the log tells of that
   });
-  const memory = {own: new Memory(2), pages: new Memory(10)}, program = stage.zuno.child.pid;
+  const memory = {own: new Memory(2, ownMemory), pages: new Memory(10, pageMemory)}, program = stage.zuno.child.pid;
   const sampling = setInterval(() => hands.sample(), 2000);  // also while the loop waits
   while (Date.now() < end && !ended) {
     if (stage.zuno.child.exitCode !== null || stage.zuno.child.signalCode !== null) {
