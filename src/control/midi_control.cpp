@@ -75,7 +75,7 @@ class Controllers {
     }
     const size_t inputs = list_midi_inputs().size();
     if (std::exchange(inputs_, inputs) == inputs) return;
-    log_info("zuno::midi", "{}", trf("MIDI: {} input device(s) open", "MIDI: đang mở {} thiết bị vào", inputs));
+    log_info("zuno_cast::midi", "{}", trf("MIDI: {} input device(s) open", "MIDI: đang mở {} thiết bị vào", inputs));
   }
 
   void bring_lights() {
