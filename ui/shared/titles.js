@@ -73,8 +73,8 @@ const ZunoTitle = (() => {
 
   const itemsOf = (title) => (Array.isArray(title.items) ? title.items.filter(isObject) : []);
   const itemKey = (item, i) => text(item.key || 'text' + (i + 1));
-  const plainId = (value) => text(value).replace(/["'<>&\\]/g, '');
-  const itemSid = (item, i) => plainId(item.sid || item.key || item.name || 'i' + (i + 1)).slice(0, 60);
+  const plainId = (value) => text(value).replace(/["'<>&\\]/g, '').slice(0, 60);
+  const itemSid = (item, i) => plainId(item.sid || item.key || item.name || 'i' + (i + 1));
   const isText = (item) => item.type !== 'rect' && item.type !== 'image';
 
   const FIELDS = {
