@@ -78,6 +78,12 @@
       $('dlgTitleOk').click();
       await until('the title', () => saves().some(({ id, cfg }) => id === null && cfg.items[0].x === 4.7));
     },
+    async 'the step of an imported object is found whatever signs its name has'() {
+      open({ template: 'custom', items: [{ type: 'rect', sid: "Ann's" }], gtSb: { Hide: [{ s: "Ann's", k: 'out-down', d: 0, t: 0 }] } });
+      openTitleDialog(S.show.cues.at(-1));
+      same($('tdSbAnim').value, 'out-down');
+      $('dlgTitle').close('cancel');
+    },
     async 'its triggers are set beside its own dialog'() {
       open({ template: 'lower3' });
       openTitleDialog(S.show.cues.at(-1));

@@ -180,6 +180,12 @@ let BOARD_ANIMS = {
 };
 let board = '';
 
+// Steps of imported designs name an object as its designer did, with all its signs.
+function stepsOf(item) {
+  const sid = ZunoTitle.itemSid(item, selected);
+  return ({ s }) => ZunoTitle.itemSid({ sid: s }) === sid;
+}
+
 function drawBoards(title, item) {
   const boards = title.gtSb ?? {}, names = Object.keys(boards);
   if (!names.includes(board)) board = names[0] ?? '';
@@ -187,7 +193,7 @@ function drawBoards(title, item) {
   setHidden($('tdSbSteps'), !board || !item);
   setDisabled($('tdSbPlay'), !board);
   if (!board || !item) return;
-  const step = boards[board].find(({ s }) => s === ZunoTitle.itemSid(item, selected));
+  const step = boards[board].find(stepsOf(item));
   if (document.activeElement !== $('tdSbAnim')) {
     fillSelect($('tdSbAnim'), Object.entries(BOARD_ANIMS).map(([key, label]) => [key, t(label)]), step?.k ?? '');
   }
@@ -208,7 +214,7 @@ function addBoard() {
 function changeStep() {
   const item = itemsNow()[selected], s = ZunoTitle.itemSid(item, selected), k = $('tdSbAnim').value;
   const seconds = id => Math.max(0, Number($(id).value) || 0), boards = editing.title.gtSb;
-  const others = boards[board].filter(step => step.s !== s);
+  const isOwn = stepsOf(item), others = boards[board].filter(step => !isOwn(step));
   const steps = k ? [...others, { s, k, d: seconds('tdSbDelay'), t: seconds('tdSbTime') }] : others;
   changeTitle({ ...editing.title, gtSb: { ...boards, [board]: steps } }, 'sb' + s);
 }
