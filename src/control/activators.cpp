@@ -106,6 +106,7 @@ bool check_activator(const Activator& activator, const ShowState& state, const s
 void set_activators(App& app, std::vector<Activator> activators) {
   std::erase_if(activators, [](const Activator& each) { return is_blank(each.key) || is_blank(each.event); });
   app.shared->show.lock()->activators = std::move(activators);
+  light_midi_keys_again();
   app.shared->autosave_and_emit_show();
 }
 

@@ -28,6 +28,7 @@ struct Midi {
   std::vector<MidiPort> ports;
   Lights lights;
   bool lights_wait = false;  // for a device that took nothing
+  bool lights_again = false;
   MidiConnection* connection = nullptr;
 };
 Guarded<Midi>& midi() {
@@ -79,9 +80,13 @@ class Controllers {
   }
 
   void bring_lights() {
-    const Lights wanted = midi().lock()->lights;
+    const auto [wanted, again] = [] {
+      auto shared = midi().lock();
+      return std::pair(shared->lights, std::exchange(shared->lights_again, false));
+    }();
     bool waits = false;
     for (Lit& device : lit_) {
+      if (again) std::erase_if(device.keys, [&](const auto& shown) { return wanted.contains(shown.first); });
       for (const auto& [key, on] : wanted) waits |= !light(device, key, on);
       const Lights shown = device.keys;
       for (const auto& [key, on] : shown) {
@@ -187,6 +192,12 @@ void light_midi_keys(const ActivatorStates& states) {
   auto shared = midi().lock();
   if (lights == shared->lights && !shared->lights_wait) return;
   shared->lights = std::move(lights);
+  if (shared->connection) shared->connection->wake();
+}
+
+void light_midi_keys_again() {
+  auto shared = midi().lock();
+  shared->lights_again = true;
   if (shared->connection) shared->connection->wake();
 }
 

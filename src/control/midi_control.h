@@ -23,6 +23,8 @@ std::vector<std::string> list_midi_outputs();
 
 // The keys' lights from now on; one that is not named is dark. A device that is plugged in anew gets all. Never waits.
 void light_midi_keys(const ActivatorStates& states);
+// For controllers that have changed their lights by themselves. Never waits.
+void light_midi_keys_again();
 
 // As shortcuts and activators name a key: "midi:note:0:60", "midi:cc:0:7".
 std::string midi_key_name(MidiKey key);

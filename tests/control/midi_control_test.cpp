@@ -138,6 +138,9 @@ TEST_F(MidiControl, EveryDeviceShowsAllLights) {
   device_.news.sender.send({{What::PulledOut, {24, 0}}, {What::PluggedIn, {24, 0, "Pads", true, true}}});
   EXPECT_EQ(lit(), "24 midi:note:0:36 127");
   EXPECT_EQ(lit(), "24 midi:cc:1:7 0");
+  light_midi_keys_again();
+  EXPECT_EQ(lit(), "24 midi:note:0:36 127");
+  EXPECT_EQ(lit(), "24 midi:cc:1:7 0");
   device_.is_busy = true;
   light_midi_keys({{"midi:cc:1:7", true}});
   EXPECT_EQ(lit(), "24 midi:note:0:36 0") << "a light whose activator is gone goes out";
