@@ -164,6 +164,8 @@ static bool is_button_let_go(const OscMessage& message, const std::optional<OscF
   if (osc_arg_to_text(message.args[0]) != "0") return false;
   const std::string name = lower_ascii(function->name);
   const auto begins = [&](std::string_view beginning) { return name.starts_with(beginning); };
+  // A camera would take speed 0 for its usual one, and go on turning.
+  if (begins("ptzmove") || begins("ptzzoom")) return !name.ends_with("stop");
   return function->value.empty() || !(begins("set") || begins("ptz") || begins("selectindex") || begins("datasourceselectrow"));
 }
 

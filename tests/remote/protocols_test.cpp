@@ -137,6 +137,8 @@ TEST(Osc, AddressesNameFunctions) {
   args = {0.0};
   for (auto [address, function] : {std::pair("/zuno/Cut", "nothing"),
                                    {"/zuno/input/2/OverlayInput1", "nothing"},
+                                   {"/zuno/input/Cam/PTZMoveLeft", "nothing"},
+                                   {"/zuno/input/Cam/PTZMoveStop", "PTZMoveStop|Cam|0"},
                                    {"/zuno/input/2/SetVolume", "SetVolume|2|0"}}) {
     EXPECT_EQ(called(address), function) << address;
   }
