@@ -16,7 +16,7 @@ export function cuePicture(cue, live) {
   }
   if (cue.kind === 'Stream' && live) return liveVideo(cue);
   const { thumb, video } = S.thumbs[cue.id] ?? {};
-  if (thumb) return el('img', { src: fileAddress(thumb), alt: '', draggable: 'false', decoding: 'async' });
+  if (thumb) return el('img', { src: fileAddress(thumb), alt: '', draggable: 'false' });
   if (video) {
     const still = el('video', { src: fileAddress(video) + FRAME, preload: 'metadata', tabindex: -1 });
     still.muted = true;
