@@ -461,6 +461,7 @@ static Result<> upright(Step& step) {
              file.filename().string(), shown(video), plays);
 
   TRY(show_on_program(step, picture));
+  TRY(see_program(step, "again.jpg", is_whole));  // the recording before it has black sides as well
   OutputSettings settings;
   settings.aspect = Aspect::R9x16;
   place_output(step, settings);
