@@ -348,7 +348,7 @@ Scenarios control_scenarios() {
   static constexpr Scenario all[] = {
       {"control", "Nhom dieu khien", control_surface},
       {"shortcuts", "Shortcuts / triggers", shortcuts},
-      {"triggers2", "Ham / trigger moi", triggers},
+      {"triggers2", "Ham / trigger / activator moi", triggers},
       {"script", "Script", scripts},
   };
   return all;

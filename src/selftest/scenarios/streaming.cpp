@@ -215,6 +215,7 @@ static Result<> record_and_stream(Step& step) {
   srt.same_as_record = true;
   if (const char* passphrase = std::getenv("ZUNO_EVAL_SRT_PASS")) srt.passphrase = passphrase;
   set_streams(step, {destination("RTMP test", step.arguments[0], 854, 480, 1500), srt});
+  if (const char* sound = std::getenv("ZUNO_EVAL_AUDIO")) step.app.shared->settings.lock()->cast.audio = sound;
 
   TRY(run_cast_record(step.app, true));
   TRY(run_cast_stream(step.app, true));
