@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/window_drawing.h"
 #include "support/own_display.h"
 #include "support/test_window.h"
 
@@ -88,6 +89,17 @@ TEST_F(FrameReaderTest, EveryDrawingIsNoticedAndNothingElse) {
       EXPECT_FALSE(reader.is_current(*grabber_, target));
       EXPECT_TRUE(reader.read(*grabber_, target));
     }
+  }
+}
+
+TEST_F(FrameReaderTest, EveryDrawingIsCountedAlsoWhenNoPictureIsTakenBetween) {
+  TestWindow window({0, 0, 200, 200}, {.color = green});
+  uint64_t before = count_drawings({window.id()});
+  for (const uint32_t colour : {red, white, red, white}) {
+    window.fill({0, 0, 200, 200}, colour);
+    const uint64_t now = count_drawings({window.id()});
+    EXPECT_NE(now, before);
+    before = now;
   }
 }
 

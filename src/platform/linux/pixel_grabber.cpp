@@ -183,13 +183,15 @@ class XcbGrabber final : public PixelGrabber {
     watched_.emplace(window, entry);
   }
 
-  // Afterwards everything that the server has drawn until now has been reported.
+  // Afterwards everything that the server has drawn until now has been reported, and what it draws from now on will be:
+  // the picture may be taken over another connection.
   void catch_up() {
     display_->finish();
-    read_events();
+    if (read_events()) display_->finish();
   }
 
-  void read_events() {
+  // Whether places were taken off the damage.
+  bool read_events() {
     xcb_connection_t* c = display_->connection();
     std::set<xcb_damage_damage_t> seen;
     while (x11::ReplyPtr<xcb_generic_event_t> event{xcb_poll_for_event(c)}) {
@@ -213,6 +215,7 @@ class XcbGrabber final : public PixelGrabber {
       }
     }
     for (xcb_damage_damage_t damage : seen) xcb_damage_subtract(c, damage, XCB_NONE, XCB_NONE);
+    return !seen.empty();
   }
 
   void changed_on_screen(Rect drawn) {
