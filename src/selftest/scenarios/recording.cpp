@@ -470,7 +470,7 @@ static Result<> upright(Step& step) {
     auto image = capture_whole_output(*get_channel(step.app, 0));
     if (image) screen = Picture(std::move(*image));
     return screen && brightness(screen->average({5, 45, 10, 55})) < 60 && brightness(screen->average({48, 45, 52, 55})) > 60 &&
-           brightness(screen->average({90, 45, 95, 55})) < 60;
+           brightness(screen->average({90, 45, 95, 55})) < 60 && brightness(screen->average({48, 5, 52, 15})) < 60;
   };
   const bool narrow = wait_until(has_bars, 10s);
   if (screen) keep_picture(step, "screen_9x16.jpg", *screen);
