@@ -86,6 +86,8 @@ function drawBuses() {
   );
   setDisabled($('btnEnd'), !program);
   for (const id of ['pvwPrevItem', 'pvwNextItem']) setHidden($(id), !(preview?.info.itemCount > 1));
+  const steps = preview?.info.supportsSteps && !preview.cue.title;
+  for (const id of ['pvwPrevStep', 'pvwNextStep']) setHidden($(id), !steps);
   for (const button of document.querySelectorAll('.controls [data-cmd$=Step], .controls [data-cmd$=Item]')) {
     setDisabled(button, !program);
   }
@@ -184,6 +186,9 @@ when('start', () => {
     drawBuses();
   });
 
+  $('pvwPrevStep').onclick = () => cmd('preview_step', { forward: false });
+  $('pvwNextStep').onclick = () => cmd('preview_step', { forward: true });
+
   const jump = program => {
     const index = clampInt($('jumpInput').value, 1, 100000, 0);
     if (!index || (program && !S.engine?.program)) return;
@@ -252,6 +257,8 @@ addTexts({
   ],
   'nav.pvwPrevItem.title': ['Previous page in Preview', 'Trang trước trong Preview'],
   'nav.pvwNextItem.title': ['Next page in Preview', 'Trang sau trong Preview'],
+  'nav.pvwPrevStep.title': ['Previous step in Preview', 'Bước trước trong Preview'],
+  'nav.pvwNextStep.title': ['Next step in Preview', 'Bước tiếp trong Preview'],
   'ctl.prevItem': ['◀◀ Previous', '◀◀ Mục trước'],
   'ctl.prevStep': ['◀ Step back', '◀ Lùi bước'],
   'ctl.nextStep': ['Next step ▶', 'Bước tiếp ▶'],
