@@ -153,12 +153,14 @@
       commands.select_preview = select_preview;
     },
     async 'removing a screen keeps the right one selected'() {
-      await call('add_output');
-      await until('three screens', () => S.outputs.length === 3);
-      selectChannel(2);
-      const removed = removeOutput(1);
-      $('dlgConfirm').close('ok');
-      same([await removed, S.active, S.outputs.length], [true, 1, 2]);
+      for (const gone of [1, 0]) {
+        await call('add_output');
+        await until('three screens', () => S.outputs.length === 3);
+        selectChannel(2);
+        const removed = removeOutput(gone);
+        $('dlgConfirm').close('ok');
+        same([await removed, S.active, S.outputs.length], [true, 1, 2]);
+      }
     },
     async 'a new monitor is offered once'() {
       const fresh = { device: 'DP-3', x: 0, y: 0, w: 1280, h: 720, primary: false };

@@ -183,8 +183,9 @@ export async function removeOutput(ch) {
   const text = (program ? t('out.remove.live', { name: program.cue.displayName, screen }) + ' ' : '') +
     t('out.remove.ask', { screen }) + (ch < count - 1 ? ' ' + t('out.remove.renumber') : '');
   if (!await confirmBox(t('out.remove.title'), text, t('out.remove.ok'))) return false;
+  const selected = S.active;  // the news of fewer screens comes before the answer, and may move it
   const outputs = await call('remove_output', { ch });
-  const active = ch < S.active ? S.active - 1 : Math.min(S.active, count - 2);
+  const active = ch < selected ? selected - 1 : Math.min(selected, count - 2);
   if (active !== S.active) {
     S.active = active;
     call('set_active_channel', { ch: active });
