@@ -43,8 +43,9 @@
       $('btnCut').click();
       same(standIn.calls.map(([name, args]) => args.cmd ?? name), ['select_preview', 'Take']);
     },
-    async 'Take is never repeated by a held key, Next is'() {
+    async 'Take and BLACK are never repeated by a held key, Next is'() {
       press('Enter', 'Enter', { repeat: true });
+      press('b', 'KeyB', { repeat: true });
       press('PageDown', 'PageDown', { repeat: true });
       press('PageDown', 'PageDown', { repeat: true });
       await pause(50);

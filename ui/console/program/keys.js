@@ -37,6 +37,8 @@ let CONTROL_KEYS = ['Enter', ' ', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDo
 // The speaker's clicker sends these, whatever the operator has open.
 let CLICKER_KEYS = ['PageDown', 'PageUp'];
 let STEPS = ['NextStep', 'PrevStep', 'NextItem', 'PrevItem'];
+// A held key goes on doing these. All else would flicker: BLACK goes off again at the second press.
+let REPEATED = [...STEPS, 'PreviewNext', 'PreviewPrev'];
 
 function combinationOf(event) {
   return (event.ctrlKey ? 'Ctrl+' : '') + (event.altKey ? 'Alt+' : '') + (event.shiftKey ? 'Shift+' : '') + event.code;
@@ -148,7 +150,7 @@ function onKey(event) {
     return call('shortcut_run', { key: combination }).catch(() => {});
   }
   used();
-  if (command === 'Take' && event.repeat) return;
+  if (event.repeat && !REPEATED.includes(command)) return;
   if (command === 'Jump') {
     $('jumpInput').focus();
     return $('jumpInput').select();
