@@ -107,7 +107,7 @@ function exportText({ running, pct, error, path, secs }) {
 }
 
 function takeReplay(news) {
-  replay = news;
+  replay = S.replay = news;  // scripts are told, too
   setText($('btnReplay'), replay.running ? 'REPLAY ●' : 'REPLAY');
   setClass($('btnReplay'), 'on', replay.running);
   if (!$('dlgReplay').open) return;
