@@ -31,7 +31,9 @@ static Result<CommandAnswer> web_interact(App& app, const CommandArgs& args) {
     const WindowId window = native_window(label);
     if (window == 0) return;
     set_web_window_focusable(label, on);
-    bring_to_front(on ? window : native_window("main"));
+    // The page may have left Preview by itself: a minimised console must not come up over whatever is there.
+    const WindowId next = on ? window : native_window("main");
+    if (on || is_window_shown(next)) bring_to_front(next);
   });
   return Json();
 }
