@@ -27,14 +27,15 @@ function drawBanners() {
     const windowed = outputs.find(output => !output.settings.monitor && output.monitors.length > 1);
     list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, windowed && { monitorOf: windowed.ch }]);
   }
-  const update = updateBanner();
-  if (update) list.push(update);
-  if (S.recovery) list.push(['bad', recoveryText(S.recovery), { recovery: S.recovery.items.length ? 'offer' : 'news' }]);
 
   if (S.health && S.health.state !== 'ok' && S.health.message) {
     const bad = ['unresponsive', 'needsConfirm', 'failed', 'recovering'].includes(S.health.state);
     list.push([bad ? 'bad' : '', S.health.message, { restart: S.health.canForce }]);
   }
+
+  const update = updateBanner();
+  if (update) list.push(update);
+  if (S.recovery) list.push(['bad', recoveryText(S.recovery), { recovery: S.recovery.items.length ? 'offer' : 'news' }]);
 
   if (S.remoteError) list.push(['', t('banner.remote', { e: S.remoteError }), { remote: true }]);
 
