@@ -18,6 +18,7 @@ export function kindTag(cue) {
   else if (cue.list) tag = (cue.kind === 'Image' ? 'PHOTOS ' : 'LIST ') + cue.list.files.length;
   else if (isAudioFile(cue)) tag = 'AUDIO';
   else if (isCall(cue)) tag = t('kind.call');
+  else if (cue.source?.startsWith('desk:')) tag = 'SCREEN';
   else if (isTitle(cue)) tag = t('kind.title');
   else if (cue.title) tag = 'SEQ ' + cue.title.frames;
   if (cue.opts?.virtualOf) tag = 'VIRT ' + tag;
