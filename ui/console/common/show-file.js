@@ -130,6 +130,6 @@ addTexts({
   ],
   'toast.rechecking': ['Re-checking…', 'Đang kiểm tra lại…'],
   'cues.dropHint': ['Drop files here', 'Thả tệp vào đây'],
-  'ai2.files': ['Video · Audio · Image · PDF', 'Video · Âm thanh · Ảnh · PDF'],
+  'ai2.files': ['Video · Audio · Image · PDF · PowerPoint', 'Video · Âm thanh · Ảnh · PDF · PowerPoint'],
   'ai2.folder': ['Folder', 'Thư mục'],
 });

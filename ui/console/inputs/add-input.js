@@ -232,10 +232,7 @@ addDialog('dlgColour', { title: 'ai2.colour', ok: 'canva.add' }, `
 
 addTexts({
   'ai2.title': ['Add Input', 'Thêm input'],
-  'ai2.files.d': [
-    'PowerPoint files too; you can also drop them into the window',
-    'Cả tệp PowerPoint; cũng có thể thả vào cửa sổ',
-  ],
+  'ai2.files.d': ['You can also drop them into the window', 'Cũng có thể thả vào cửa sổ'],
   'ai2.folder.d': [
     'Every suitable file of a folder, each as its own input',
     'Mọi tệp phù hợp trong thư mục, mỗi tệp một input',

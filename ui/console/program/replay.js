@@ -238,6 +238,6 @@ addTexts({
     'While the buffer runs, every press of LAST makes an event that can be shown again.',
     'Khi bộ đệm đang chạy, mỗi lần bấm nút GIÂY QUA sẽ tạo một sự kiện để phát lại.',
   ],
-  'rp.recording': ['{s} / {max} s in the buffer', 'Bộ đệm {s} / {max} giây'],
+  'rp.recording': ['Recording · {s} / {max} s in the buffer', 'Đang ghi · {s} / {max} giây trong bộ đệm'],
   'rp.off': ['Buffer off; it takes {mb} MB of memory', 'Bộ đệm tắt; cần {mb} MB bộ nhớ'],
 });

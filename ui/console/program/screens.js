@@ -66,7 +66,7 @@ function renderMultiview() {
     setTitle(tile, t('mv.tile.title', { n: ch + 1 }));
     setText(tile.querySelector('header b'), ch < 9 ? String(ch + 1) : '');
     setText(tile.querySelector('header span'), chName(ch));
-    setTitle(tile.querySelector('header button'), t('out.remove.title'));
+    setTitle(tile.querySelector('header button'), t('settings.removeOutput'));
     setHidden(tile.querySelector('.lost'), !output.lost);
     setText(tile.querySelector('.lost'), t('mv.lost'));
     const curtain = output.curtain, badge = tile.querySelector('.badges b');
@@ -424,6 +424,8 @@ addTexts({
     'Added {screen} — click its tile to control it, choose the monitor in Settings',
     'Đã thêm {screen} — nhấp ô của nó để điều khiển, chọn màn hình trong Cài đặt',
   ],
+  'settings.removeOutput': ['Remove this screen', 'Xóa màn này'],
+  'out.remove.title': ['Remove screen', 'Xóa màn'],
   'out.remove.live': ['"{name}" is on air on {screen}.', '"{name}" đang phát trên {screen}.'],
   'out.remove.ask': ['Remove {screen}?', 'Xóa {screen}?'],
   'out.remove.renumber': [

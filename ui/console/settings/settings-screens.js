@@ -138,7 +138,7 @@ function outRow(draft, ch) {
         'button',
         {
           class: 'square',
-          title: t('out.remove.title'),
+          title: t('settings.removeOutput'),
           disabled: outDraft.length < 2,
           onclick: async () => {
             if (await removeOutput(ch)) {
@@ -339,5 +339,4 @@ addTexts({
   'out.stinger': ['Stinger', 'Stinger'],
   'out.stinger.ph': ['none', 'không có'],
   'out.stingerCut': ['Cut at (ms)', 'Cắt tại (ms)'],
-  'out.remove.title': ['Remove this screen', 'Xóa màn này'],
 });
