@@ -43,13 +43,15 @@
       $('btnCut').click();
       same(standIn.calls.map(([name, args]) => args.cmd ?? name), ['select_preview', 'Take']);
     },
-    async 'Take and BLACK are never repeated by a held key, Next is'() {
+    async 'Take, BLACK and FULLSCREEN are never repeated by a held key, Next is'() {
       press('Enter', 'Enter', { repeat: true });
       press('b', 'KeyB', { repeat: true });
+      press('F', 'KeyF', { ctrlKey: true, shiftKey: true, repeat: true });
       press('PageDown', 'PageDown', { repeat: true });
       press('PageDown', 'PageDown', { repeat: true });
       await pause(50);
       same(asked('command').map(args => args.cmd), ['NextStep', 'NextStep']);
+      same(asked('set_outputs_released'), [], 'FULLSCREEN');
     },
     async 'the T-bar springs back when nothing is ready'() {
       standIn.world.channels[0].preview = null;

@@ -111,7 +111,7 @@ function onKey(event) {
   const fixed = FIXED_KEYS[combination];
   if (fixed === 'fullscreen') {
     used();
-    return toggleFullscreen();
+    return event.repeat || toggleFullscreen();
   }
 
   const owner = ownerOf(event), closes = ['dialog', 'menu', 'closed'].includes(owner);
@@ -139,7 +139,8 @@ function onKey(event) {
   }
   if (fixed) {
     used();
-    return fixed === 'save' ? showActions.save() : selectChannel(Number(fixed) - 1);
+    if (fixed !== 'save') return selectChannel(Number(fixed) - 1);
+    return event.repeat || showActions.save();
   }
   if (owner === 'field' && event.key === 'Escape') document.activeElement.blur();
   if (owner !== 'show') return;
