@@ -171,8 +171,14 @@
         output.monitors = [...output.monitors, fresh];
         output.settings.windowW = 0;
       }
+      const title = () => $('dlgConfirm').open && $('confirmTitle').textContent;
+      showActions.new();
+      await until('a question of the operator', title);
       standIn.sendOutputs();
-      await until('the question', () => $('dlgConfirm').open);
+      await pause(100);
+      same(title(), TEXTS['show.new'][0]);
+      $('dlgConfirm').close('cancel');
+      await until('the question', () => title() === TEXTS['mon.newTitle'][0]);
       $('dlgConfirm').close('cancel');
       standIn.sendOutputs();
       await pause(100);

@@ -2,12 +2,12 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { S, when } from '../common/core.js';
-import { confirmBox } from '../common/dialogs.js';
+import { confirmNext } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 
 async function ask(held) {
   for (const { ch, name, address } of held) {
-    if (!await confirmBox(t('held.title'), t('held.text', { name, address }), t('held.send'))) continue;
+    if (!await confirmNext(t('held.title'), t('held.text', { name, address }), t('held.send'))) continue;
     await call('set_output', { ch, settings: { ...S.outputs[ch].settings, srt: true } });
   }
 }

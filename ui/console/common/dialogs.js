@@ -89,6 +89,13 @@ export async function confirmBox(title, text, okLabel = t('common.ok')) {
   return await openDialog('dlgConfirm') === 'ok';
 }
 
+// For a question that comes up by itself: it waits until the one the operator is answering is closed.
+export async function confirmNext(...question) {
+  const dialog = $('dlgConfirm');
+  while (dialog.open) await new Promise(resolve => dialog.addEventListener('close', resolve, { once: true }));
+  return confirmBox(...question);
+}
+
 // After its last control the browser would go to its own buttons, which this window has not.
 function goRound(event) {
   const dialog = openDialogs().pop();

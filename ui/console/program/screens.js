@@ -8,7 +8,7 @@ import {
   $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle, showActions,
   when,
 } from '../common/core.js';
-import { confirmBox, toast } from '../common/dialogs.js';
+import { confirmBox, confirmNext, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { onOutputs, selectChannel } from '../common/state.js';
 import { reportTiles } from '../common/tile-places.js';
@@ -317,7 +317,7 @@ export async function checkNewMonitor() {
   if (!waiting) return;
   askingMonitor = true;
   try {
-    const use = await confirmBox(
+    const use = await confirmNext(
       t('mon.newTitle'),
       t('mon.newText', { mon: name, screen: chName(waiting.ch) }),
       t('mon.use'),
