@@ -568,6 +568,8 @@ TEST_F(Sessions, web_pages_say_what_to_expect) {
   EXPECT_THAT(*preview().warning, HasSubstr("Canva is opening"));
   screens[0]->canva_ready = true;
   EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("Canva ready in Preview"); }));
+  load(cue(SourceKind::WebPage, "https://canva.link/abc"));
+  EXPECT_THAT(*preview().warning, HasSubstr("Web page: live preview"));
   world.online = false;
   EXPECT_TRUE(eventually([&] { return preview().warning->starts_with("NETWORK LOST"); }));
   EXPECT_TRUE(eventually([&] { return recorder().logged("Network connection lost while Canva is on air"); }));

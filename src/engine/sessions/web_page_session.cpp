@@ -68,7 +68,8 @@ std::optional<std::string_view> WebPageSession::hint() const {
     return tr("Canva: the slide position cannot be read; control it with the Left/Right keys.",
               "Canva: phần mềm không đọc được vị trí slide; điều khiển bằng phím trái/phải.");
   }
-  if (!is_canva_) {
+  const bool is_design = is_canva_ && url_.contains("/design/");  // only these get a presentation mode
+  if (!is_design) {
     return tr("Web page: live preview; CUT puts it on air instantly.",
               "Trang web: xem trước trực tiếp; CUT lên màn chiếu ngay.");
   }
