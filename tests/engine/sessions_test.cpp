@@ -247,6 +247,18 @@ TEST_F(Sessions, picture_chosen_again_is_shown_as_its_file_is_now) {
   EXPECT_TRUE(eventually([&] { return shown(screens[0]->last()) == "/new" + logo->source; }));
 }
 
+TEST_F(Sessions, photo_list_chosen_again_is_shown_as_its_files_are_now) {
+  start(1);
+  auto photos = list(SourceKind::Image, {"1.png", "2.png"});
+  put_on_air(photos);
+  file("1.png", "new");
+  load(photos);
+  auto shown = [&](const RenderSpec& view) { return std::get<RenderImage>(view).path; };
+  EXPECT_TRUE(eventually([&] { return shown(query().preview->render).starts_with("/new/"); }));
+  take();
+  EXPECT_TRUE(eventually([&] { return shown(screens[0]->last()).starts_with("/new/"); }));
+}
+
 TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   start(1);
   auto photos = list(SourceKind::Image, {"1.png", "broken.png", "2.png"});

@@ -64,6 +64,11 @@ PhotoListSession::PhotoListSession(CuePtr cue, bool live, ContextPtr context)
 Result<> PhotoListSession::prepare(uint32_t start_index) {
   state_ = SessionState::Loading;
   current_ = start_index > 0 ? start_index - 1 : 0;
+  open();
+  return {};
+}
+
+void PhotoListSession::open() {
   opening_.start(*context_, [cue = cue(), services = context_->services]() -> Result<Opened> {
     Opened opened;
     for (const std::string& path : services->list_play_order(*cue)) {
@@ -78,22 +83,33 @@ Result<> PhotoListSession::prepare(uint32_t start_index) {
     }
     return opened;
   });
-  return {};
 }
 
-void PhotoListSession::opened(Result<Opened> result) {
+// True when there is something else to show or to say.
+bool PhotoListSession::opened(Result<Opened> result) {
+  const bool again = state_ == SessionState::Ready;
+  if (again && (!result || result->photos == photos_)) return false;
   if (!result) {
     state_ = SessionState::Error;
     error_ = result.error().full();
-    return;
+    return true;
+  }
+  const bool moved = again && (current_ >= result->photos.size() || result->photos[current_] != photos_[current_]);
+  if (moved) {  // the photo that is shown stays, though others may have come before it
+    const auto shown = std::ranges::find(result->photos, photos_[current_]);
+    if (shown != result->photos.end()) current_ = static_cast<size_t>(shown - result->photos.begin());
   }
   photos_ = std::move(result->photos);
+  current_ = std::min(current_, photos_.size() - 1);
+  warning_.reset();
   if (result->skipped > 0) {
     warning_ = trf("{} photos skipped (missing / unreadable)", "Bỏ qua {} ảnh (thiếu / không đọc được)", result->skipped);
   }
+  if (again) return true;
   state_ = SessionState::Ready;
-  show(current_);
+  shown_at_ = Clock::now();
   playing_ = is_live() && cue()->auto_play && interval().count() > 0;
+  return true;
 }
 
 std::chrono::seconds PhotoListSession::interval() const {
@@ -122,8 +138,10 @@ Result<> PhotoListSession::prev_item() {
   return {};
 }
 
+// Chosen again: photos may have come or been changed since.
 Result<> PhotoListSession::goto_item(uint32_t item) {
   show(item > 0 ? item - 1 : 0);
+  open();
   return {};
 }
 
@@ -134,10 +152,7 @@ Result<> PhotoListSession::toggle_play() {
 }
 
 bool PhotoListSession::poll() {
-  if (auto result = opening_.take()) {
-    opened(std::move(*result));
-    return true;
-  }
+  if (auto result = opening_.take(); result && opened(std::move(*result))) return true;
   if (state_ != SessionState::Ready || !is_live() || !playing_ || interval().count() == 0) return false;
   auto due = shown_at_ + interval();
   auto now = Clock::now();

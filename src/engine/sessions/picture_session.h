@@ -61,7 +61,8 @@ class PhotoListSession : public SourceSession {
   std::chrono::seconds interval() const;
   std::optional<size_t> next_photo() const;
   void show(size_t photo);
-  void opened(Result<Opened> result);
+  void open();
+  bool opened(Result<Opened> result);
 
   ContextPtr context_;
   SessionState state_ = SessionState::Idle;
