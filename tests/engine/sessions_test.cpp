@@ -188,6 +188,11 @@ TEST_F(Sessions, video_list_goes_from_file_to_file) {
   send(request::ProgramGoto{0, 99});
   EXPECT_TRUE(eventually([&] { return playing() == "jingle.mp4"; }));
 
+  load(clips);
+  file("no.mp4");  // has come meanwhile
+  load(clips);
+  EXPECT_TRUE(eventually([&] { return preview().item_count == 4; }));
+
   load(list(SourceKind::Video, {"no1.mp4", "no2.mp4"}));
   EXPECT_EQ(preview().error, "no file of the list was found");
 }

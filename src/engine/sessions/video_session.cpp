@@ -63,22 +63,28 @@ Result<VideoSession::Opened> VideoSession::open_first_playable(const EngineServi
 
 Result<> VideoSession::prepare(uint32_t start_index) {
   state_ = SessionState::Loading;
-  size_t wanted = start_index > 0 ? start_index - 1 : 0;
-  opening_.start(*context_, [cue = cue(), services = context_->services, wanted]() -> Result<Opened> {
-    if (!cue->list) {
-      TRY(check_media_file(cue->source));
-      return open_on_disk(*services, cue->source);
-    }
+  if (cue()->list) {
+    open_list(start_index > 0 ? start_index - 1 : 0);
+    return {};
+  }
+  opening_.start(*context_, [path = cue()->source, services = context_->services]() -> Result<Opened> {
+    TRY(check_media_file(path));
+    return open_on_disk(*services, path);
+  });
+  return {};
+}
+
+void VideoSession::open_list(size_t item) {
+  opening_.start(*context_, [cue = cue(), services = context_->services, item]() -> Result<Opened> {
     std::vector<std::string> entries = services->list_play_order(*cue);
     std::erase_if(entries, [](const std::string& path) { return !is_file(path); });
     if (entries.empty()) {
       return fail(tr("no file of the list was found", "không tìm thấy tệp nào của danh sách"));
     }
-    Opened opened = TRY(open_first_playable(*services, entries, std::min(wanted, entries.size() - 1), true));
+    Opened opened = TRY(open_first_playable(*services, entries, std::min(item, entries.size() - 1), true));
     opened.entries = std::move(entries);
     return opened;
   });
-  return {};
 }
 
 void VideoSession::opened(Result<Opened> result) {
@@ -102,6 +108,7 @@ void VideoSession::opened(Result<Opened> result) {
   const bool left_out_the_last = went_on_ && played_item_ + 1 < entries_.size() && result->item <= played_item_;
   if (left_out_the_last) end_ = FilmEnd::Again;
   item_ = played_item_ = result->item;
+  if (!result->entries.empty()) entries_ = std::move(result->entries);
   went_on_ = false;
   if (state_ == SessionState::Ready) {
     if (!is_list() && same_file) return;
@@ -113,7 +120,6 @@ void VideoSession::opened(Result<Opened> result) {
     if (!is_list() && cue()->mark_in > 0) seek(cue()->mark_in);
     return;
   }
-  entries_ = std::move(result->entries);
   state_ = SessionState::Ready;
   playing_ = is_live() && cue()->auto_play;
   stand_at(0);
@@ -236,11 +242,15 @@ Result<> VideoSession::prev_item() {
 }
 
 Result<> VideoSession::goto_item(uint32_t item) {
-  if (entries_.size() >= 2) {
-    open_entry(item > 0 ? item - 1 : 0);
+  const size_t wanted = item > 0 ? item - 1 : 0;
+  if (is_list() && !is_live()) {
+    item_ = std::min(wanted, entries_.size() - 1);
+    open_list(wanted);  // chosen again: files may have come since
+  } else if (entries_.size() >= 2) {
+    open_entry(wanted);
   } else {
     back_to_start();
-    if (!is_live() && !is_list()) open_file(cue()->source);  // a converted copy may have been made since
+    if (!is_live()) open_file(cue()->source);  // a converted copy may have been made since
   }
   return {};
 }

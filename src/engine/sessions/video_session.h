@@ -56,6 +56,7 @@ class VideoSession : public SourceSession {
   static Result<Opened> open_first_playable(const EngineServices& services, const std::vector<std::string>& entries,
                                             size_t item, bool around);
   void opened(Result<Opened> result);
+  void open_list(size_t item);
   void open_entry(size_t index);
   void open_file(const std::string& path);
   void seek(double seconds);
