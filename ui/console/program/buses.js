@@ -80,10 +80,7 @@ function drawBuses() {
   setText($('pgmEmpty'), t(!program ? 'pgm.empty' : output?.lost ? 'pgm.lost' : 'pgm.released'));
   setHidden($('chipPrep'), !S.preparing);
   setDisabled($('btnPlay'), !program?.info.supportsPlay);
-  setHidden(
-    $('btnFallback'),
-    !(program?.cue.fallbackVideo || (preview?.cue.kind === 'Canva' && preview.cue.fallbackVideo)),
-  );
+  setHidden($('btnFallback'), !(program ?? preview)?.cue.fallbackVideo);
   setDisabled($('btnEnd'), !program);
   for (const id of ['pvwPrevItem', 'pvwNextItem']) setHidden($(id), !(preview?.info.itemCount > 1));
   const steps = preview?.info.supportsSteps && !preview.cue.title;
