@@ -7,8 +7,10 @@
 #include <mutex>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "output/arrange.h"
 #include "output/channel_management.h"
@@ -158,6 +160,20 @@ void follow_screens(App& app) {
   show_wall_on(**chosen, true);
 }
 
+// The crew looks for the wall when its monitor is lost, is back or has another size.
+void log_new_place(App& app, const Wall& wall, const std::vector<MonitorInfo>& before, const std::vector<MonitorInfo>& now) {
+  const MultiviewCfg settings = settings_of(app, wall);
+  if (settings.mode != "fullscreen") return;
+  const auto standing = web_window_rect(wall.label);
+  const auto place_on = [&](const std::vector<MonitorInfo>& monitors) {
+    return find_wall_place(settings, monitors, standing, monitors_of_screens(app)).rect;
+  };
+  const Rect rect = place_on(now);
+  if (rect == place_on(before)) return;
+  const std::string size = rect == parked_wall.rect ? "-" : fmt::format("{}x{}", rect.w, rect.h);
+  log_info("zuno::multiview", "{}", trf("Multiview: screen changed ({})", "Multiview: màn hình thay đổi ({})", size));
+}
+
 }  // namespace
 
 void apply_wall(App& app, const Wall& wall) {
@@ -220,11 +236,12 @@ void start_walls(App& app) {
     wait_for_initial_outputs();
     std::vector<MonitorInfo> known;
     while (!app.exiting) {
-      if (auto monitors = list_monitors(); monitors != known) {
-        known = std::move(monitors);
+      if (const auto monitors = list_monitors(); monitors != known) {
+        const auto before = std::exchange(known, monitors);
         guarded("placing the multiviews", [&] {
           follow_screens(app);
           for (const Wall& wall : walls) {
+            if (!before.empty()) log_new_place(app, wall, before, monitors);
             if (settings_of(app, wall).mode != "off") apply_wall(app, wall);
           }
         });

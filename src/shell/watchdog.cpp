@@ -239,6 +239,7 @@ Result<> start_watchdog(App& app) {
 
 void add_watchdog_commands(App& app) {
   app.commands.add("ppt_force_restart", Route::Worker, [&app](const CommandArgs&) -> Result<CommandAnswer> {
+    log_warn("zuno", "{}", tr("Operator requested a PowerPoint restart", "Operator yêu cầu khởi động lại PowerPoint"));
     app.engine->watch().force_restart = true;
     return Json();
   });
