@@ -20,6 +20,7 @@
 #include "output/web_pages.h"
 #include "platform/monitors.h"
 #include "platform/web_window.h"
+#include "state/input_check.h"
 
 // The screens: what each shows, where it lies, and the console's small live picture of it.
 
@@ -146,6 +147,7 @@ Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
   if (!edited) return std::unexpected(cue_not_found());
   app.shared->autosave_and_emit_show();
   app.engine->send(request::LoadPreview{edited, {}, ch});
+  spawn_input_check(app, {edited});  // what was wrong with the old address is settled
   return Json();
 }
 
