@@ -97,13 +97,14 @@ void CueEngine::refresh_output() {
   SourceSession* session = shown_session();
   // A source that still opens has nothing to show: the picture before it stays until then.
   if (session && session->status().state == SessionState::Loading) return;
-  RenderSpec view = session ? session->output_view() : RenderSpec{};
+  const CuePtr cue = session ? session->cue() : nullptr;
+  ShownView now(session ? session->output_view() : RenderSpec{}, cue);
   const auto transition = program_ && program_->lags() ? transition_ : std::exchange(transition_, {});
-  if (view == shown_render_) return;
-  if (auto shown = output_->show_program(view, session ? session->cue() : nullptr, transition); !shown) {
+  if (now == shown_) return;
+  if (auto shown = output_->show_program(now.view, cue, transition); !shown) {
     return set_error(tr("Output update", "Cập nhật đầu ra"), shown.error());
   }
-  shown_render_ = std::move(view);
+  shown_ = std::move(now);
 }
 
 void CueEngine::refresh_preview_render() {
@@ -358,7 +359,7 @@ bool CueEngine::put_on_program(Arrival arrival) {
       return false;
     }
     session.on_air();
-    shown_render_ = std::move(view);
+    shown_ = ShownView(std::move(view), session.cue());
   }
 
   std::optional<Place> left;
@@ -470,7 +471,7 @@ void CueEngine::end_program() {
     if (auto shown = output_->show_program(RenderNone{}, nullptr, {}); !shown) {
       set_error(tr("End", "Kết thúc"), shown.error());
     }
-    shown_render_ = RenderNone{};
+    shown_ = {};
   }
   ended.reset();
   log_info(target, "{}", tr("Program ended", "Kết thúc Program"));

@@ -15,6 +15,18 @@
 
 namespace zuno {
 
+// What a screen was told to show. Two inputs of one file can each have a layout of their own.
+struct ShownView {
+  RenderSpec view;
+  Uuid cue = {};
+
+  ShownView() = default;
+  ShownView(RenderSpec shown, const CuePtr& of) : view(std::move(shown)) {
+    if (of && !std::holds_alternative<RenderNone>(view)) cue = of->id;
+  }
+  bool operator==(const ShownView&) const = default;
+};
+
 // The switching state machine of one output channel: what is in Preview, on Program and shown as an input, and
 // every change between them. It lives on the engine thread. Nothing here fails towards the caller: a failure is
 // logged, becomes the channel's last error, and leaves on air what was on air.
@@ -166,7 +178,7 @@ class CueEngine {
   std::optional<std::string> last_error_;
   std::optional<std::string> program_error_;  // what the source on Program said when it failed; settled once it is well again
   // The views last accepted, so that no view is sent twice.
-  RenderSpec shown_render_;
+  ShownView shown_;
   std::optional<RenderSpec> preview_render_;
   std::map<Action, Clock::time_point> recent_actions_;
 };

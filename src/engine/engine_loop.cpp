@@ -230,11 +230,12 @@ void EngineLoop::update_virtual_outputs() {
     if (output.kind != VirtualOutputKind::PreviewMirror) continue;
     Channel* channel = find_channel(output.window);
     auto [view, cue] = channel ? channel->engine.preview_view() : std::pair<RenderSpec, CuePtr>();
-    if (output.shown == view) continue;
-    if (auto shown = output.screen->show_program(view, cue, {}); !shown) {
+    ShownView now(std::move(view), cue);
+    if (output.shown == now) continue;
+    if (auto shown = output.screen->show_program(now.view, cue, {}); !shown) {
       log_warn(target, "virtual output {}: {}", output.key, shown.error().full());
     }
-    output.shown = std::move(view);
+    output.shown = std::move(now);
   }
 }
 

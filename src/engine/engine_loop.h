@@ -47,7 +47,7 @@ class EngineLoop {
     std::string key;
     std::shared_ptr<OutputScreen> screen;
     std::optional<CueEngine> engine;  // plays the cue of an Input
-    std::optional<RenderSpec> shown;
+    std::optional<ShownView> shown;
   };
 
   CueEngine make_engine(const std::shared_ptr<OutputScreen>& screen);

@@ -376,6 +376,13 @@ const std::vector<Case> cases{
      {"A: gone", "B: open at 1", "tile: black", "screen: B#1", "tile: B#1"}},
     {"show_input", program_a, [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 0); },
      {"C!: open at 1", "screen: C#1"}},
+    {"show_input_of_the_same_file", program_a,  // which may have a layout of its own
+     [](Stage& s) {
+       auto copy = std::make_shared<Cue>(*s.cue("A"));
+       copy->id.bytes[1] = 1;
+       s.engine.set_screen_source(ScreenSource::Input, copy, 1);
+     },
+     {"A!: open at 1", "screen: A#1"}},
     {"show_input_that_fails", program_a,
      [](Stage& s) {
        s.sources["C"].prepare_error = "gone";
