@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "engine/requests.h"
 #include "output/channels.h"
+#include "output/overlays.h"
 #include "output/status.h"
 #include "state/input_check.h"
 #include "state/show_files.h"
@@ -56,7 +57,10 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
   }
   rename_call_voice(app, *before, *after);
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
-  if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) reload_cue_in_previews(app, cue);
+  if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) {
+    reload_cue_in_previews(app, cue);
+    renew_overlays(app, *cue);
+  }
   if (CuePtr cue = app.shared->find_cue(id)) {
     app.engine->send(request::CueUpdated{cue, muted, looped});
     for (const auto& channel : list_channels(app)) refresh_output_for_cue(*channel, *cue);

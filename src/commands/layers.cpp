@@ -14,6 +14,7 @@
 #include "media/video_copies.h"
 #include "model/layers.h"
 #include "model/live_key.h"
+#include "output/overlays.h"
 #include "state/input_check.h"
 
 // Inputs made of other inputs or of several files: multi views, layers over an input, virtual copies, lists.
@@ -80,6 +81,7 @@ Result<CommandAnswer> save_input_layers(App& app, const CommandArgs& args) {
   app.shared->autosave_and_emit_show();
   app.engine->send(request::CueUpdated{edited});
   if (set_changed) reload_cue_in_previews(app, edited);
+  renew_overlays(app, *edited);
   return Json();
 }
 
@@ -153,6 +155,7 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
   app.shared->autosave_and_emit_show();
   app.engine->send(request::CueUpdated{cue, {}, new_loop});
   reload_cue_in_previews(app, cue);
+  renew_overlays(app, *cue);
   spawn_input_check(app, {cue});
   return Json(id.text());
 }
@@ -228,6 +231,7 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
   app.shared->autosave_and_emit_show();
   app.engine->send(request::CueUpdated{cue});
   reload_cue_in_previews(app, cue);
+  renew_overlays(app, *cue);
   spawn_input_check(app, {cue});
   return id;
 }

@@ -153,8 +153,22 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
   for (const OverlayChange& listener : overlay_listeners()) listener(channel, left, came);
 }
 
-void renew_overlay_items(OutputChannel& channel, const OverlayItem& item) {
-  change_overlays(channel, item.cue_id, [&](OverlayItem& shown) { shown = item; });
+void renew_overlays(App& app, const Cue& cue) {
+  std::vector<ChannelPtr> channels = list_channels(app);
+  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
+  std::erase_if(channels, [&](const ChannelPtr& channel) {
+    return !shows_cue(get_overlay_slots(*channel, false), cue.id) && !shows_cue(get_overlay_slots(*channel, true), cue.id);
+  });
+  if (channels.empty()) return;
+  const auto item = build_overlay_item(app, cue);
+  if (!item) return;
+  for (const ChannelPtr& channel : channels) {
+    change_overlays(*channel, cue.id, [&](OverlayItem& shown) {
+      const bool paused = shown.paused;
+      shown = *item;
+      shown.paused = paused;
+    });
+  }
 }
 
 bool change_overlays(OutputChannel& channel, const Uuid& cue, const std::function<void(OverlayItem&)>& change) {

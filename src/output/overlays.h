@@ -23,9 +23,9 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
 // only changes its slot does neither. During set-up.
 using OverlayChange = std::function<void(const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came)>;
 void on_overlay_change(OverlayChange listener);
-// Puts the item in the place of those that show the same cue, in every slot that does. The new content comes when it is
-// ready.
-void renew_overlay_items(OutputChannel& channel, const OverlayItem& item);
+// An edited cue shows as it is now in every slot that holds it, on all screens. New content comes when it is ready. May
+// wait for a network input.
+void renew_overlays(App& app, const Cue& cue);
 // Changes the cue's items wherever they lie in the channel's slots, without loading them anew; false when nothing differs.
 bool change_overlays(OutputChannel& channel, const Uuid& cue, const std::function<void(OverlayItem&)>& change);
 // Sends the overlay page its slots and their transitions.

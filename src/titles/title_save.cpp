@@ -70,13 +70,6 @@ std::vector<ChannelPtr> all_channels(App& app) {
   return channels;
 }
 
-// A new page: the screens load it out of sight and change over when it has been drawn.
-void show_new_page(App& app, const CuePtr& cue) {
-  const auto item = build_overlay_item(app, *cue);
-  if (!item) return;
-  for (const ChannelPtr& channel : all_channels(app)) renew_overlay_items(*channel, *item);
-}
-
 Cue new_title_cue(const Uuid& id) {
   Cue cue;
   cue.id = id;
@@ -130,7 +123,7 @@ Result<> store(App& app, const Uuid& id, DrawnTitle title, const CuePtr& edited)
     return {};
   }
   app.engine->send(request::CueUpdated{saved});
-  show_new_page(app, saved);  // for live texts, too: an overlay may show the page from before the show was opened anew
+  renew_overlays(app, *saved);  // for live texts, too: an overlay may show the page from before the show was opened anew
   if (title.live.as_object()) send_to_shown_title(app, *saved, title.live);
   return {};
 }

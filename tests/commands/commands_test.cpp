@@ -314,6 +314,20 @@ TEST_F(Commands, OnlyWhatALayerCanShowIsKept) {
   EXPECT_EQ(app_->shared->cues()[1]->opts.virtual_of, photo->id);
 }
 
+TEST_F(Commands, AnOverlayFollowsTheEditsOfItsLayers) {
+  const CuePtr stage = add_cue({.kind = SourceKind::Camera, .source = "Stage"});
+  const CuePtr guest = add_cue({.kind = SourceKind::Camera, .source = "Guest"});
+  const auto save = [&](const std::string& id, const CuePtr& layer) {
+    return run("multi_save", R"({"id":)" + id + R"(,"name":"","layers":[{"cue":")" + layer->id.text() + R"("}]})");
+  };
+  const std::string view = std::get<Json>(*save("null", stage)).dump();
+  run("overlay_toggle", R"({"ch":0,"slot":0,"preview":false,"cueId":)" + view + "}");
+  save(view, guest);
+  const auto item = get_overlay_slots(*get_channel(*app_, 0), false)[0];
+  ASSERT_TRUE(item && item->subs.size() == 1);
+  EXPECT_EQ(item->subs[0].cue_id, guest->id);
+}
+
 TEST_F(Commands, AVirtualSetKeysTheCameraInEveryShot) {
   const CuePtr camera = add_cue({.kind = SourceKind::Camera, .source = "Cam", .display_name = "Cam"});
   const CuePtr slides = add_cue({.kind = SourceKind::Pdf, .source = "/a.pdf", .display_name = "Slides"});
