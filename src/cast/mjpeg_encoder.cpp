@@ -90,7 +90,7 @@ class MjpegEncoder final : public VideoEncoder {
     }
   }
 
-  std::string name_ = "MJPEG";
+  const std::string name_ = "MJPEG (CPU)";
   Sender<Job> jobs_;
   Receiver<Image> images_;
   std::vector<std::thread> workers_;

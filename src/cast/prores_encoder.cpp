@@ -15,7 +15,7 @@ namespace {
 class ProResEncoder final : public VideoEncoder {
  public:
   static Result<std::unique_ptr<VideoEncoder>> open(uint32_t width, uint32_t height, ProResProfile profile) {
-    std::unique_ptr<ProResEncoder> encoder(new ProResEncoder);
+    std::unique_ptr<ProResEncoder> encoder(new ProResEncoder(profile));
     auto [work, pictures] = make_channel<Work>();
     auto [finished, packets] = make_channel<Result<EncodedVideoPacket>>();
     encoder->work_ = std::move(work);
@@ -53,6 +53,8 @@ class ProResEncoder final : public VideoEncoder {
   bool hardware() const override { return false; }
 
  private:
+  explicit ProResEncoder(ProResProfile profile) : name_(prores_name(profile)) {}
+
   static constexpr int most_waiting = 2;
 
   // A picture, or the wish to repeat the one before: in one queue, so that time never runs backwards.
@@ -84,7 +86,7 @@ class ProResEncoder final : public VideoEncoder {
     return packets;
   }
 
-  std::string name_ = "ProRes";
+  const std::string name_;
   Sender<Work> work_;
   Receiver<Result<EncodedVideoPacket>> packets_;
   std::shared_ptr<std::atomic<int>> waiting_ = std::make_shared<std::atomic<int>>(0);  // pictures not begun yet
@@ -92,6 +94,15 @@ class ProResEncoder final : public VideoEncoder {
 };
 
 }  // namespace
+
+std::string_view prores_name(ProResProfile profile) {
+  switch (profile) {
+    case ProResProfile::Proxy: return "ProRes 422 Proxy";
+    case ProResProfile::Lt: return "ProRes 422 LT";
+    case ProResProfile::Hq: return "ProRes 422 HQ";
+    default: return "ProRes 422";
+  }
+}
 
 Result<std::unique_ptr<VideoEncoder>> open_prores_encoder(uint32_t width, uint32_t height, ProResProfile profile) {
   return ProResEncoder::open(width, height, profile);

@@ -4,20 +4,9 @@
 
 #include <algorithm>
 
+#include "cast/prores_encoder.h"
+
 namespace zuno {
-
-namespace {
-
-std::string_view prores_name(ProResProfile profile) {
-  switch (profile) {
-    case ProResProfile::Proxy: return "ProRes 422 Proxy";
-    case ProResProfile::Lt: return "ProRes 422 LT";
-    case ProResProfile::Hq: return "ProRes 422 HQ";
-    default: return "ProRes 422";
-  }
-}
-
-}  // namespace
 
 PictureRequest clamp_picture(PictureRequest picture) {
   picture.width = std::clamp(picture.width, 320u, 3840u) & ~1u;

@@ -91,6 +91,7 @@ struct EditingFormat {
   const char* codec;
   const char* tag;
   const char* pixels;
+  const char* name;  // for the operator
 };
 void PrintTo(const EditingFormat& one, std::ostream* out) { *out << one.codec << " " << one.tag; }
 class EditingFormats : public testing::TestWithParam<EditingFormat> {
@@ -120,6 +121,7 @@ class EditingFormats : public testing::TestWithParam<EditingFormat> {
     auto encoder = (format.profile == ProResProfile::None ? open_mjpeg_encoder(width, height, 50'000)
                                                           : open_prores_encoder(width, height, format.profile))
                        .value();
+    EXPECT_EQ(encoder->name(), format.name);
     const auto time_of = [](uint32_t n) { return int64_t{n} * 10'000'000 / 30; };
     const auto write = [&](const std::vector<EncodedVideoPacket>& packets) {
       for (const auto& packet : packets) {
@@ -200,9 +202,9 @@ TEST_P(EditingFormats, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
 
 INSTANTIATE_TEST_SUITE_P(
     All, EditingFormats,
-    testing::Values(EditingFormat{Container::Avi, ProResProfile::None, "mjpeg", "MJPG", "yuv420p"},
-                    EditingFormat{Container::MovProRes, ProResProfile::Proxy, "prores", "apco", "yuv422p10le"},
-                    EditingFormat{Container::MovProRes, ProResProfile::Hq, "prores", "apch", "yuv422p10le"}));
+    testing::Values(EditingFormat{Container::Avi, ProResProfile::None, "mjpeg", "MJPG", "yuv420p", "MJPEG (CPU)"},
+                    EditingFormat{Container::MovProRes, ProResProfile::Proxy, "prores", "apco", "yuv422p10le", "ProRes 422 Proxy"},
+                    EditingFormat{Container::MovProRes, ProResProfile::Hq, "prores", "apch", "yuv422p10le", "ProRes 422 HQ"}));
 
 }  // namespace
 }  // namespace zuno
