@@ -125,6 +125,15 @@ std::optional<std::filesystem::path> find_recording_folder(std::string_view type
   return {};
 }
 
+std::filesystem::path first_recording_folder(App& app) {
+  std::string typed;
+  {
+    auto settings = app.shared->settings.lock();
+    if (!settings->cast.recorders.empty()) typed = settings->cast.recorders.front().folder;
+  }
+  return find_recording_folder(typed).value_or(default_recording_folder());
+}
+
 AudioCaptureMode audio_mode(const CastConfig& config) {
   if (config.audio == "off") return AudioCaptureMode::Off;
   return config.audio == "system" ? AudioCaptureMode::System : AudioCaptureMode::App;

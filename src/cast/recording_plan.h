@@ -35,5 +35,7 @@ VideoEncodeSettings encoder_profile_from_quality(std::string_view source, const 
 std::optional<std::filesystem::path> find_recording_folder(std::string_view typed);
 // "Zuno" in the user's folder for videos.
 std::filesystem::path default_recording_folder();
+// Where the first recorder writes: snapshots and highlights lie beside its files.
+std::filesystem::path first_recording_folder(App& app);
 
 }  // namespace zuno

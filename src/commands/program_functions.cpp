@@ -117,13 +117,6 @@ Result<> fade_to_black(App& app, const FunctionCall& call) {
   return set_curtain(*screen, black ? CurtainMode::None : CurtainMode::Black);
 }
 
-std::filesystem::path snapshot_folder(App& app) {
-  auto settings = app.shared->settings.lock();
-  const auto& recorders = settings->cast.recorders;
-  const std::string folder(recorders.empty() ? "" : trimmed(recorders.front().folder));
-  return folder.empty() ? default_recording_folder() : std::filesystem::path(folder);
-}
-
 std::string snapshot_name(std::string_view wanted) {
   std::string_view name = trimmed(wanted);
   if (name.empty()) return expand_name_template("Zuno_snapshot_{date}_{time}", 1);
@@ -153,7 +146,7 @@ Result<> take_snapshot(App& app, const FunctionCall& call) {
   const ChannelPtr screen = TRY(screen_of(app, call));
   const auto picture = capture_output_jpeg(*screen, 3840, 2160);
   if (!picture) return fail("Program is not visible (covered or not shown)");
-  const std::filesystem::path folder = snapshot_folder(app);
+  const std::filesystem::path folder = first_recording_folder(app);
   std::error_code ignored;
   std::filesystem::create_directories(folder, ignored);
   const std::filesystem::path path = choose_snapshot_file(folder, snapshot_name(call.value));

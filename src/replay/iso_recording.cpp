@@ -109,15 +109,13 @@ std::shared_ptr<Recorder> start_recorder(App& app, const CuePtr& cue, const std:
 }
 
 size_t start(App& app, bool tied) {
-  const CastConfig config = app.shared->settings.lock()->cast;
   const std::string show = app.shared->show.lock()->name;
   std::vector<CuePtr> marked = app.shared->cues();
   std::erase_if(marked, [](const CuePtr& cue) { return !is_marked(*cue); });
   std::vector<std::shared_ptr<Recorder>> running = recorders().lock()->all;
   if (marked.empty()) return running.size();
 
-  const std::string_view typed = config.recorders.empty() ? std::string_view() : config.recorders[0].folder;
-  const std::filesystem::path folder = find_recording_folder(typed).value_or(default_recording_folder());
+  const std::filesystem::path folder = first_recording_folder(app);
   std::error_code problem;
   std::filesystem::create_directories(folder, problem);
   if (problem) {

@@ -158,15 +158,6 @@ void run_highlight_export(App& app, const ClipJob& job) {
   });
 }
 
-std::filesystem::path export_folder(App& app) {
-  std::string folder;
-  {
-    auto settings = app.shared->settings.lock();
-    if (!settings->cast.recorders.empty()) folder = settings->cast.recorders.front().folder;
-  }
-  return find_recording_folder(folder).value_or(default_recording_folder());
-}
-
 }  // namespace
 
 Result<> export_replay_highlights(App& app, const std::vector<ReplayItem>& items, double speed) {
@@ -175,7 +166,7 @@ Result<> export_replay_highlights(App& app, const std::vector<ReplayItem>& items
   }
   ClipJob job;
   job.speed = std::isfinite(speed) ? std::clamp(speed, 0.1, 2.0) : 1;
-  const std::filesystem::path folder = export_folder(app);
+  const std::filesystem::path folder = first_recording_folder(app);
   std::error_code ignored;  // shows when the file is made
   std::filesystem::create_directories(folder, ignored);
   job.path = folder / (expand_name_template("Highlights_{date}_{time}", 1) + ".mp4");
