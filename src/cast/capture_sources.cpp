@@ -1,5 +1,7 @@
 #include "cast/capture_sources.h"
 
+#include <fmt/format.h>
+
 #include <map>
 #include <mutex>
 #include <thread>
@@ -125,9 +127,11 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   return channel;
 }
 
-// Null when it has been removed.
+// Null when only its window number is known, and it has been removed.
 ChannelPtr find_screen(App& app, const CaptureSource& source) {
-  return source.window ? find_channel(app, *source.window) : get_channel(app, source.screen.value_or(0));
+  ChannelPtr screen = source.window ? find_channel(app, *source.window) : nullptr;
+  if (screen || (source.window && !source.screen)) return screen;
+  return get_channel(app, source.screen.value_or(0));
 }
 
 // A slice is cut out of the usual wide picture, and a picture that fills whatever shape it is given is a wide one, too.
@@ -140,6 +144,14 @@ Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
 }
 
 }  // namespace
+
+std::string keep_to_screen(App& app, std::string_view text) {
+  std::string kept = normal_source(text);
+  const CaptureSource source = parse_capture_source(kept);
+  if (!source.screen || source.window || source.form == SourceForm::Preview) return kept;
+  if (const ChannelPtr screen = get_channel(app, *source.screen)) kept += fmt::format("@{}", screen->window_number);
+  return kept;
+}
 
 Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height) {
   CaptureSource source = parse_capture_source(text);

@@ -17,6 +17,9 @@ struct App;
 // Keeps a source alive for a pipeline. Hidden screens are shared by all who use the same source, and go with the last.
 using SourceHold = std::shared_ptr<void>;
 
+// The same source for something that goes on for long: it keeps to the screen that is named now when others are removed.
+std::string keep_to_screen(App& app, std::string_view text);
+
 // Makes the picture of a source exist before a pipeline takes it; may wait for windows. A hidden screen is made in the
 // size asked for by the first who needs it. Fails with a text for the operator.
 Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height);

@@ -33,6 +33,7 @@ Result<> start_recorder(App& app, const CastConfig& config, size_t number) {
   RecordingSpec spec = build_recording_plan(app, number, config.recorders[number - 1]);
   ContainerSettings& container = spec.target.container;
   container.multitrack = spec.multitrack && container.container != Container::Ts;
+  spec.video.source = keep_to_screen(app, spec.video.source);
 
   PipelineOrder order;
   order.name = pipeline_name(number);

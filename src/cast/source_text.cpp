@@ -36,15 +36,21 @@ CaptureSource parse_capture_source(std::string_view text) {
   if (whole.size() > 4 && begins("mon:")) return {.form = SourceForm::Monitor, .id = std::string(rest)};
   if (begins("in:")) return {.form = SourceForm::Input, .id = std::string(rest)};
   if (begins("pvw:")) return {.form = SourceForm::Preview, .screen = read_number(rest)};
-  if (begins("clean:")) return {.form = SourceForm::Clean, .screen = read_number(rest)};
-  if (begins("vfit:")) return {.form = SourceForm::UprightFit, .screen = read_number(rest)};
+  std::optional<uint64_t> window;
+  if (const size_t at = rest.rfind('@'); at != std::string_view::npos) {
+    window = read_number(rest.substr(at + 1));
+    rest = rest.substr(0, at);
+  }
+  if (begins("clean:")) return {.form = SourceForm::Clean, .screen = read_number(rest), .window = window};
+  if (begins("vfit:")) return {.form = SourceForm::UprightFit, .screen = read_number(rest), .window = window};
   if (begins("vpgm:")) {
     size_t colon = rest.find(':');
     double position = colon == std::string_view::npos ? 50 : read_position(rest.substr(colon + 1));
-    return {.form = SourceForm::UprightSlice, .screen = read_number(rest.substr(0, colon)), .position = position};
+    const auto screen = read_number(rest.substr(0, colon));
+    return {.form = SourceForm::UprightSlice, .screen = screen, .window = window, .position = position};
   }
   if (begins("window:")) return {.form = SourceForm::Program, .window = read_number(rest)};
-  if (begins("pgm:")) return {.form = SourceForm::Program, .screen = read_number(rest)};
+  if (begins("pgm:")) return {.form = SourceForm::Program, .screen = read_number(rest), .window = window};
   return {};
 }
 

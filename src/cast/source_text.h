@@ -18,6 +18,9 @@ namespace zuno {
 //   in:ID          the input with that id, played on a hidden screen
 //   mon:NAME       a whole monitor
 //   mv             the multiview
+//
+// Behind a text that names a screen may stand "@" and a window number: that screen as long as it is there, whatever its
+// place in the list.
 enum class SourceForm { Program, Clean, UprightSlice, UprightFit, Preview, Input, Monitor, Multiview };
 
 struct CaptureSource {

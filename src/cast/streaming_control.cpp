@@ -69,6 +69,7 @@ Result<> start_stream(App& app, const CastConfig& config, size_t index) {
   const EncodeQuality& quality = destination.same_as_record ? recorder.quality : destination.quality;
   start.video =
       encoder_profile_from_quality(is_blank(destination.source) ? recorder.source : destination.source, quality);
+  start.video.source = keep_to_screen(app, start.video.source);
   start.filler = !start.video.vbr;
   start.source = TRY(prepare_capture_source(app, start.video.source, start.video.width, start.video.height));
   return start_stream_pipeline(*app.cast, config.fps, audio_mode(config), std::move(start));

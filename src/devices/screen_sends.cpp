@@ -119,8 +119,8 @@ Result<> start(App& app, const WantedSend& send, const CastConfig& config) {
   order.pipeline = send.pipeline;
   order.kind = kind_of(send);
   order.label = label_of(send);
-  order.picture = {send.source, uint32_t(size.w), uint32_t(size.h)};
-  order.source = TRY(prepare_capture_source(app, send.source, order.picture.width, order.picture.height));
+  order.picture = {keep_to_screen(app, send.source), uint32_t(size.w), uint32_t(size.h)};
+  order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height));
   order.with_sound = send.owner != SendOwner::Input;
   order.fps = config.fps;
   order.sound = audio_mode(config);

@@ -54,7 +54,8 @@ Result<> start(App& app) {
   order.name = pipeline;
   order.kind = PipelineKind::Replay;
   order.thread = "zuno-replay";
-  const VideoEncodeSettings video = picture_of(settings.cast);
+  VideoEncodeSettings video = picture_of(settings.cast);
+  video.source = keep_to_screen(app, video.source);
   order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height));
   order.picture = video;
   order.label = fmt::format("Replay buffer ({}, {} s)", format_video_label(clamp_video_settings(video, settings.cast.fps)),

@@ -4,7 +4,6 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "cast/capture_sources.h"
-#include "cast/source_text.h"
 #include "devices/start_send.h"
 #include "platform/camera_output.h"
 #include "state/app.h"
@@ -42,7 +41,7 @@ Result<> start_camera(App& app) {
   order.kind = PipelineKind::Camera;
   order.label = camera_name(config);
   order.thread = "zuno-vcam";
-  order.picture = clamp_picture({normal_source(config.ndi_source), config.ndi_width, config.ndi_height});
+  order.picture = clamp_picture({keep_to_screen(app, config.ndi_source), config.ndi_width, config.ndi_height});
   order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height));
   order.with_sound = false;
   order.fps = config.fps;

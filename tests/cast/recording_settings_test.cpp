@@ -80,6 +80,8 @@ TEST(SourceText, Forms) {
            Case{"vpgm:1", {.form = SourceForm::UprightSlice, .screen = 1}},
            Case{"vpgm:1:half", {.form = SourceForm::UprightSlice, .screen = 1}},
            Case{"vpgm:0:150", {.form = SourceForm::UprightSlice, .screen = 0, .position = 100}},
+           Case{"pgm:1@7", {.screen = 1, .window = 7}},
+           Case{"vpgm:1:20@7", {.form = SourceForm::UprightSlice, .screen = 1, .window = 7, .position = 20}},
            Case{"pvw:a", {.form = SourceForm::Preview}},
            Case{"in:42", {.form = SourceForm::Input, .id = "42"}},
            Case{"mon:DP-1", {.form = SourceForm::Monitor, .id = "DP-1"}},

@@ -68,6 +68,11 @@ test('every screen sends its own picture and overlays, also while others are rem
     await take(ch, colour);
     await change(ch, {ndi: true, ndiName: `Screen ${colour}`});
   }
+  const {config} = await call('cast_get');
+  await call('cast_set', {config: {...config, ndiName: 'Chosen', ndiSource: 'pgm:1'}, clearKeys: null});
+  await call('cast_ndi', {on: true});
+  const chosen = watch('Chosen');
+  await until(() => is('lime')(chosen.last()), 'the picture of the NDI button arrives');
   const receivers = Object.fromEntries(Object.keys(colours).map((colour) => [colour, watch(`Screen ${colour}`)]));
   for (const [colour, receiver] of Object.entries(receivers)) {
     await until(() => is(colour)(receiver.last()), `${colour} arrives`);
@@ -81,12 +86,14 @@ test('every screen sends its own picture and overlays, also while others are rem
   const before = Object.fromEntries(Object.entries(receivers).map(([colour, {seen}]) => [colour, seen.length]));
   await call('remove_output', {ch: 0});
   await call('outputs_sync');
-  await until(async () => (await send()).outputs.length === 2, 'its send ends');
+  await until(async () => (await send()).outputs.length === 3, 'its send ends');
   for (const colour of ['lime', 'blue']) {
     const pictures = receivers[colour].last().pictures;
     await until(() => receivers[colour].last().pictures > pictures + 25, `${colour} goes on`);
     assert.ok(receivers[colour].seen.slice(before[colour]).every(is(colour)), `${colour} shows nothing else`);
   }
+  assert.ok(is('lime')(chosen.last()), 'the NDI button keeps to its screen');
+  await call('cast_ndi', {on: false});
 });
 
 test('a recording gets the frame rate of its dialog while screens send', async () => {
