@@ -93,6 +93,16 @@ test('another screen shows the same deck as pictures, on a slide of its own', as
   await call('remove_output', {ch: 2});
 });
 
+test('a deck that a screen shows directly is pictures, and Program keeps its show', async () => {
+  const source = (source, cueId = null) => call('set_screen_source', {ch: 0, source, cueId, index: 2});
+  await source('input', cues.other);
+  const {render} = await seen(0, 'the second slide', ({info}) => info.itemIndex === 2, 'aux');
+  assert.equal(render.type, 'image');
+  await source('program');
+  assert.equal((await take(1, 'other')).render.type, 'image');
+  await stands(0, '2.0');
+});
+
 test('decks taken in turn go on where they stood', async () => {
   await press('NextStep');
   await stands(0, '2.1');

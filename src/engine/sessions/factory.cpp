@@ -40,7 +40,12 @@ class Factory : public SessionFactory {
     return unavailable(std::move(cue), live, tr("Presentations cannot be shown yet", "Chưa chiếu được bài trình chiếu"));
   }
 
-  SessionPtr create_for_input(CuePtr cue) override { return create(std::move(cue), true); }
+  // A presentation stands still there: the only slide show that can run is for a Program.
+  SessionPtr create_for_input(CuePtr cue) override {
+    const bool stands = cue->kind == SourceKind::PowerPoint && context_->services->open_deck;
+    if (stands) return std::make_unique<SlideImagesSession>(std::move(cue), true, context_);
+    return create(std::move(cue), true);
+  }
 
  private:
   static SessionPtr unavailable(CuePtr cue, bool live, std::string_view reason) {
