@@ -502,10 +502,18 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
     if (!input_) return;
   } else {
     input_.reset();
+    if (source == ScreenSource::Program && source_ != source) catch_up_with_film();
   }
   source_ = source;
   refresh_output();
   log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source)));
+}
+
+// The page has not played Program's film while the screen showed something else: it goes on where it would be by now.
+void CueEngine::catch_up_with_film() {
+  const auto position = program_ ? program_->position() : std::nullopt;
+  const bool over = position && program_->status().video.value_or(VideoFlags{}).ended;
+  if (position && !over) (void)program_->video_op(VideoSeek{*position});
 }
 
 void CueEngine::put_on_screen(SessionPtr input) {

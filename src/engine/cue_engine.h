@@ -146,6 +146,7 @@ class CueEngine {
   void fall_back();
   void step_program(StepOperation operation, std::string_view name);
   void put_on_screen(SessionPtr input);
+  void catch_up_with_film();
   // Runs `act` on the Preview session and shows what came of it; on one that is being opened, as soon as it is Ready.
   // `for_audience`: also when it was taken meanwhile.
   template <class Act>

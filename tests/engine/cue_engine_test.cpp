@@ -403,6 +403,12 @@ const std::vector<Case> cases{
     {"back_to_program",
      [](Stage& s) { program_a(s), s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 1); },
      [](Stage& s) { s.engine.set_screen_source(ScreenSource::Program, nullptr, 1); }, {"C!: gone", "screen: A#1"}},
+    {"film_goes_on_when_it_is_shown_again",
+     [](Stage& s) {
+       program_a_preview_b(s), s.engine.set_screen_source(ScreenSource::Preview, nullptr, 1);
+       s.sources["A!"].position = 12;
+     },
+     [](Stage& s) { s.engine.set_screen_source(ScreenSource::Program, nullptr, 1); }, {"A!: video", "screen: A#1"}},
     {"input_without_a_cue_changes_nothing", program_a,
      [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, nullptr, 1); }, {}},
 
