@@ -1,7 +1,13 @@
 #include "output/page_commands.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
+#include "engine/requests.h"
+#include "engine/video_reports.h"
 #include "output/curtain.h"
 #include "output/overlays.h"
 #include "output/program.h"
@@ -19,6 +25,24 @@ static ChannelPtr calling_channel(App& app, std::string_view kind, const Command
     }
   }
   return nullptr;
+}
+
+// A film goes on where it would be by now, not where it was last sent to, when its page had to be loaded again.
+static void go_on_with_film(OutputChannel& channel) {
+  if (!channel.app.engine) return;
+  const EngineSnapshotPtr state = channel.app.engine->latest();
+  const auto screen = std::ranges::find(state->channels, channel.window_number, &ChannelSnapshot::window);
+  if (screen == state->channels.end() || !screen->program) return;
+  const auto* film = std::get_if<RenderVideo>(&screen->program->render);
+  if (!film || screen->program->info.video.value_or(VideoFlags{}).ended) return;
+  const auto report = find_video_report(window_label("program", channel), film->path);
+  if (!report || report->run != fmt::format("{}/{}", film->restart, film->seek)) return;
+  channel.app.engine->send(request::VideoControl{VideoSeek{report->position_now()}, channel.index, true});
+}
+
+static void program_page_loaded(OutputChannel& channel) {
+  go_on_with_film(channel);
+  resend_program_state(channel);
 }
 
 // Lets the operator type and click in the web page that is in Preview, or gives the keyboard back to the console.
@@ -59,7 +83,7 @@ void add_output_page_commands(App& app) {
       return Json();
     });
   };
-  add("program_ready", "program", resend_program_state);
+  add("program_ready", "program", program_page_loaded);
   add("overlay_ready", "overlay", push_overlays);
   add("curtain_ready", "curtain", resend_curtain);
 

@@ -188,6 +188,15 @@ test('a double take of a playing video ends on air, not beneath the picture befo
   }
 });
 
+test('a film goes on where it was when its page dies', async () => {
+  await take(0, 'film');
+  const at = await zuno.waitFor('program-0', `document.querySelector('video')?.currentTime > 4 && document.querySelector('video').currentTime`);
+  (await zuno.page('program-0')).send('Page.crash').catch(() => {});
+  await zuno.waitForLog('program-0 crashed');
+  await zuno.waitFor('main', `S.chans[0].program.render.seekTo >= ${at}`);
+  await shows('left', 'green');
+});
+
 test('what begins on a screen goes on there, whatever the operator works on meanwhile', async () => {
   const film = path.join(files, 'short.mp4');
   execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'color=blue:s=640x360:r=25:d=5', '-pix_fmt', 'yuv420p', film]);
