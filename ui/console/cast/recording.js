@@ -146,7 +146,7 @@ function drawEncoder(status) {
   const text = !status.running
     ? ''
     : t('cast.encInfo', {
-        enc: names,
+        enc: names.replaceAll(' (CPU)', ''), // said behind all of them
         hw: status.hardware ? 'GPU' : 'CPU',
         fps: status.fps ?? '-',
         audio: status.audio || '-',
