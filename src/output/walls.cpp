@@ -111,6 +111,7 @@ bool create_wall(const Wall& wall, const WallPlace& place) {
     return false;
   }
   set_page_muted(wall.label, true);  // what our pages play is in the recording
+  log_info("zuno::multiview", "{}", tr("Multiview window created", "Đã tạo cửa sổ Multiview"));
   return true;
 }
 
