@@ -2,6 +2,7 @@
 
 #include "commands/multiview.h"
 #include "output/arrange.h"
+#include "output/walls.h"
 #include "output/web_pages.h"
 #include "state/events.h"
 
@@ -47,6 +48,7 @@ WebWindowEvents make_window_events(App& app) {
     if (label != sign_in_window && label != "inputview") arrange_all_outputs(app);
   };
   events.moved_or_resized = [&app](const std::string& label) {
+    if (label == walls[0].label && is_on_screen_of_show(walls[0])) return;  // its window belongs elsewhere
     if (auto place = web_window_rect(label)) remember_multiview_place(*app.shared->settings.lock(), label, *place);
   };
   events.navigation_ended = [&app](const NavigationEnd& end) {

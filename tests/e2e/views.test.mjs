@@ -175,13 +175,19 @@ test('a wall marks all that the audience sees, begins with the input asked for, 
 });
 
 test('a screen of the show gives its place to the wall and takes it back', async () => {
+  const window = async () => {
+    const {winX, winY, winW, winH} = (await call('multiview_get', {idx: 0})).config;
+    return {winX, winY, winW, winH};
+  };
   const {settings} = (await call('get_state')).outputs[0];
   const preview = [1600 + 160, 60], program = [1600 + 480, 60];
   await take('red');
   await call('select_preview', {ch: 0, id: cues.green});
+  const before = await window();
   await call('set_output', {ch: 0, settings: {...settings, multiview: true}});
   await shows('green', ...preview);
   await shows('red', ...program);  // and not the wall itself
+  assert.deepEqual(await window(), before);  // it goes back there
   await cut();
   await shows('green', ...program);
   await call('set_output', {ch: 0, settings});
