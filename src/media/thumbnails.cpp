@@ -11,7 +11,7 @@
 #include "media/image_file.h"
 #include "media/image_sequence.h"
 #include "media/media_cache.h"
-#include "media/pdf_queue.h"
+#include "media/pdf_renderer.h"
 
 namespace zuno {
 namespace {
@@ -23,6 +23,7 @@ constexpr std::chrono::seconds remembered_time(5);
 std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t page) {
   const auto file = identify_pdf(source);
   if (!file) return {};
+  page = std::min(page, read_pdf_doc_info(**file).value_or(page));  // of a shorter document the last one is shown
   if (const auto thumbnail = (*file)->thumbnail_file(page); is_file(thumbnail)) return thumbnail.string();
   const std::string beginning = fmt::format("pp{}_", page);
   std::error_code code;
