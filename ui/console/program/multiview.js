@@ -79,7 +79,8 @@ function drawForm() {
 }
 
 async function saveWall() {
-  const config = { ...wall.config, mode: $('mvMode').value, layout: $('mvLayout').value, fit: $('mvFit').value };
+  const { config: now } = await call('multiview_get', { idx: wall.idx });  // its window may have been moved meanwhile
+  const config = { ...now, mode: $('mvMode').value, layout: $('mvLayout').value, fit: $('mvFit').value };
   if (config.mode === 'fullscreen') config.monitor = $('mvMonitor').value;
   if (config.layout === 'custom') config.boxes = editedBoxes();
   config.channel = Number($('mvChannel').value) || 0;
