@@ -32,6 +32,12 @@ bool same_layers(const std::vector<LayerCfg>& a, const std::vector<LayerCfg>& b)
   return std::ranges::equal(a, b, {}, &LayerCfg::cue, &LayerCfg::cue);
 }
 
+// First layers over a picture are seen in a new session only, and the last ones go with theirs. Until then the picture's
+// own layout belongs where it was.
+void keep_whether_layered(Cue& cue, const Cue& playing) {
+  if (cue.input_layers.empty() != playing.input_layers.empty()) cue.input_layers = playing.input_layers;
+}
+
 // Whether a session already plays what `cue` asks for. Its layout and the like reach a
 // session while it plays; another file, camera, list or set of layers needs a new session.
 bool plays(SourceSession& session, const Cue& cue) {
@@ -548,6 +554,7 @@ void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::op
     // What the session itself has changed since (loop, sound) and what its source was opened from stay.
     auto merged = std::make_shared<Cue>(*session->cue());
     take_live_changes(*merged, edited);
+    keep_whether_layered(*merged, *session->cue());
     merged->muted = muted.value_or(merged->muted);
     merged->loop_video = looped.value_or(merged->loop_video);
     session->update_cue(std::move(merged));
