@@ -199,7 +199,7 @@ Result<CommandAnswer> describe_view(App& app, const CommandArgs& args) {
     view["bus"] = Json::Object{{"info", record_to_json(showing.state->info)}, {"render", record_to_json(showing.state->render)}};
   }
   view["picture"] = record_to_json(showing.state ? describe_playing(app, *showing.state) : describe_at_rest(app, cue));
-  view["layout"] = record_to_json(clone_input_layout(cue));
+  view["layout"] = record_to_json(clone_input_layout(showing.state ? *showing.state->cue : cue));
   return Json(std::move(view));
 }
 
