@@ -125,7 +125,9 @@ Result<> whole_call(Step& step) {
   TRY(preview(step, *call));
   TRY(take(step));
   const auto centre = [](const Picture& seen) { return seen.average({20, 20, 80, 80}); };
-  TRY(see_program(step, "program_waiting.jpg", [&](const Picture& seen) { return is_near(centre(seen), waiting_colour); }, 10s));
+  const auto waits = [&](const Picture& seen) { return is_near(centre(seen), waiting_colour); };
+  const Picture waiting = TRY(see_program(step, "program_waiting.jpg", waits, 10s));
+  step.check(waits(waiting), "Program truoc khi khach vao: {}", shown(centre(waiting)));
 
   TRY(open_guest(link));
   float loudest = 0;

@@ -1,5 +1,6 @@
 // Inputs that show what the program has already: another screen's Program, and a second copy of an input.
 
+#include <cmath>
 #include <thread>
 
 #include "commands/stream_inputs.h"
@@ -8,6 +9,7 @@
 #include "model/live_key.h"
 #include "output/channels.h"
 #include "platform/sockets.h"
+#include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
 #include "selftest/notation.h"
@@ -99,11 +101,16 @@ Result<> virtual_input(Step& step) {
   const auto centre = [](const Picture& seen) { return seen.average({30, 30, 70, 70}); };
   const auto is_picture = [&](const Picture& seen) { return brightness(centre(seen)) > 60; };
   const Picture seen = TRY(see_program(step, "virtual_program.jpg", is_picture));
+  constexpr std::string_view size_of_camera =
+      "Math.max(...[...document.querySelectorAll('video')].map((video) => video.getBoundingClientRect().width)) / innerWidth";
+  const Json size = evaluate_script(window_label("program", *get_channel(step.app, 0)), size_of_camera).value_or(Json());
+  const bool enlarged = std::abs(size.number_or(0) - 2) < 0.1;
   const ChannelSnapshot state = TRY(read_channel(step));
   const bool on_program = state.program && state.program->cue->id == copy->id;
   const bool in_preview = state.preview && state.preview->cue->id == camera->id;
-  step.check(on_program && in_preview && is_picture(seen), "Program = Virtual (zoom 2x) {}, Preview = camera goc {}; giua khung {}",
-             on_program, in_preview, shown(centre(seen)));
+  step.check(on_program && in_preview && enlarged && is_picture(seen),
+             "Program = Virtual (zoom 2x) {}, rong {:.1f} khung, Preview = camera goc {}; giua khung {}", on_program,
+             size.number_or(0), in_preview, shown(centre(seen)));
 
   const uint16_t port = TRY(bind_udp("127.0.0.1", 0))->local().port();
   const Cue network = TRY(new_stream_cue(fmt::format("udp://127.0.0.1:{}", port), "Net V"));

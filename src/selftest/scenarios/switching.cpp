@@ -373,7 +373,11 @@ static Result<> stale(Step& step) {
   TRY(settle([](const ChannelSnapshot& now) { return now.preview && zoom_of(now.preview->cue->layout) == 0.5f; }));
   TRY(take(step));
   state = TRY(settle(program_zoom(0.5f)));
-  step.check(program_zoom(0.5f)(state) && state.program->cue->id == photo->id,
+  const auto at_left = [](const Picture& now) {
+    return brightness(now.average({20, 35, 30, 65})) > 150 && brightness(now.average({55, 5, 95, 95})) < 30;
+  };
+  const bool photo_at_left = at_left(TRY(see_program(step, "program_photo.jpg", at_left)));
+  step.check(program_zoom(0.5f)(state) && state.program->cue->id == photo->id && photo_at_left,
              "input tu Program ve Preview (la anh: {}), sua roi TAKE lai: {}", is_photo,
              shown(std::tuple(
                  std::optional(std::tuple(state.program->cue->id == photo->id, zoom_of(state.program->cue->layout))),
@@ -424,7 +428,12 @@ static Result<> stale(Step& step) {
   TRY(take(step));
   TRY(save_view(id, 0.25f));
   state = TRY(settle([](const ChannelSnapshot& now) { return second_layer_zoom(now.program) == 0.25f; }));
-  step.check(preview_layer == 0.4f && second_layer_zoom(state.program) == 0.25f,
+  // The picture lies in the right half of the photo, and no longer reaches as far as it did.
+  const auto is_small = [](const Picture& now) {
+    return is_red(now.average({65, 42, 73, 58})) && is_green(now.average({77, 42, 85, 58})) && !is_red(now.average({56, 42, 61, 58}));
+  };
+  const bool seen_small = is_small(TRY(see_program(step, "program_layers.jpg", is_small)));
+  step.check(preview_layer == 0.4f && second_layer_zoom(state.program) == 0.25f && seen_small,
              "Multi View: sua lop khi o Preview -> {}; sua khi dang tren Program -> {}", shown(preview_layer),
              shown(second_layer_zoom(state.program)));
 
@@ -434,7 +443,11 @@ static Result<> stale(Step& step) {
     const auto slot = get_overlay_slots(*channel, false)[0];
     return slot ? zoom_of(slot->layout) : std::nullopt;
   };
-  step.check(overlay_zoom() == 0.2f, "overlay dang bat, sua vi tri: {}", shown(overlay_zoom()));
+  const auto in_the_middle = [](const Picture& now) {
+    return is_red(now.average({42, 42, 48, 58})) && is_green(now.average({52, 42, 58, 58})) && !is_red(now.average({6, 10, 16, 30}));
+  };
+  const bool moved = in_the_middle(TRY(see_program(step, "program_overlay.jpg", in_the_middle)));
+  step.check(overlay_zoom() == 0.2f && moved, "overlay dang bat, sua vi tri: {}", shown(overlay_zoom()));
   overlay_off(step, 1);
   return {};
 }

@@ -73,8 +73,19 @@ Result<> virtual_set(Step& step) {
   TRY(show_on_program(step, shots[0]));
   const Counts wide = count(TRY(see_program(step, "wide.jpg", [](const Picture& seen) { return count(seen).good(); })));
   step.check(wide.good(), "goc Toan: diem xanh la con lai {}, diem do (nguoi dan) {}", wide.green, wide.presenter);
+
+  const auto is_nearer = [&](const Picture& seen) { return count(seen).good() && count(seen).presenter > wide.presenter; };
   TRY(show_on_program(step, shots[1]));
-  (void)see_program(step, "close.jpg");
+  const Picture close = TRY(see_program(step, "close.jpg", is_nearer));
+  step.check(is_nearer(close), "goc Gan: nguoi dan lon hon, {} diem do", count(close).presenter);
+  if (shots.size() < 3) return {};
+
+  const auto shows_bars = [](const Picture& seen) {
+    return is_near(seen.average({29, 20, 33, 45}), {191, 191, 191}) && is_near(seen.average({85, 20, 91, 45}), {0, 0, 191});
+  };
+  TRY(show_on_program(step, shots[2]));
+  const bool large = shows_bars(TRY(see_program(step, "screen.jpg", shows_bars)));
+  step.check(large, "goc Man hinh: dai mau lon {}", large);
   return {};
 }
 
