@@ -55,6 +55,7 @@ class RemoteHand {
     const auto took = Clock::now() - start;
     if (!done && errors.size() < 20) errors.push_back(fmt::format("{}: {}", function, done.error().full()));
     if (took > 2s) ++(machine.was_short() ? excused : slow);
+    if (done && function == "CutDirect" && !comes(input)) ++(machine.was_short() ? excused : missed);
     if (took <= slowest) return;
     slowest = took;
     slowest_function = function;
@@ -63,16 +64,24 @@ class RemoteHand {
   void judge(bool records) {
     step_.check(slow == 0 && records, "lenh cham (> 2 s): {}, lau nhat {:.0f} ms ({}), van ghi khi ket thuc: {}", slow,
                 std::chrono::duration<double, std::milli>(slowest).count(), slowest_function, records);
-    if (excused) step_.skip(fmt::format("{} lenh cham (> 2 s) khi may ban", excused));
+    step_.check(missed == 0, "CutDirect ma Program khong doi: {}", missed);
+    if (excused) step_.skip(fmt::format("{} lenh cham khi may ban", excused));
     if (!errors.empty()) step_.check(false, "loi lenh: {}", shown(errors));
   }
 
   std::vector<std::string> errors;
   Clock::duration slowest{};
   std::string slowest_function;
-  int slow = 0, excused = 0;  // excused: the machine had no time for us
+  int slow = 0, missed = 0, excused = 0;  // excused: the machine had no time for us
 
  private:
+  // The function only asks for an input; whether the audience gets it is another matter.
+  bool comes(std::string_view number) {
+    if (playlist_status().running) return true;  // which goes on to its next input at any moment
+    const CuePtr cue = step_.app.shared->cues().at(read_unsigned(number).value_or(1) - 1);
+    return wait_for_channel(step_, [&](const ChannelSnapshot& state) { return state.program && state.program->cue->id == cue->id; }, 10s).has_value();
+  }
+
   Step& step_;
 };
 
@@ -420,9 +429,7 @@ static Result<> soak(Step& step) {
   const double minutes = minutes_from("ZUNO_SOAK_MIN", 1, 5);
   step.report = fmt::format("# Chay thu dai (eval-soak) - {} phut\n\n", minutes);
   const char* wish = std::getenv("ZUNO_SOAK_CYCLE");
-  std::string_view digits = wish ? wish : "";
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  const uint64_t cycle = std::max<uint64_t>(10, read_unsigned(digits, UINT64_MAX).value_or(100));
+  const uint64_t cycle = std::max<uint64_t>(10, read_unsigned(wish ? wish : "", UINT64_MAX).value_or(100));
   const fs::path recordings = step.evidence / "rec";
 
   place_output(step);
