@@ -8,7 +8,9 @@
 #include "commands/inputs.h"
 #include "engine/video_reports.h"
 #include "output/arrange.h"
+#include "output/channel_management.h"
 #include "output/channels.h"
+#include "output/curtain.h"
 #include "output/status.h"
 #include "platform/web_window.h"
 #include "selftest/eyes.h"
@@ -54,6 +56,21 @@ Rect place_measured_output(Step& step) {
     window = {600, 80, 1280, 720};
   if (wish != "auto") place_output(step, {}, window);
   return window;
+}
+
+ShowBefore::ShowBefore(Step& step)
+    : step_(step), show_(*step.app.shared->show.lock()), first_(get_output_settings(*get_channel(step.app, 0))) {}
+
+ShowBefore::~ShowBefore() {
+  step_.app.engine->send(request::EndProgram{0});
+  (void)wait_for_channel(step_, [](const ChannelSnapshot& state) { return !state.program; });
+  const ChannelPtr screen = get_channel(step_.app, 0);
+  (void)set_curtain(*screen, CurtainMode::None);
+  *step_.app.shared->show.lock() = show_;
+  (void)match_output_channels(step_.app, show_.outputs.empty() ? std::vector{first_} : show_.outputs);
+  screen->detached = false;
+  apply_output_settings(*screen, get_output_settings(*screen));
+  step_.app.shared->autosave_and_emit_show();
 }
 
 Result<Json> command(Step& step, std::string_view name, Json::Object arguments) {

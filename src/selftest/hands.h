@@ -28,6 +28,20 @@ Result<> place_two_outputs(Step& step, Rect first, Rect second);
 // "auto" leaves the screen as it is).
 Rect place_measured_output(Step& step);
 
+// The operator's own show and first screen, which are put back as they were when this ends.
+class ShowBefore {
+ public:
+  explicit ShowBefore(Step& step);
+  ~ShowBefore();
+  ShowBefore(const ShowBefore&) = delete;
+  ShowBefore& operator=(const ShowBefore&) = delete;
+
+ private:
+  Step& step_;
+  const ShowFile show_;
+  const OutputSettings first_;
+};
+
 // A page command, as the console calls it.
 Result<Json> command(Step& step, std::string_view name, Json::Object arguments = {});
 

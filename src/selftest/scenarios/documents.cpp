@@ -6,6 +6,7 @@
 #include <numeric>
 #include <thread>
 
+#include "base/numbers.h"
 #include "base/thread.h"
 #include "commands/cue_edit.h"
 #include "media/pdf_document.h"
@@ -111,6 +112,7 @@ static Result<> pdf(Step& step) {
   std::vector<std::string> size_texts;
   for (const auto& [size, count] : sizes) size_texts.push_back(fmt::format("{} × {}", size, count));
 
+  const ShowBefore before(step);
   const Rect window = place_measured_output(step);
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
 
@@ -310,8 +312,8 @@ static Result<> pdf_benchmark(Step& step) {
 // How long the audience waits after the operator has pressed "next".
 static Result<> next_key(Step& step) {
   const std::string path = fs::absolute(step.arguments[0]).string();
-  const int screens = step.arguments.size() > 1 ? std::atoi(step.arguments[1].c_str()) : 1;
-  std::vector<OutputSettings> outputs(size_t(std::max(screens, 1)));
+  const uint64_t screens = read_unsigned(step.arguments.size() > 1 ? step.arguments[1] : "").value_or(1);
+  std::vector<OutputSettings> outputs(std::max<uint64_t>(screens, 1));
   for (size_t i = 0; i < outputs.size(); ++i) outputs[i].name = fmt::format("Screen {}", i + 1);
   step.app.shared->show.lock()->outputs = outputs;
   TRY(match_output_channels(step.app, outputs));

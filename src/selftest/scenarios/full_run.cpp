@@ -564,29 +564,15 @@ Result<> run_checks(Step& step, CheckTable& table) {
   return {};
 }
 
-// The operator's own show, as it was before.
-void put_back(Step& step, const ShowFile& show, const OutputSettings& first) {
-  (void)end_program(step);
-  const ChannelPtr screen = get_channel(step.app, 0);
-  (void)set_curtain(*screen, CurtainMode::None);
-  *step.app.shared->show.lock() = show;
-  (void)match_output_channels(step.app, show.outputs.empty() ? std::vector{first} : show.outputs);
-  screen->detached = false;
-  apply_output_settings(*screen, get_output_settings(*screen));
-  step.app.shared->autosave_and_emit_show();
-}
-
 }  // namespace
 
 static Result<> full_run(Step& step) {
   step.app.shared->settings.lock()->swap_on_take = false;
-  const ShowFile show = *step.app.shared->show.lock();
-  const OutputSettings first = get_output_settings(*get_channel(step.app, 0));
+  const ShowBefore before(step);
   const auto start = Clock::now();
   CheckTable table;
   if (auto done = run_checks(step, table); !done)
     table.record(false, "Kich ban bi dung giua chung", done.error().full());
-  put_back(step, show, first);
   step.passed = table.passed() == table.count();
   step.report =
       fmt::format("# Tu kiem thu Zuno\n\nThoi diem: {}  \nThoi gian chay: {:.1f} s  \nKet qua: **{} / {} PASS**\n\n{}",
