@@ -50,6 +50,14 @@ Result<std::vector<Rgb>> colours_of_take(Step& step) {
   return colours;
 }
 
+// The player's word that it plays is not yet a picture.
+Result<> check_screen(Step& step) {
+  const auto has_light = [](const Picture& seen) { return lit_samples(seen.pixels()) > 5; };
+  const bool lit = has_light(TRY(see_program(step, "program.jpg", has_light)));
+  step.check(lit, "man chieu co hinh: {}", lit);
+  return {};
+}
+
 std::string issues_of(Step& step, const CuePtr& cue) {
   const CuePtr stored = step.app.shared->find_cue(cue->id);
   return stored ? fmt::format("{}", fmt::join(stored->issues, " / ")) : "";
@@ -84,7 +92,7 @@ static Result<> play(Step& step) {
   };
   const bool playing = wait_until(plays, 30s);
   step.check(playing, "dang phat: {}", playing);
-  return {};
+  return check_screen(step);
 }
 
 static Result<> marks(Step& step) {
@@ -257,7 +265,7 @@ static Result<> conversion(Step& step) {
   std::optional<std::tuple<uint32_t, uint32_t, double, double>> facts;
   if (stats) facts = {stats->width, stats->height, stats->time, stats->duration};
   step.check(seen, "Program sau TAKE: {} -> {}", shown(facts), seen ? "CO HINH" : "KHONG CO HINH");
-  return {};
+  return check_screen(step);
 }
 
 // Which codecs the pages can play: as streams, and picture by picture.
