@@ -50,6 +50,10 @@ static Result<> hang(Step& step) {
   for (unsigned round = 0; round < rounds && played; ++round) played = play_round(round);
   step.report += table.text();
   step.passed = rounds > 0 && table.passed() == table.count();
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator(step.evidence, ignored)) {
+    if (entry.path().extension() == ".png") std::filesystem::remove(entry.path(), ignored);  // of the last round alone
+  }
   return played;
 }
 
