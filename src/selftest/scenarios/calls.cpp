@@ -81,9 +81,15 @@ void check_guest_page(Step& step) {
                                       "document.getElementById('stateTxt').textContent})()", 3s);
   const std::string seen = answer ? answer->text_or("") : "";
   step.check(std::atoi(seen.c_str()) > 639 && seen.contains("audio 1") && !seen.ends_with(' '), "trang khach: Program nhan ve {}", seen);
-  const auto rect = web_window_rect(guest_window);
-  const auto picture = rect ? grab_window_picture({.window = native_window(guest_window)}, rect->w & ~1, rect->h & ~1) : std::nullopt;
-  step.note("anh cua so khach: {}", picture && keep_picture(step, "guest_window.jpg", Picture(*picture)));
+  // The guest is on Program, and so gets that picture back; before it was the waiting one, which is dark.
+  std::optional<Picture> window;
+  const auto has_program = [&] {
+    auto image = grab_window_picture({.window = native_window(guest_window)}, 960, 640);
+    if (image) window.emplace(std::move(*image));
+    return window && brightness(window->average({20, 20, 70, 70})) > 120;
+  };
+  const bool returned = wait_until(has_program, 20s);
+  step.check(window && keep_picture(step, "guest_window.jpg", *window) && returned, "khach thay Program: {}", returned);
 }
 
 // Only with a card of the test's own, which plays a tone.
