@@ -26,6 +26,22 @@
       const ends = doneText => ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'countdown', doneText }).match(/<\/script/gi).length;
       same(ends('</script><script>evil()</script>'), ends('Now'));
     },
+    async 'the pages with a clock or a ticker run'() {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      for (const [part, shown, design] of [
+        ['c', /^0[45]:\d\d$/, { template: 'countdown' }],
+        ['c', /^(\d+:)?\d\d:\d\d$/, { template: 'countdown', mode: 'target' }],
+        ['c', /^05:00$/, { template: 'countdown', mode: 'manual' }],
+        ['c', /^05:00$/, { template: 'scoreboard' }],
+        ['c', /^\d\d:\d\d:\d\d$/, { template: 'clock' }],
+        ['r', /^One/, { template: 'ticker', text: 'One' }],
+      ]) {
+        frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, ...design });
+        await new Promise(done => { frame.onload = done; });
+        await until(JSON.stringify(design), () => shown.test(frame.contentDocument.getElementById(part).textContent));
+      }
+      frame.remove();
+    },
     async 'what a phone could not change is said'() {
       standIn.emit('title-text', { id: null, field: 'Other', value: 'C', error: 'no text box "Other"' });
       await until('the notice', () => $('toast').textContent === 'no text box "Other"');

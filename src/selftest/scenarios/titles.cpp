@@ -83,7 +83,7 @@ Result<> title_templates(Step& step) {
   TRY(show_on_program(step, TRY(add_inputs(step, {"heavy_photo.jpg"}))[0]));
   const CuePtr lower = TRY(add_title(step, "Lower", fmt::format("{{template:'lower3',title:'{}',subtitle:'Người dẫn chương trình'}}", first_name)));
   const CuePtr countdown = TRY(add_title(step, "Countdown", "{template:'countdown',title:'Chương trình bắt đầu sau',minutes:5,seconds:0,bg:'#000000'}"));
-  TRY(add_title(step, "Ticker", "{template:'ticker',label:'TIN MỚI',text:'Chào mừng quý vị đến với chương trình · Hội nghị sẽ bắt đầu lúc 19:30'}"));
+  const CuePtr ticker = TRY(add_title(step, "Ticker", "{template:'ticker',label:'TIN MỚI',text:'Chào mừng quý vị đến với chương trình · Hội nghị sẽ bắt đầu lúc 19:30'}"));
   std::vector<std::string> names;
   size_t files = 0;
   for (const CuePtr& cue : step.app.shared->cues()) {
@@ -112,6 +112,15 @@ Result<> title_templates(Step& step) {
   const auto counts = [&](const Picture& now) { return brightness(now.average(corner)) < 30 && brightness(now.average(digits)) > 90; };
   seen = TRY(see_program(step, "countdown_program.jpg", counts, 10s));
   step.check(counts(seen), "dem nguoc tren Program: so {}, goc {}", shown(seen.average(digits)), shown(seen.average(corner)));
+
+  // Its label stands at the left, the text runs beside it.
+  constexpr Region label{0.3, 94, 1, 99}, band{40, 94, 100, 99};
+  const auto has_label = [&](const Picture& now) { return is_near(now.average(label), {225, 29, 72}); };
+  TRY(overlay_on(step, 1, ticker));
+  seen = TRY(see_program(step, "ticker.jpg", has_label, 10s));
+  std::optional<Picture> later;
+  const bool runs = wait_until([&] { return (later = look_at_program(step)) && later->difference(seen, band) > 3; }, 20s);
+  step.check(has_label(seen) && runs, "chu chay: nhan {}, chay {}", shown(seen.average(label)), runs);
   return {};
 }
 
@@ -200,6 +209,15 @@ Result<> scoreboard(Step& step) {
   const CuePtr title = TRY(add_title(step, "Score",
       "{template:'scoreboard',team1:'HÀ NỘI',team2:'SÀI GÒN',position:'top',minutes:10,seconds:0,bg:'transparent'}"));
   TRY(overlay_on(step, 1, title));
+  // Whether the audience sees the board change within 1.5 s.
+  const auto ticks = [&] {
+    const auto before = look_at_program(step);
+    const auto changes = [&] {
+      const auto now = look_at_program(step);
+      return before && now && now->difference(*before, {3, 5, 45, 12}) > 0.2;
+    };
+    return wait_until(changes, 1500ms);
+  };
   using Clock = std::chrono::steady_clock;
   const auto call = [&](std::string_view name, std::string_view value = "") { return step.app.functions.run(name, "", value); };
   for (std::string_view team : {"1", "1", "2"}) TRY(call("ScoreUp", team));
@@ -209,10 +227,13 @@ Result<> scoreboard(Step& step) {
   TRY(call("StartCountdown"));
   const auto started = Clock::now();
   std::this_thread::sleep_for(2s);
+  const bool runs = wait_until(ticks, 10s);
   TRY(see_program(step, "running.jpg"));
   const auto stopping = Clock::now();
   TRY(call("PauseCountdown"));
   const std::chrono::duration<double> longest = Clock::now() - asked, shortest = stopping - started;
+  const bool stands = wait_until([&] { return !ticks(); }, 10s);
+  step.check(runs && stands, "dong ho tren Program: chay {}, dung lai {}", runs, stands);
   const CuePtr stored = step.app.shared->find_cue(title->id);
   if (!stored || !stored->title) return fail("title");
   const Json &score1 = (*stored->title)["score1"], &score2 = (*stored->title)["score2"], &timer = (*stored->title)["timer"];
