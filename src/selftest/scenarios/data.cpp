@@ -225,7 +225,9 @@ Result<> comments_on_air(Step& step) {
   step.check(on && words == "Cho mình hỏi slide số 3 với ạ", "title Social: {}; overlay 1: {}; {}",
              title ? shown(title->display_name) : "None", on, shown(words));
   // The lower third's title lies on its accent colour, left below.
-  TRY(see_program(step, "program.jpg", [](const Picture& seen) { return is_near(seen.average({6.4, 80, 7.4, 84}), {225, 29, 72}); }, 10s));
+  const auto has_title = [](const Picture& seen) { return is_near(seen.average({6.4, 80, 7.4, 84}), {225, 29, 72}); };
+  const bool seen = has_title(TRY(see_program(step, "program.jpg", has_title, 10s)));
+  step.check(seen, "binh luan tren Program: {}", seen);
   step.note("bang Social: {}", photograph_console(step, "panel.jpg"));
   in_console("document.getElementById('soHide').click()");
   const bool off = wait_until([&] { return !overlay(); }, 2s);
