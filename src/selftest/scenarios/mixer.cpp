@@ -305,7 +305,7 @@ Scenarios mixer_scenarios() {
       {"duck", "Auto ducking", ducking},
       {"lufs", "Dong ho LUFS Master", loudness},
       {"audio", "Am thanh nang cao", advanced_sound},
-      {"audio2", "Hoan thien am thanh", finished_sound},
+      {"audio2", "Hoan thien audio", finished_sound},
       {"bus", "Bus am thanh + ISO doc lap", buses},
   };
   return all;
