@@ -154,9 +154,13 @@ Result<> replay_returns(Step& step) {
   TRY(call(step, "ReplayPlayLastEvent", "0.5"));
   wait_until([&] { return plays_replay(step); }, 10s);
   const double on_air = seconds_since(start);
-  std::this_thread::sleep_for(2s);
+  if (!marked.empty()) wait_for_clip(step, marked.back()["path"].text_or(""));
   const auto playing = on_program(step);
-  see_program(step, "replay.jpg", [](const Picture& seen) { return brightness(seen.average({})) > 30; });
+  // The film's corner that stands still.
+  const auto corner = [](const Picture& seen) { return seen.average({75, 75, 95, 95}); };
+  const auto shows_film = [&](const Picture& seen) { return is_near(corner(seen), {48, 80, 112}); };
+  const Picture seen = TRY(see_program(step, "replay.jpg", shows_film, 2s));
+  step.check(shows_film(seen) && plays_replay(step), "hinh replay tren Program: goc {}", shown(corner(seen)));
   wait_until([&] { return !plays_replay(step); }, 25s);
   const double back = seconds_since(start);
   step.note("len hinh sau {:.2f} s", on_air);
