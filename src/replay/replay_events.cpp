@@ -22,7 +22,7 @@ std::string name_of(uint32_t id) {
   const std::time_t now = std::time(nullptr);
   std::tm local{};
   localtime_r(&now, &local);
-  return trf("Event {} · {:02}:{:02}:{:02}", "Sự kiện {} · {:02}:{:02}:{:02}", id, local.tm_hour, local.tm_min, local.tm_sec);
+  return fmt::format("Event {} · {:02}:{:02}:{:02}", id, local.tm_hour, local.tm_min, local.tm_sec);
 }
 
 // The stretch to keep: on the line of Program's pictures, and in the time of those that arrive.
