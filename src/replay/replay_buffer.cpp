@@ -22,6 +22,16 @@ namespace {
 constexpr const char* pipeline = "replay";
 std::mutex starting_or_stopping;
 
+// With that lock held: the line that the console shows of the buffer, which tells its length.
+struct StatusLine {
+  SharedStatus status;
+  std::string picture;
+
+  void show(std::chrono::seconds window) const {
+    status->lock()->name = fmt::format("Replay buffer ({}, {} s)", picture, window.count());
+  }
+} status_line;
+
 std::chrono::seconds window_of(const AppSettings& settings) {
   return std::chrono::seconds(std::clamp(settings.replay_secs, 10u, 600u));
 }
@@ -58,11 +68,11 @@ Result<> start(App& app) {
   video.source = keep_to_screen(app, video.source);
   order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height));
   order.picture = video;
-  order.label = fmt::format("Replay buffer ({}, {} s)", format_video_label(clamp_video_settings(video, settings.cast.fps)),
-                            window.count());
   order.fps = settings.cast.fps;
   order.sound = audio_mode(settings.cast);
   TRY(start_pipeline(*app.cast, std::move(order), [&](PipelineParts parts) -> Result<std::function<void()>> {
+    status_line = {parts.status, format_video_label(parts.video)};
+    status_line.show(window);
     auto ring = std::make_shared<ReplayRing>(in_replay_time(window), parts.video, parts.sound != AudioCaptureMode::Off, parts.started);
     return [parts = std::move(parts), ring] { run_replay_ring_thread(parts, ring); };
   }));
@@ -99,6 +109,7 @@ void follow_replay_settings(App& app) {
   const AppSettings settings = app.shared->settings.copy();
   const std::chrono::seconds window = window_of(settings);
   if (const ReplayRingPtr ring = find_replay_ring()) ring->set_window(in_replay_time(window));
+  status_line.show(window);
   keep_replay_angles(app, settings.replay_inputs, window);
 }
 
