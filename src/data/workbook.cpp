@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/xml.h"
 #include "data/cell_format.h"
+#include "model/atomic_file.h"
 #include "platform/archive.h"
 
 namespace zuno {
@@ -281,6 +282,7 @@ class SheetReader {
 }  // namespace
 
 Result<DataTable> read_xlsx_table(const std::string& path, std::string_view sheet) {
+  TRY(read_file(path, 0));  // why it can't be opened
   auto archive = open_archive(path);
   if (!archive) return std::unexpected(unreadable());
   const auto workbook = member_text(*archive, "xl/workbook.xml");
