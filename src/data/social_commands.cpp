@@ -60,9 +60,9 @@ Result<CommandAnswer> social_get(App& app, const CommandArgs&) {
 
 // An empty key keeps the stored one.
 Result<CommandAnswer> social_set(App& app, const CommandArgs& args) {
-  const Json& given = args.raw("cfg");
+  const auto given = TRY(args.get<SocialSettings>("cfg"));
   const bool forget_key = TRY(args.get<std::optional<bool>>("clearKey")).value_or(false);
-  const std::string typed(trimmed(given["youtubeKey"].text_or("")));
+  const std::string typed(trimmed(given.youtube_key));
   const std::string sealed = forget_key ? "" : seal_secret(typed);
   if (!forget_key && !typed.empty() && sealed.empty()) {
     return fail(tr("The API key could not be stored safely; nothing was changed",
@@ -70,8 +70,8 @@ Result<CommandAnswer> social_set(App& app, const CommandArgs& args) {
   }
   {
     auto settings = app.shared->settings.lock();
-    settings->social.twitch = trimmed(given["twitch"].text_or(""));
-    settings->social.youtube = trimmed(given["youtube"].text_or(""));
+    settings->social.twitch = trimmed(given.twitch);
+    settings->social.youtube = trimmed(given.youtube);
     if (forget_key || !typed.empty()) settings->social.youtube_key = sealed;
   }
   app.shared->save_settings();
