@@ -130,11 +130,11 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   return {};
 }
 
-// The transport under Program, on the first of the films.
-Result<> try_controls(Step& step) {
+// The transport under Program, on the first of the films. They stand behind the inputs that the show has of its own.
+Result<> try_controls(Step& step, size_t own_inputs) {
   const std::vector<CuePtr> cues = step.app.shared->cues();
-  if (cues.empty()) return fail("chua co cue");
-  const CuePtr& cue = cues.front();
+  if (cues.size() <= own_inputs) return fail("chua co cue");
+  const CuePtr& cue = cues[own_inputs];
   const auto row = [&](bool good, std::string_view label, const std::string& detail) {
     step.passed = step.passed && good;
     step.report += fmt::format("| {} | {} | {} |\n", label, good ? "PASS" : "**FAIL**", detail);
@@ -195,7 +195,7 @@ Result<> try_controls(Step& step) {
 
 }  // namespace
 
-static Result<> video_quality(Step& step) {
+static Result<> measure_films(Step& step, size_t own_inputs) {
   const Rect window = place_measured_output(step);
   step.report = fmt::format(
       "# Video eval\n\n{}  \nOutput: {}x{} @ {},{}\n\n"
@@ -213,7 +213,7 @@ static Result<> video_quality(Step& step) {
     }
   }
   step.report += "\n" + details + "## Điều khiển\n\n| Kiểm thử | Kết quả | Chi tiết |\n|---|---|---|\n";
-  TRY(try_controls(step));
+  TRY(try_controls(step, own_inputs));
 
   std::vector<int64_t> times;
   for (int i = 0; i < 20; ++i) {
@@ -227,6 +227,14 @@ static Result<> video_quality(Step& step) {
   step.report += fmt::format(
       "\n**Ô Program trên màn điều khiển**: mỗi khung chụp + nén mất ~{} ms (trung vị 20 lần, 860×484)\n", times[10]);
   return {};
+}
+
+static Result<> video_quality(Step& step) {
+  const ShowFile own = step.app.shared->show.copy();  // whoever has a film measured keeps the show as it was
+  const Result<> done = measure_films(step, own.cues.size());
+  *step.app.shared->show.lock() = own;
+  step.app.shared->autosave_and_emit_show();
+  return done;
 }
 
 static Result<> picture_delay(Step& step) {
