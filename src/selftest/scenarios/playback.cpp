@@ -230,11 +230,8 @@ static Result<> measure_films(Step& step, size_t own_inputs) {
 }
 
 static Result<> video_quality(Step& step) {
-  const ShowFile own = step.app.shared->show.copy();  // whoever has a film measured keeps the show as it was
-  const Result<> done = measure_films(step, own.cues.size());
-  *step.app.shared->show.lock() = own;
-  step.app.shared->autosave_and_emit_show();
-  return done;
+  const ShowBefore before(step);
+  return measure_films(step, step.app.shared->cues().size());
 }
 
 static Result<> picture_delay(Step& step) {
