@@ -16,7 +16,7 @@ class Http : public testing::Test {
  protected:
   HttpServer server{[this](const std::string& head, const HttpServer::Writer& write) {
     const std::string path = head.substr(4, head.find(' ', 4) - 4);
-    if (path == "/live/../old") write(redirect("/list?token=a"));
+    if (path == "/live/../old%20list") write(redirect("/list?token=a"));
     else if (path == "/list?token=a") write(HttpServer::page(head));
     else if (path == "/round") write(redirect("/round"));
     else if (path == "/file") write(redirect("file:///etc/passwd"));
@@ -31,7 +31,7 @@ class Http : public testing::Test {
 };
 
 TEST_F(Http, FollowsRedirectsWithCookiesAndSaysWhoAnswered) {
-  const auto answer = http_get(session, server.address("/live/../old"), {.range = "5-9"});
+  const auto answer = http_get(session, server.address("/live/../old list"), {.range = "5-9"});
   ASSERT_TRUE(answer) << answer.error().full();
   EXPECT_EQ(answer->status, 200);
   EXPECT_EQ(answer->address, server.address("/list?token=a"));

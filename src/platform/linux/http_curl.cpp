@@ -134,6 +134,7 @@ Result<HttpAnswer> fetch(HttpSession& session, std::string address, const HttpLi
                          const std::function<bool(std::string_view)>& piece) {
   HttpSession::Handles& handles = session.handles();
   if (!handles.multi || !handles.easy) return fail("cannot open the request");
+  replace_all(address, " ", "%20");  // file names have them, and many playlists name files as they are
   const auto deadline = limits.whole.count() > 0 ? Clock::now() + limits.whole : Clock::time_point::max();
   WebAddress at = TRY(read_web_address(address));
   for (int redirects = 0;; ++redirects) {
