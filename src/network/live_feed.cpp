@@ -156,19 +156,20 @@ TsSink new_ts_sink(LiveChannelPtr channel, std::string label) {
     LiveFeed feed{channel, label};
     TsDemuxer demuxer = {};
     std::vector<FeedPacket> packets = {};
-    std::optional<uint8_t> reported = {};
+    std::chrono::steady_clock::time_point reported = {};
   };
   auto sink = std::make_shared<Sink>(std::move(channel), std::move(label));
   return [sink](std::span<const uint8_t> bytes) {
     sink->packets.clear();
     sink->demuxer.demux_ts_bytes(bytes, sink->packets);
     const auto unsupported = sink->demuxer.unsupported_video();
-    if (unsupported && unsupported != sink->reported) {
+    // Again and again: after a break the receiver says "receiving" in its place.
+    if (const auto now = std::chrono::steady_clock::now(); unsupported && now - sink->reported > 1s) {
+      sink->reported = now;
       sink->channel->set_live_status(trf("{}: video type 0x{:02x} (e.g. H.265) is not supported - send H.264",
                                          "{}: không hỗ trợ kiểu hình 0x{:02x} (ví dụ H.265) - hãy phát H.264",
                                          sink->label, *unsupported));
     }
-    sink->reported = unsupported;
     if (unsupported) return;  // sound alone is of no use
     for (FeedPacket& packet : sink->packets) sink->feed.take(std::move(packet), sink->demuxer.has_audio());
   };

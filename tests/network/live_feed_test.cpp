@@ -58,6 +58,19 @@ TEST_F(Streams, WhatCannotBeHeardIsNamed) {
   EXPECT_EQ(status_once("UDP: no data - waiting").text, "UDP: no data - waiting");
 }
 
+TEST_F(Streams, WhatCannotBeSeenIsNamedAfterABreakAsWell) {
+  const auto stream = transport_stream("-c:v mpeg2video -an");
+  const std::string status = "UDP: video type 0x02 (e.g. H.265) is not supported - send H.264";
+  sink_(stream);
+  EXPECT_EQ(channel_->get_live_status().text, status);
+  channel_->set_live_status("UDP: receiving");
+  for (int i = 0; i < 1000 && channel_->get_live_status().text != status; ++i) {
+    std::this_thread::sleep_for(10ms);
+    sink_(stream);
+  }
+  EXPECT_EQ(channel_->get_live_status().text, status);
+}
+
 // One clean start and then only points of recovery: whoever comes later would see nothing.
 TEST_F(Streams, OpenGroupsAreConvertedSoThatPlayersCanBeginAnywhere) {
   sink_(transport_stream("-c:v libx264 -bf 2 -x264-params open-gop=1:keyint=10:scenecut=0 -c:a aac"));
