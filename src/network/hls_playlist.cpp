@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/numbers.h"
 #include "base/strings.h"
@@ -83,7 +84,8 @@ class Reader {
     if (const auto rest = after("#EXT-X-STREAM-INF:")) {
       bandwidth_ = is_sound_alone(*rest) ? 0 : bandwidth_of(*rest);  // it comes last, whatever it says
     } else if (const auto rest = after("#EXT-X-TARGETDURATION:")) {
-      list.target_duration = read_decimal(*rest).value_or(6);
+      const double seconds = read_decimal(*rest).value_or(6);
+      list.target_duration = std::isnan(seconds) ? 6 : seconds;
     } else if (const auto rest = after("#EXT-X-MEDIA-SEQUENCE:")) {
       list.media_sequence = read_unsigned(*rest, UINT64_MAX).value_or(0);
     } else if (const auto rest = after("#EXT-X-MEDIA:")) {

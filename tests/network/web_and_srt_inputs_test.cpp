@@ -52,6 +52,7 @@ TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
   EXPECT_EQ(listened.variants.at(0).bandwidth, 0u) << "never chosen before a picture";
   EXPECT_EQ(parse_m3u8("#EXT-X-KEY:METHOD=SAMPLE-AES\nx", "").error, "encrypted HLS SAMPLE-AES (DRM) is not supported - only AES-128");
   EXPECT_EQ(parse_m3u8("#EXT-X-KEY:METHOD=AES-128\nx", "").error, "AES-128 key without URI");
+  EXPECT_EQ(parse_m3u8("#EXT-X-TARGETDURATION:nan", "").target_duration, 6) << "else the list is asked for without a pause";
 }
 
 TEST(HlsInput, FollowsAServerThatCountsFromTheBeginningAgain) {
