@@ -81,7 +81,7 @@ Result<LiveInput> open_live_input(const LiveChannelPtr& channel, std::string_vie
   {
     auto all = openers().lock();
     for (const auto& [scheme, open] : *all) {
-      if (lower.starts_with(scheme) && lower.size() > scheme.size()) opener = open;
+      if (lower.starts_with(scheme)) opener = open;
     }
   }
   if (!opener) return std::unexpected(unknown_scheme_error());
