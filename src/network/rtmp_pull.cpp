@@ -26,7 +26,7 @@ Result<PlayRequest> read_request(const std::string& text) {
   const std::string& path = request.server.path;
   const size_t slash = path.substr(0, path.find('?')).rfind('/');
   if (slash == std::string::npos || slash == 0 || slash + 1 == path.size()) {
-    return fail("the address must be rtmp://server/app/stream");
+    return fail(tr("the address must be rtmp://server/app/stream", "địa chỉ phải có dạng rtmp://máy-chủ/ứng-dụng/luồng"));
   }
   request.app = path.substr(0, slash);
   request.stream = path.substr(slash + 1);
