@@ -12,11 +12,13 @@
 #include "output/geometry.h"
 #include "output/output_capture.h"
 #include "output/output_windows.h"
+#include "output/page_drawn.h"
 #include "output/page_events.h"
 #include "output/status.h"
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
-#include "platform/screen_capture.h"
+#include "platform/web_window.h"
+#include "platform/window_tools.h"
 #include "state/app.h"
 #include "state/data_dir.h"
 #include "state/events.h"
@@ -47,27 +49,15 @@ DrawnCurtains& drawn_curtains() {
   return all;
 }
 
-// The page has handed over its picture a little before the window shows it.
-class PaintWatch {
- public:
-  explicit PaintWatch(WindowId window) : window_(window), grabber_(open_pixel_grabber().value_or(nullptr)) {
-    if (grabber_) before_ = grabber_->version(window_);
-  }
-  void wait_until_painted(std::chrono::milliseconds limit) {
-    auto end = std::chrono::steady_clock::now() + limit;
-    while (grabber_ && grabber_->version(window_) == before_ && std::chrono::steady_clock::now() < end) {
-      std::this_thread::sleep_for(2ms);
-    }
-  }
-
- private:
-  WindowId window_;
-  std::unique_ptr<PixelGrabber> grabber_;
-  uint64_t before_ = 0;
-};
-
 void emit_curtain(const OutputChannel& channel, uint64_t number, const CurtainEvent& event) {
   emit_state(window_label("curtain", channel), "curtain", number, record_to_text(event));
+}
+
+// Raised before its picture is there, it would be black. The page hands it over a little before the window shows it.
+void wait_until_drawn(const OutputChannel& channel, const CurtainEvent& event) {
+  drawn_curtains().wait_for(channel.window_number, event.id, event.image ? 3s : 250ms);
+  const std::string label = window_label("curtain", channel);
+  if (const auto place = event.image ? get_window_rect(native_window(label)) : std::nullopt) wait_until_page_drawn(label, place->w, 2s);
 }
 
 // The curtain is raised only once its page shows the picture, and the page drops it only once the curtain is down:
@@ -86,13 +76,9 @@ void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std:
     if (!raise) state->curtain_up = false;
   }
   if (raise) {
-    std::optional<PaintWatch> watch;
-    if (!was_up && event.image) watch.emplace(channel_window_handle(channel, "curtain"));
     emit_curtain(channel, event.id, event);
     if (!was_up) {
-      // Raised before its picture is there, it would be black.
-      drawn_curtains().wait_for(channel.window_number, event.id, watch ? 3s : 250ms);
-      if (watch) watch->wait_until_painted(300ms);
+      wait_until_drawn(channel, event);
       auto state = channel.state.lock();
       if (state->curtain_number == event.id) state->curtain_up = true;
     }

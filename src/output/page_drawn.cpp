@@ -44,22 +44,26 @@ void ask_for_mark(const std::string& label, int32_t width) {
                                 "window.__zunoDrawn=1}})}})(2)", width, mark_colour));
 }
 
+// Whether the window shows the mark, or no longer does, before `end`.
+bool is_mark_seen(const std::string& label, bool there, Clock::time_point end) {
+  const WindowId window = native_window(label);
+  auto grabber = open_pixel_grabber();
+  while (grabber && Clock::now() < end) {
+    auto picture = (*grabber)->grab_window(window);
+    if (!picture) return false;
+    if (is_marked(*picture) == there) return true;
+    std::this_thread::sleep_for(4ms);
+  }
+  return false;
+}
+
 bool wait_for_mark(const std::string& label, Clock::time_point end, std::chrono::milliseconds mark_limit) {
   for (bool drawn = false; !drawn; std::this_thread::sleep_for(5ms)) {
     if (Clock::now() >= end) return false;
     const auto answer = evaluate_script(label, "window.__zunoDrawn||0", 200ms);
     drawn = answer && answer->number_or(0) == 1;
   }
-  end = std::min(end, Clock::now() + mark_limit);
-  const WindowId window = native_window(label);
-  auto grabber = open_pixel_grabber();
-  while (grabber && Clock::now() < end) {
-    auto picture = (*grabber)->grab_window(window);
-    if (!picture) return false;
-    if (is_marked(*picture)) return true;
-    std::this_thread::sleep_for(4ms);
-  }
-  return false;
+  return is_mark_seen(label, true, std::min(end, Clock::now() + mark_limit));
 }
 }  // namespace
 
@@ -69,6 +73,7 @@ bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono:
   const bool drawn = wait_for_mark(label, Clock::now() + limit, mark_limit);
   // A page that was too late must not set its mark afterwards.
   run_script(label, drawn ? "window.__zunoMark&&__zunoMark.remove()" : "window.__zunoDrawn=-1;window.__zunoMark&&__zunoMark.remove()");
+  if (drawn) is_mark_seen(label, false, Clock::now() + 100ms);
   return drawn;
 }
 
