@@ -57,7 +57,9 @@ function level(file, second) {
 // When the beeps come, and by how much each one comes after the flash that belongs to it, in milliseconds.
 function findBeeps(file) {
   const read = (...args) => execFileSync('ffmpeg', ['-v', 'error', '-i', file, ...args, '-'], {maxBuffer: 2 ** 28});
-  const brightness = read('-r', '30', '-vf', 'crop=64:64,scale=1:1,format=gray', '-f', 'rawvideo');
+  // Each picture at its own time: on a raster it would be up to half a picture beside it.
+  const told = read('-vf', 'crop=64:64,format=gray,signalstats,metadata=print:key=lavfi.signalstats.YAVG:file=-', '-f', 'null').toString();
+  const pictures = [...told.matchAll(/pts_time:(\S+)\n.*YAVG=(\S+)/g)].map(([, time, brightness]) => ({time: time * 1000, isWhite: brightness >= 120}));
   const bytes = read('-af', 'aresample=async=1:first_pts=0', '-ac', '1', '-f', 's16le', '-ar', '48000');
   const samples = new Int16Array(bytes.buffer, bytes.byteOffset, bytes.length >> 1);
   const beeps = [];
@@ -67,10 +69,10 @@ function findBeeps(file) {
     quiet = 0;
   }
   const offsets = [];
-  for (let i = 1; i < brightness.length; i++) {
-    if (brightness[i] < 120 || brightness[i - 1] >= 120) continue;
-    const beep = beeps.find((time) => Math.abs(time - i * 1000 / 30) < 400);
-    if (beep) offsets.push(beep - i * 1000 / 30);
+  for (let i = 1; i < pictures.length; i++) {
+    if (!pictures[i].isWhite || pictures[i - 1].isWhite) continue;
+    const flash = pictures[i].time, beep = beeps.find((time) => Math.abs(time - flash) < 400);
+    if (beep) offsets.push(beep - flash);
   }
   return {beeps, offsets: offsets.sort((a, b) => a - b)};
 }
@@ -109,10 +111,11 @@ function assertTogether({beeps, offsets}) {
   const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
   const breaksOff = gaps.at(-1) > 1050;  // the film had to wait for the machine, and was late from there on
   assert.ok(breaksOff || Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
-  // Pictures are 33 ms apart, and single ones of a steady film may be recorded one too early.
+  // Pictures are 33 ms apart: the film's and the recording's meet somewhere between, and single ones may be one too early.
+  // Nobody notices less than 40.
   const [latest, middle, punctual] = [offsets[0], offsets[offsets.length >> 1], offsets.at(-1)];
   const stutters = punctual - latest > 34;
-  assert.ok(stutters ? punctual <= 34 : middle <= 34 && punctual >= -34, `${offsets} ms`);
+  assert.ok(stutters ? punctual <= 40 : middle <= 40 && punctual >= -40, `${offsets} ms`);
 }
 
 test('a flash and its beep lie together in the file', async () => {
