@@ -55,6 +55,7 @@ Result<> two_designs(Step& step, const CuePtr& picture, const CuePtr& first, con
 
   TRY(show_on_program(step, picture));
   TRY(place_two_outputs(step, {20, 160, 800, 450}, {840, 160, 800, 450}));
+  TRY(see_program(step, "t0_first.png", is_test_picture));  // the design before it has left the air
   {
     const OnScreen on_second(step, 1);
     TRY(show_on_program(step, picture));
