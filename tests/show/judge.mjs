@@ -202,6 +202,7 @@ export class Judge {
       })()`);
       const {metrics} = await page.send('Performance.getMetrics'), metric = (name) => metrics.find((one) => one.name === name).value;
       const size = (folder) => fs.readdirSync(folder, {withFileTypes: true}).reduce((sum, entry) => {
+        if (entry.name === 'generated') return sum;  // colours that were added: a saved show may need them
         const file = path.join(folder, entry.name);
         return sum + (entry.isDirectory() ? size(file) : fs.statSync(file, {throwIfNoEntry: false})?.size ?? 0);
       }, 0);
