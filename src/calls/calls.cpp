@@ -101,9 +101,7 @@ Calls* calls = nullptr;  // from set_up_calls() on, as long as the process
 
 std::set<std::string> pictures_on_screens(App& app) {
   std::set<std::string> pictures;
-  std::vector<ChannelPtr> channels = list_channels(app);
-  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
-  for (const ChannelPtr& channel : channels) {
+  for (const ChannelPtr& channel : list_all_channels(app)) {
     auto state = channel->state.lock();
     for (const RenderSpec* render : {&state->program_render, &state->preview_render}) pictures.insert(mirrored_picture(*render));
   }

@@ -64,9 +64,7 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
   if (CuePtr cue = app.shared->find_cue(id)) {
     app.engine->send(request::CueUpdated{cue, muted, looped});
     // Also where it is recorded or streamed by itself.
-    for (const auto& channels : {list_channels(app), list_virtual_channels(app)}) {
-      for (const auto& channel : channels) refresh_output_for_cue(*channel, *cue);
-    }
+    for (const ChannelPtr& channel : list_all_channels(app)) refresh_output_for_cue(*channel, *cue);
   }
   app.shared->autosave_and_emit_show();
   if (CuePtr current = app.shared->find_cue(id)) spawn_input_check(app, {current});

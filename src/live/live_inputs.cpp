@@ -92,9 +92,7 @@ Result<> wait_until_open(const RunningInputPtr& receiver) {
 // Where the pages' addresses of live pictures stand: whatever a screen shows.
 std::string shown_on_screens(App& app) {
   std::string all;
-  std::vector<ChannelPtr> channels = list_channels(app);
-  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
-  for (const ChannelPtr& channel : channels) {
+  for (const ChannelPtr& channel : list_all_channels(app)) {
     RenderSpec program, preview;
     OverlaySlots overlays[2];
     {

@@ -1,6 +1,7 @@
 #include "output/channels.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -59,6 +60,11 @@ void OutputChannels::remove_virtual(uint64_t window_number) {
 
 std::vector<ChannelPtr> list_channels(App& app) { return app.outputs->list(); }
 std::vector<ChannelPtr> list_virtual_channels(App& app) { return app.outputs->virtual_list(); }
+std::vector<ChannelPtr> list_all_channels(App& app) {
+  std::vector<ChannelPtr> channels = list_channels(app);
+  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
+  return channels;
+}
 void register_virtual_channel(const ChannelPtr& channel) { channel->app.outputs->register_virtual(channel); }
 
 ChannelPtr get_channel(App& app, uint64_t ch) {
@@ -88,11 +94,9 @@ ChannelPtr find_channel_by_web_label(App& app, std::string_view label) {
   auto has_label = [&](const ChannelPtr& channel) {
     return label == window_label("canva", *channel) || label == window_label("canvapvw", *channel);
   };
-  for (const auto& channels : {list_channels(app), list_virtual_channels(app)}) {
-    auto found = std::ranges::find_if(channels, has_label);
-    if (found != channels.end()) return *found;
-  }
-  return nullptr;
+  const std::vector<ChannelPtr> channels = list_all_channels(app);
+  const auto found = std::ranges::find_if(channels, has_label);
+  return found == channels.end() ? nullptr : *found;
 }
 
 ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings) {

@@ -133,6 +133,8 @@ class OutputChannels {
 
 std::vector<ChannelPtr> list_channels(App& app);
 std::vector<ChannelPtr> list_virtual_channels(App& app);
+// Both; the virtual ones come last.
+std::vector<ChannelPtr> list_all_channels(App& app);
 void register_virtual_channel(const ChannelPtr& channel);
 // The channel with that number, channel 0 past the end, null only before the first one exists.
 ChannelPtr get_channel(App& app, uint64_t ch);

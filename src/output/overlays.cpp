@@ -154,8 +154,7 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
 }
 
 void renew_overlays(App& app, const Cue& cue) {
-  std::vector<ChannelPtr> channels = list_channels(app);
-  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
+  std::vector<ChannelPtr> channels = list_all_channels(app);
   std::erase_if(channels, [&](const ChannelPtr& channel) {
     return !shows_cue(get_overlay_slots(*channel, false), cue.id) && !shows_cue(get_overlay_slots(*channel, true), cue.id);
   });

@@ -19,10 +19,8 @@ namespace zuno {
 
 // The channel one of whose windows called; null for any other window.
 static ChannelPtr calling_channel(App& app, std::string_view kind, const CommandArgs& args) {
-  for (const auto& channels : {list_channels(app), list_virtual_channels(app)}) {
-    for (const ChannelPtr& channel : channels) {
-      if (window_label(kind, *channel) == args.sender()) return channel;
-    }
+  for (const ChannelPtr& channel : list_all_channels(app)) {
+    if (window_label(kind, *channel) == args.sender()) return channel;
   }
   return nullptr;
 }

@@ -64,12 +64,6 @@ Result<bool> replace_page(const fs::path& path, std::string_view page) {
   return true;
 }
 
-std::vector<ChannelPtr> all_channels(App& app) {
-  std::vector<ChannelPtr> channels = list_channels(app);
-  std::ranges::copy(list_virtual_channels(app), std::back_inserter(channels));
-  return channels;
-}
-
 Cue new_title_cue(const Uuid& id) {
   Cue cue;
   cue.id = id;
@@ -185,7 +179,7 @@ void remove_title_page(const Uuid& id) {
 void send_to_shown_title(App& app, const Cue& cue, const Json& values) {
   const std::string page = "file://" + percent_encoded(cue.source) + page_version_mark(cue);
   const std::string src = cue.source + page_version_mark(cue);
-  for (const ChannelPtr& channel : all_channels(app)) {
+  for (const ChannelPtr& channel : list_all_channels(app)) {
     update_title_page(*channel, page, values);
     const auto shows_it = [&](const auto& slot) { return slot && slot->cue_id == cue.id; };
     if (std::ranges::any_of(get_overlay_slots(*channel, false), shows_it)) send_title_values(*channel, src, values);
