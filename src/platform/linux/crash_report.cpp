@@ -146,7 +146,7 @@ void write_line(const siginfo_t& fault, const ucontext_t& context, const LocalTi
 }
 
 StoppedThread threads[1024];
-std::atomic<size_t> thread_count = 0;
+std::atomic<size_t> thread_count = 0, noted_threads = 0;
 std::atomic<bool> reported = false;
 
 void note_thread(const ucontext_t& context) {
@@ -154,6 +154,7 @@ void note_thread(const ucontext_t& context) {
   if (place >= std::size(threads)) return;
   memcpy(threads[place].registers, context.uc_mcontext.gregs, sizeof threads[place].registers);
   threads[place].id = gettid();
+  ++noted_threads;
 }
 
 void wait_briefly() {
@@ -188,7 +189,7 @@ void stop_other_threads() {
     }
   }
   close(folder);
-  for (int i = 0; i < 100 && thread_count < asked; ++i) wait_briefly();
+  for (int i = 0; i < 100 && noted_threads < asked; ++i) wait_briefly();
 }
 
 // A copy of the process has all memory as it was, and writes while this one waits.
