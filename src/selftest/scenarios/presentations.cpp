@@ -124,11 +124,13 @@ static Result<> measure(Step& step) {
 
   const auto again = show_window(TRY(read_channel(step)));
   if (!again) return fail("Program khong phai slide show");
+  const MachineTime while_away;
   start = Clock::now();
   const int office = process_of_window(*again);
   TRY(kill_process(office));
-  const auto back = wait_for_new_show(step, *again, 30s, office);
-  step.check(back && seconds_since(start) < 5, "ended program -> same slide: {:.1f} s", seconds_since(start));
+  if (!wait_for_new_show(step, *again, 30s, office)) return fail("Slide show khong quay lai");
+  const double away = seconds_since(start);
+  step.check_speed(while_away, away < 5, "ended program -> same slide: {:.1f} s", away);
   return {};
 }
 

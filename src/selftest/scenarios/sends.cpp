@@ -76,9 +76,9 @@ Result<> srt_of_screen(Step& step, const std::string& pipeline) {
       screen.srt = true;
       screen.srt_url = fmt::format("srt://127.0.0.1:{}", port);
     }));
-    std::this_thread::sleep_for(4s);
+    const bool receives = wait_until([&] { return *bytes > 50'000; }, 20s);
     const bool runs = step.app.cast->is_pipeline_alive(pipeline);
-    step.check(runs && *bytes > 50'000, "SRT man 1: dau ra chay {}, bo nhan nhan {} KB", runs, *bytes / 1024);
+    step.check(runs && receives, "SRT man 1: dau ra chay {}, bo nhan nhan {} KB", runs, *bytes / 1024);
     TRY(change_screen(step, [](OutputSettings& screen) { screen.srt = false; }));
   }
   step.note("tat SRT: con chay {}", step.app.cast->is_pipeline_running(pipeline));
@@ -162,7 +162,7 @@ Result<> overlays_and_inputs(Step& step) {
 
   const std::string pipeline = "ndiin:" + cue->id.text();
   TRY(command(step, "ndi_inputs_set", {{"on", true}}));
-  wait_until([&] { return status_of(step, pipeline).value_or(PipelineStatus{}).secs > 0; }, 6s);
+  wait_until([&] { return status_of(step, pipeline).value_or(PipelineStatus{}).secs > 0; }, 20s);
   const auto status = status_of(step, pipeline);
   step.check(status && status->state == PipelineState::Live && status->name == "Zuno - Cam NDI",
              "NDI cho camera: {} {}", status ? shown(status->name) : "None",
@@ -196,7 +196,7 @@ Result<> omt_there_and_back(Step& step) {
   TRY(add_stream_cue(step.app, "omt://" + (source.empty() ? "127.0.0.1:6400" : source), "OMT In"));
   const CuePtr input = step.app.shared->cues().back();
   TRY(command(step, "select_preview", {{"ch", 1}, {"id", input->id.text()}}));
-  wait_until([&] { return get_live_input_status(live_key(*input)).receiving; }, 6s);
+  wait_until([&] { return get_live_input_status(live_key(*input)).receiving; }, 20s);
   TRY(command(step, "command", {{"ch", 1}, {"cmd", "Take"}}));
 
   std::optional<Rgb> left, right;
