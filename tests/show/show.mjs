@@ -55,13 +55,14 @@ class Report {
       if (this.unexplained[text] === 1) this.fail(`log: ${line}`);
     }
   }
-  // The value at the end may lie a tenth above that after the first tenth; a few threads and files come and go.
+  // Threads, files and pictures come and go with what is shown, so that the lowest values tell what stays: those of the last
+  // tenth may lie a tenth above those of the second.
   growth(memory) {
-    const middle = (rows, name) => rows.map((row) => row[name]).sort((a, b) => a - b)[rows.length >> 1];
+    const looks = Math.max(3, Math.round(this.minutes / 10)), lowest = (rows, name) => Math.min(...rows.map((row) => row[name]));
     const from = this.rows.findIndex(({minute}) => minute >= this.minutes / 10);
-    if (from < 0 || this.rows.length - from < 6) return [];
+    if (from < 0 || this.rows.length - from < 2 * looks) return [];
     const counted = Object.keys(this.rows[0]).filter((name) => name !== 'minute').map((name) => {
-      const before = middle(this.rows.slice(from, from + 3), name), after = middle(this.rows.slice(-3), name);
+      const before = lowest(this.rows.slice(from, from + looks), name), after = lowest(this.rows.slice(-looks), name);
       return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
     });
     // The program has all that it needs once each mishap has come twice, after some 40 minutes: 290 MB, then 350, and 350 after
