@@ -108,9 +108,9 @@ after(async () => {
 // so busy that the film stutters, there may be no punctual one.
 function assertTogether({beeps, offsets}) {
   assert.ok(offsets.length >= 3, `${offsets}`);
+  // Sound with another rate than it says would be 8 % too fast or too slow. A busy machine only makes single beeps late.
   const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
-  const breaksOff = gaps.at(-1) > 1050;  // the film had to wait for the machine, and was late from there on
-  assert.ok(breaksOff || Math.abs(gaps[gaps.length >> 1] - 1000) < 5, `beeps every ${gaps} ms`);
+  assert.ok(gaps[0] > 990 && gaps[0] < 1050, `beeps every ${gaps} ms`);
   // Pictures are 33 ms apart: the film's and the recording's meet somewhere between, and single ones may be one too early.
   // Nobody notices less than 40.
   const [latest, middle, punctual] = [offsets[0], offsets[offsets.length >> 1], offsets.at(-1)];
