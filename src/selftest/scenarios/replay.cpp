@@ -195,8 +195,9 @@ Result<> highlights_and_speed(Step& step) {
   TRY(call(step, "ReplayPlayLastEvent", "0.5"));
   wait_for_clip(step, clips.back().second);
   TRY(call(step, "ReplaySpeed", "0.25"));
+  const MachineTime machine;
   const auto slow = measured_speed(step, 0.25);
-  step.check(slow && *slow >= 0.12 && *slow < 0.4, "toc do sau ReplaySpeed 0.25: {}", shown(slow));
+  step.check_speed(machine, slow && *slow >= 0.12 && *slow < 0.4, "toc do sau ReplaySpeed 0.25: {}", shown(slow));
   wait_until([&] { return !plays_replay(step); }, 30s);
 
   in_console("localStorage.setItem('zuno.rpTbar', '1')");
