@@ -191,8 +191,9 @@ export class Judge {
       }
       for (const {id} of (await call('replay_get')).events) await replay('delete', {id});
       await pause(4000);
+      // Hidden pages hardly ever do it themselves: the view of an input held 40 MB that nobody used.
+      for (const label of ['inputview', 'main']) await (await zuno.page(label))?.send('HeapProfiler.collectGarbage');
       const page = await zuno.page('main');
-      await page.send('HeapProfiler.collectGarbage');
       await page.send('Performance.enable');
       // The log fills up to its thousand lines.
       const logged = await main(`(() => {
