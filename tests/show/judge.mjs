@@ -191,8 +191,10 @@ export class Judge {
       }
       for (const {id} of (await call('replay_get')).events) await replay('delete', {id});
       await pause(4000);
-      // Hidden pages hardly ever do it themselves: the view of an input held 40 MB that nobody used.
-      for (const label of ['inputview', 'main']) await (await zuno.page(label))?.send('HeapProfiler.collectGarbage');
+      // Pages that have little to do hardly ever do it themselves: the view of an input held 40 MB that nobody used.
+      for (const label of ['inputview', 'overlay-0', 'overlay-1', 'program-0', 'program-1', 'main']) {
+        await (await zuno.page(label))?.send('HeapProfiler.collectGarbage');
+      }
       const page = await zuno.page('main');
       await page.send('Performance.enable');
       // The log fills up to its thousand lines.
