@@ -65,8 +65,8 @@ class Report {
       const before = lowest(this.rows.slice(from, from + looks), name), after = lowest(this.rows.slice(-looks), name);
       return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
     });
-    // The program has all that it needs once each mishap has come twice, after some 40 minutes: 290 MB, then 350, and 350 after
-    // an hour. A short show only tells what each act leaves behind.
+    // The program has all that it needs once each mishap has come twice, after some 40 minutes: 303 MB after
+    // 30 minutes, 326 after 50, 332 after 110. A short show only tells what each act leaves behind.
     const settled = Math.max(this.minutes / 10, Math.min(40, this.minutes / 3)), most = this.minutes < 60 ? 1.25 : 1.1;
     return [...counted, ...memory.own.growth('program', settled, most), ...memory.pages.growth('page', settled)];
   }
