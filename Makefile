@@ -30,7 +30,7 @@ test:
 scenarios:
 	@tools/install-packages test
 	@$(MAKE) --no-print-directory build TARGETS="$(TESTS)"
-	node tests/scenarios/run.mjs $(SCENARIOS)
+	node tests/scenarios/run.mjs $(SCENARIOS) || [ $$? = 77 ]
 
 show:
 	@tools/install-packages test
