@@ -203,6 +203,19 @@
       const { displayName, muted, layout, opts } = asked('update_cue').pop().cue;
       same([displayName, muted, layout, opts.tallyAddr], ['Film', true, null, 7]);
     },
+    async 'an input is saved whatever numbers stand in its fields, also out of sight'() {
+      const cue = standIn.world.show.cues[0], trigger = { event: 'in', function: 'Cut', input: '', value: '', delayMs: 250 };
+      Object.assign(cue, { layout: { zoom: 4, x: 2 }, triggers: [trigger] });
+      standIn.sendShow();
+      editCue(S.show.cues[0]);
+      const delay = $('layAdvanced').querySelector('[data-field=delay] + input');
+      delay.value = 84.6;
+      delay.dispatchEvent(new Event('change'));
+      $('dlgCueOk').click();
+      await until('the edit', () => asked('update_cue').length);
+      const { layout, triggers } = asked('update_cue').pop().cue;
+      same([layout.zoom, layout.x, layout.delay, triggers[0].delayMs], [4, 2, 85, 250]);
+    },
     async 'a layout that changes nothing is stored as none'() {
       const layout = { ...defaultLayout(), key: '#0000ff', similarity: 0.9 };
       same(storedLayout(layout), null);

@@ -11,6 +11,11 @@
     output.overlays[slot] = cue && { cueId: cue.id, name: cue.displayName, kind: 'image', src: '', layout: null, volume: 100 };
     standIn.sendOutputs();
   };
+  const hasInputs = (...inputs) => {
+    commands.mixer_get = () => ({
+      master: 100, ppt: 100, appPeak: 0, appPresent: true, inputs, busMore: [], duck: { triggers: [] }, lufs: { m: null, s: null, i: null, peak: null },
+    });
+  };
   const tests = {
     async 'the playlist says when it takes over from what the operator has put on air'() {
       const button = () => [$('btnPlaylist').textContent, $('btnPlaylist').classList.contains('warn')];
@@ -52,9 +57,7 @@
       const music = standIn.makeCue('Video', 'Walk-in', '/show/walk-in.mp3'), { cues } = world.show;
       world.show.cues = [...cues, music];
       standIn.sendShow();
-      commands.mixer_get = () => ({
-        master: 100, ppt: 100, appPeak: 0, appPresent: true, inputs: [], busMore: [], duck: {}, lufs: { m: null, s: null, i: null, peak: null },
-      });
+      hasInputs();
       await until('the mixer', () => $('mixStrips').children.length > 1);
       const place = () => $('mixStrips').querySelector('[data-id=ppt]').getBoundingClientRect().left, before = place();
       overlay(music);
@@ -70,9 +73,7 @@
     async 'plug-ins come and go in the dialog of a microphone, and Cancel brings them back as they were'() {
       const eq = { path: '/vst/EQ.vst3', name: 'EQ', state: '#1', bypass: false }, sent = [];
       const input = { id: 'mic', name: 'Host', deviceId: 'mic', volume: 100, busesMore: '', fx: { vst: [eq] } };
-      commands.mixer_get = () => ({
-        master: 100, ppt: 100, inputs: [input], busMore: [], duck: {}, lufs: { m: null, s: null, i: null, peak: null },
-      });
+      hasInputs(input);
       commands.audio_input_fx = ({ fx }) => {
         sent.push(structuredClone(fx.vst));
         input.fx = { vst: fx.vst.map((slot, i) => ({ ...slot, state: slot.state.split(':')[0] || '#' + (i + 1) })) };
@@ -97,6 +98,16 @@
       await closed;
       same(sent.at(-1), [{ ...eq, state: '#1:QUJD' }]);
       for (const name of ['audio_devices', 'audio_input_fx', 'vst_installed', 'vst_states']) delete commands[name];
+    },
+    async 'the ducking lowers, whether a minus was typed or not'() {
+      hasInputs();
+      commands.mixer_duck = commands.mixer_get;
+      openDuck();
+      for (const [id, value] of [['duckAmount', 15], ['duckThreshold', -30.5], ['duckRelease', 9e9]]) $(id).value = value;
+      $('dlgDuckOk').click();
+      const sent = () => standIn.calls.find(([name]) => name === 'mixer_duck')?.[1].duck;
+      await until('the settings', sent);
+      same([sent().amountDb, sent().thresholdDb, sent().releaseMs], [-15, -30.5, 5000]);
     },
     async 'the question before an input is removed says what is lost, and what stays on air'() {
       const title = standIn.makeCue('Canva', 'Name', '', { title: { template: 'lower3', title: 'A' }, pageVersion: 1 });
@@ -130,12 +141,19 @@
       outDraft[0].open = true;
       outDraft[0].settings.ndi = true;
       renderOutRows();
-      await until('what is missing', () => $('outRows').textContent.includes('install libndi.so.6'));
+      const says = text => $('outRows').textContent.includes(text);
+      await until('what is missing', () => says('install libndi.so.6') && says('driver too old'));
       $('outSize').value = '1280x720';
-      $('dlgSettings').close('ok');
-      await until('the size', () => standIn.calls.some(([name]) => name === 'set_output_size'));
+      const fade = $('outRows').querySelector('.ms');
+      fade.value = 320;
+      fade.dispatchEvent(new Event('change'));
+      $('setPptHang').value = '';
+      setTab('remote');
+      $('dlgSettingsOk').click();
+      await until('the last setting', () => standIn.calls.some(([name]) => name === 'set_recovery'));
       const sent = name => standIn.calls.find(([called]) => called === name)[1];
-      same([sent('set_output').settings.ndi, sent('set_output_size')], [true, { width: 1280, height: 720, fps: 30 }]);
+      const { ndi, fadeMs } = sent('set_output').settings;
+      same([ndi, fadeMs, sent('set_output_size'), sent('set_recovery').hangSecs], [true, 320, { width: 1280, height: 720, fps: 30 }, 8]);
       commands.cast_get = view;
     },
   };

@@ -455,7 +455,7 @@ let commands = {
     world.recording = on ? performance.now() : null;
     return castStatus();
   },
-  decklink_devices: () => ({ devices: [], error: 'no driver' }),
+  decklink_devices: () => ({ devices: [], error: 'driver too old' }),
   cast_name_preview: ({ pattern, format }) =>
     pattern.replace('{date}', '2026-01-05').replace('{time}', '18-02-11') + '.' + format,
   controllers_list: () => ['Stream Deck MK.2 (15 keys)', 'X-keys (PID 0405)'],

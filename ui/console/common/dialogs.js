@@ -43,11 +43,12 @@ function releaseFocus() {
 
 // Puts a dialog into the page: a heading, `content`, and the buttons OK and Cancel. `title` and `ok` name their texts;
 // without them the panel fills in '<id>Title' and '<id>Ok' itself, and `ok: null` leaves the button out. `size` can be
-// 'wide' or 'wide tall'; `more` is further content of the lowest row.
+// 'wide' or 'wide tall'; `more` is further content of the lowest row. Whoever reads a field brings it within its limits:
+// the browser would refuse to close the dialog, without a word when the field is out of sight.
 export function addDialog(id, { title = '', ok = 'common.save', size = '', more = '' }, content) {
   const text = key => key && `data-i18n="${key}"`;
   const okButton = ok === null ? '' : `<button id="${id}Ok" class="accent" value="ok" ${text(ok)}></button>`;
-  document.body.insertAdjacentHTML('beforeend', `<dialog id="${id}" class="${size}"><form method="dialog">
+  document.body.insertAdjacentHTML('beforeend', `<dialog id="${id}" class="${size}"><form method="dialog" novalidate>
   <h2 id="${id}Title" ${text(title)}></h2>
   ${content}
   <footer>${okButton}<button type="button" data-close data-i18n="common.cancel"></button>${more}</footer>

@@ -35,7 +35,9 @@ export function sliderRow(values, name, { text, standard, range: [low, high, ste
     changed(name);
   };
   range.oninput = () => set(Number(range.value));
-  field.onchange = () => set(field.value === '' ? standard : clamp(Number(field.value), low, high));
+  // No finer than it is shown: some of these are whole numbers to the program.
+  const typed = () => clamp(Number(Number(field.value).toFixed(places)), low, high);
+  field.onchange = () => set(field.value === '' ? standard : typed());
   const label = el('span', { title: t('lay.reset'), ondblclick: () => set(standard) }, text);
   show();
   return el('div', { class: 'slider' }, label, range, field);

@@ -30,7 +30,7 @@ async function applyGeneral() {
   const on = $('setSwap').checked;
   await call('set_swap', { on });
   S.settings.swapOnTake = on;
-  const auto = $('setPptAuto').checked, hangSecs = clampInt($('setPptHang').value, 3, 120);
+  const auto = $('setPptAuto').checked, hangSecs = clampInt($('setPptHang').value, 3, 120, 8);
   if (auto === S.settings.pptAutoRecover && hangSecs === S.settings.pptHangSecs) return;
   await call('set_recovery', { auto, hangSecs });
   Object.assign(S.settings, { pptAutoRecover: auto, pptHangSecs: hangSecs });

@@ -2,7 +2,7 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, choose, el, fillSelect, setHidden, setText, when } from '../common/core.js';
-import { call } from '../common/commands.js';
+import { call, errorText } from '../common/commands.js';
 import { castInfo, holdsCapture, loadCastInfo } from '../cast/recording.js';
 import { bound, renderOutRows, screenMarks, screenParts, selectOf } from './settings-screens.js';
 import { addToSettingsTab } from './settings.js';
@@ -37,6 +37,13 @@ function send(settings, name, label, field, attributes, problem) {
   );
 }
 
+// Most computers lack the driver. Any other reason comes in the program's own words.
+function whyNoCard() {
+  if (!cards.error) return t('send.card.off');
+  const reason = errorText(cards.error);
+  return reason.includes('Blackmagic Desktop Video') ? t('send.card.none') : reason;
+}
+
 function card(settings) {
   const known = [...new Set([...cards.devices, settings.decklink].filter(Boolean))];
   const devices = [['', t('send.card.off')], ...known.map(name => [name, name])];
@@ -52,7 +59,7 @@ function card(settings) {
         bound(settings, 'decklink', selectOf(devices, settings.decklink)),
         bound(settings, 'decklinkMode', selectOf(CARD_MODES.map(name => [name, name]), mode)),
       )
-      : el('span', { class: 'note' }, cards.error ? t('send.card.none') : t('send.card.off')),
+      : el('span', { class: 'note' }, whyNoCard()),
   );
 }
 

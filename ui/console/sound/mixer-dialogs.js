@@ -208,14 +208,15 @@ export async function openDuck() {
   };
   $('duckTriggers').replaceChildren(...(boxes.length ? boxes : [el('span', { class: 'note' }, t('duck.noMic'))]));
   if (await openDialog('dlgDuck') !== 'ok') return;
-  const number = (id, otherwise) => $(id).value === '' ? otherwise : Number($(id).value);
+  // "Lower by 15" is meant as -15.
+  const below = (id, usual) => $(id).value === '' ? usual : -Math.abs(Number($(id).value));
   await mixer('mixer_duck', {
     duck: {
       enabled: $('duckOn').checked,
       triggers: [...$('duckTriggers').querySelectorAll('input:checked')].map(box => box.value),
-      amountDb: number('duckAmount', -15),
-      thresholdDb: number('duckThreshold', -35),
-      releaseMs: Math.max(0, Math.round(number('duckRelease', 800))),
+      amountDb: below('duckAmount', -15),
+      thresholdDb: below('duckThreshold', -35),
+      releaseMs: clampInt($('duckRelease').value, 50, 5000, 800),
       duckApp: $('duckApp').checked,
       duckInputs: $('duckInputs').checked,
     },

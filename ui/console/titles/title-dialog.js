@@ -238,7 +238,6 @@ when('start', () => {
     changeTitle({ ...editing.title, bg: bg === '#000000' && $('ttGround').value === 'custom' ? '#000001' : bg }, 'bg');
   };
   $('ttGround').onchange = $('ttGroundColour').oninput = ground;
-  $('dlgTitle').firstChild.noValidate = true;  // the steps of numbers are for the arrows: imported designs lie anywhere
   $('ttPlay').onclick = () => playTitle();
   // Typing replaces the sample texts of a new title.
   $('ttFields').addEventListener('click', ({ target }) => { if (!editing.id && target.type === 'text' && Object.values(newTitle()).includes(target.value)) target.select(); });
