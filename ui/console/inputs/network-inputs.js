@@ -21,14 +21,16 @@ let ownAddress = '';
 let missing = {};  // by type: why its sources cannot be looked for
 
 function tcpPort() { return clampInt($('stTcp').value, 1024, 65535, 1935); }
+function srtPort() { return clampInt($('stUdp').value, 1024, 65535, 9000); }
 function streamKey() { return $('stKey').value.replace(/[^\w.-]/g, ''); }
 
 function drawType() {
   const type = $('stType').value, { fields, example = '' } = TYPES[type];
   for (const row of $('dlgStream').querySelectorAll('[data-row]')) setHidden(row, !fields.includes(row.id));
   $('stUrl').placeholder = example;
+  const computer = ownAddress || '<IP>';
   setText($('stHint'), missing[type] ?? t('st.hint.' + type, {
-    address: `rtmp://${ownAddress || '<IP>'}:${tcpPort()}/live`,
+    address: type === 'srtl' ? `srt://${computer}:${srtPort()}` : `rtmp://${computer}:${tcpPort()}/live`,
     key: streamKey() || t('st.anyKey'),
   }));
   setHidden($('stOpen'), type !== 'rtmpl' || Boolean(streamKey()));
@@ -80,7 +82,7 @@ function streamAddress() {
     return source ? 'omt://' + source : void toast(missing.omt ?? t('st.noOmt'), true);
   }
   if (type === 'rtmpl') return `rtmp://:${tcpPort()}/live` + (key && '/' + key);
-  let address = type === 'srtl' ? 'srt://:' + clampInt($('stUdp').value, 1024, 65535, 9000) : $('stUrl').value.trim();
+  let address = type === 'srtl' ? 'srt://:' + srtPort() : $('stUrl').value.trim();
   if (!address || !type.startsWith('srt')) return address;
   const add = option => { address += (address.includes('?') ? '&' : '?') + option; };
   const pass = $('stPass').value;
@@ -133,7 +135,7 @@ function addMix() {
 }
 
 when('start', () => {
-  for (const id of ['stTcp', 'stKey']) $(id).oninput = drawType;
+  for (const id of ['stTcp', 'stUdp', 'stKey']) $(id).oninput = drawType;
   $('stNdi').onchange = () => { $('stName').value = $('stNdi').value; };
   $('stNdiFind').onclick = findNdi;
   $('stOmtFind').onclick = findOmt;
@@ -220,10 +222,7 @@ addTexts({
     'Không có khóa thì ai trong mạng cũng gửi hình tới đây được.',
   ],
   'st.hint.rtmpl': ['On the sender: server {address}, stream key {key}', 'Trên máy gửi: máy chủ {address}, khóa luồng {key}'],
-  'st.hint.srtl': [
-    'The sender connects to this computer and this port, as caller.',
-    'Máy gửi kết nối tới máy tính này và cổng này, ở chế độ caller.',
-  ],
+  'st.hint.srtl': ['On the sender: {address}, as caller', 'Trên máy gửi: {address}, ở chế độ caller'],
   'st.hint.srtc': [
     'Zuno calls the sender, which waits as listener.',
     'Zuno gọi tới máy gửi, máy gửi chờ ở chế độ listener.',
