@@ -148,8 +148,8 @@ size_t add_source_files(App& app, const std::vector<std::string>& paths) {
     const size_t more = refused.size() > 3 ? refused.size() - 3 : 0;
     refused.resize(refused.size() - more);
     log_message(LogLevel::Error, "zuno",
-                trf("Not added: {}{}. Zuno shows pictures, PDF, web pages, music, and films as MP4, MOV or WebM",
-                    "Không thêm: {}{}. Zuno hiện ảnh, PDF, trang web, nhạc, và phim dạng MP4, MOV hoặc WebM",
+                trf("Not added: {}{}. Zuno shows pictures, PDF, PowerPoint, web pages, music, and films as MP4, MOV or WebM",
+                    "Không thêm: {}{}. Zuno hiện ảnh, PDF, PowerPoint, trang web, nhạc, và phim dạng MP4, MOV hoặc WebM",
                     fmt::join(refused, ", "), more ? fmt::format(" (+{})", more) : ""));
   }
   if (unsupported > 0) {

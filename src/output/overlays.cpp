@@ -128,8 +128,9 @@ void set_overlay_slot(OutputChannel& channel, size_t slot, bool preview, std::op
   if (item && !preview) {
     hurry_extra_windows(channel, "overlay");
     if (!has_compositing_manager()) {
-      log_warn("zuno::output", "{}", tr("No compositing manager is running: the overlay cannot be shown",
-                                        "Không có trình tổng hợp màn hình: không hiện được lớp phủ"));
+      log_error("zuno::output", "{}",
+                tr("The overlay cannot be shown: turn compositing on in the desktop's settings, or start picom",
+                   "Không hiện được lớp phủ: hãy bật hiệu ứng tổng hợp trong cài đặt màn hình nền, hoặc chạy picom"));
     }
   }
   const auto hidden_at = std::chrono::steady_clock::now() + (removes ? leave_time(channel.app, slot) : 0ms);

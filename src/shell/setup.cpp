@@ -194,8 +194,8 @@ Result<> set_up(App& app, const Arguments& arguments) {
   set_page_end_handler([](const std::string& window) { run_for_sender(window, [window] { stop_cameras(window); }); });
   if (!has_compositing_manager()) {
     log_warn("zuno", "{}",
-             tr("No compositing manager is running: overlays will cover the picture with black",
-                "Không có trình tổng hợp màn hình: lớp phủ sẽ che đen hình ảnh"));
+             tr("Overlays and the pen stay hidden: turn compositing on in the desktop's settings, or install and start picom",
+                "Lớp phủ và bút vẽ bị ẩn: hãy bật hiệu ứng tổng hợp trong cài đặt màn hình nền, hoặc cài và chạy picom"));
   }
 
   TRY(start_engine(app, engine_services(app), list_channels(app)));
