@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 #include <fstream>
 #include <numbers>
 #include <thread>
@@ -94,6 +95,7 @@ std::array<float, 8> hall_peaks(const TemporaryFolder& folder) {
 }  // namespace
 
 TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
+  if (std::system("command -v pulseaudio >/dev/null") != 0) GTEST_SKIP() << "pulseaudio is not installed";
   const TemporaryFolder folder;
   const std::string socket = folder / "pulse/native";
   setenv("XDG_RUNTIME_DIR", folder.path().c_str(), 1);

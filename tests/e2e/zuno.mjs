@@ -63,7 +63,8 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
                                     compositor = true, sound = false} = {}) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-desktop-'));
   const children = [];
-  const pipeWire = sound === 'pipewire' || process.env.ZUNO_TEST_SOUND === 'pipewire';
+  const pipeWire = sound === 'pipewire' || process.env.ZUNO_TEST_SOUND === 'pipewire' ||
+    Boolean(spawnSync('pulseaudio', ['--version']).error);  // beside Debian's GNOME it can't be installed
   let screen;
   const env = {...process.env, XDG_RUNTIME_DIR: folder, QTWEBENGINE_DISABLE_SANDBOX: '1',
                DBUS_SESSION_BUS_ADDRESS: 'disabled:'};
