@@ -14,8 +14,8 @@ namespace zuno {
 
 namespace {
 
-// No show comes near this; a film or disk image picked by mistake does, and must not fill the memory on air.
-constexpr size_t size_limit = 256 << 20;
+// Titles bring their pictures along. A disk image picked by mistake must not fill the memory on air.
+constexpr size_t size_limit = size_t{2} << 30;
 
 std::string_view document(std::string_view bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
@@ -89,7 +89,10 @@ Result<ShowFile> load_show_file(const std::filesystem::path& path) {
   if (!beginning) return unreadable(beginning.error());
   if (auto kind = other_kind(document(*beginning)); !kind.empty()) return not_a_show(kind);
   std::error_code ignored;
-  if (std::filesystem::file_size(path, ignored) > size_limit) return damaged(system_error(EFBIG));
+  if (std::filesystem::file_size(path, ignored) > size_limit) {
+    remember_damaged(path);
+    return damaged(system_error(EFBIG));
+  }
   auto bytes = read_file(path);
   if (!bytes) return unreadable(bytes.error());
   auto show = parse_show_file(*bytes);
@@ -98,9 +101,13 @@ Result<ShowFile> load_show_file(const std::filesystem::path& path) {
 }
 
 Result<> write_show_file(const ShowFile& show, const std::filesystem::path& path, mode_t mode) {
+  const std::string text = with_title_pictures(record_to_file_text(show));
+  if (text.size() > size_limit) {  // nobody could open it again
+    return fail(tr("the pictures in its titles make the show larger than 2 GB", "ảnh trong các title làm show lớn hơn 2 GB"));
+  }
   const bool replaces_damaged = keep_damaged(path);
   if (!replaces_damaged && keep_damaged(bak_path(path))) forget_damaged(bak_path(path));
-  auto written = write_file_atomic(path, with_title_pictures(record_to_file_text(show)), !replaces_damaged, mode);
+  auto written = write_file_atomic(path, text, !replaces_damaged, mode);
   if (written) forget_damaged(path);
   return written;
 }

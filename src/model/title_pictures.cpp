@@ -107,7 +107,8 @@ std::string with_title_pictures(std::string text) {
     whole += picture ? std::string_view(*picture) : address;
     from = at + address.size();
   }
-  return whole.append(text, from);
+  whole.append(text, from);
+  return whole;
 }
 
 void forget_unused_title_pictures(const std::vector<CuePtr>& show) {

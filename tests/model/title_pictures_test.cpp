@@ -36,6 +36,20 @@ TEST(TitlePictures, TravelAsShortAddressesAndAreWholeInFiles) {
   EXPECT_EQ(read->cues[0]->page_version, 0u);  // its page is a file of the machine that saved the show
 }
 
+// The file holds a picture at each place that names it: an award evening with the same photo behind all names.
+TEST(TitlePictures, AShowFullOfThemOpensAgain) {
+  const std::string picture = picture_data_url("image/jpeg", std::string(3 << 20, '\xF7'));
+  auto cue = std::make_shared<Cue>();
+  cue->title = Json(Json::Object{{"photo", keep_title_picture(picture)}});
+  ShowFile show = new_empty_show();
+  show.cues.assign(65, cue);
+  TemporaryFolder folder("/dev/shm");
+  ASSERT_TRUE(write_show_file(show, folder / "a.zushow"));
+  const auto read = load_show_file(folder / "a.zushow");
+  ASSERT_TRUE(read) << read.error().full();
+  EXPECT_EQ(read->cues.back()->title, cue->title);
+}
+
 TEST(TitlePictures, EncodesBase64) {
   for (const auto& [bytes, text] : {std::pair{"", ""}, std::pair{"f", "Zg=="}, std::pair{"fo", "Zm8="}, std::pair{"foo", "Zm9v"}}) {
     EXPECT_EQ(picture_data_url("image/gif", bytes), std::string("data:image/gif;base64,") + text);
