@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/strings.h"
+#include "model/atomic_file.h"
 #include "platform/linux/libav.h"
 
 namespace zuno {
@@ -166,11 +167,12 @@ Result<> copy_streams(const std::string& source, const std::string& destination,
   return {};
 }
 
-// Nothing but a complete copy stays.
+// Nothing but a complete copy stays, and that is on the disk: the source may go then.
 Result<> copy_film(const std::filesystem::path& source, const std::filesystem::path& destination, const char* container,
                    bool index_in_front) {
   quiet_libav();
   auto copied = copy_streams("file:" + source.string(), "file:" + destination.string(), container, index_in_front);
+  if (copied) copied = sync_file(destination);
   if (!copied) {
     std::error_code ignored;
     std::filesystem::remove(destination, ignored);

@@ -90,6 +90,14 @@ Result<> write_file_atomic(const fs::path& path, std::string_view bytes, bool ke
   return {};
 }
 
+Result<> sync_file(const fs::path& path) {
+  const FileDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) return std::unexpected(system_error(errno));
+  // Some file systems do not offer it; only a real loss counts.
+  if (fsync(file.get()) != 0 && errno != EINVAL && errno != ENOSYS) return std::unexpected(system_error(errno));
+  return {};
+}
+
 Result<std::string> read_file(const fs::path& path, size_t at_most) {
   // Without O_NONBLOCK, opening a pipe would wait for its writer.
   FileDescriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));

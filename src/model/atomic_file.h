@@ -16,6 +16,10 @@ namespace zuno {
 Result<> write_file_atomic(const std::filesystem::path& path, std::string_view bytes, bool keep_backup,
                            mode_t mode = 0666);
 
+// Returns once what was written to the file is on the disk. For a new file, before it gets the name by which it counts as
+// whole, or before the last other copy goes.
+Result<> sync_file(const std::filesystem::path& path);
+
 // The path with ".bak" added.
 std::filesystem::path bak_path(const std::filesystem::path& path);
 

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "containers/sound_channels.h"
+#include "support/synced_files.h"
 
 namespace zuno {
 namespace {
@@ -56,6 +57,7 @@ TEST_F(ProbeMp4Test, DefragmentingKeepsTheMovie) {
   const auto pieces = make("pieces.mp4", "-c:v libx264 -g 10 -c:a aac -movflags frag_keyframe+empty_moov");
   const auto whole = folder / "whole.fast";
   ASSERT_TRUE(defragment_mp4(pieces, whole));
+  EXPECT_TRUE(is_on_disk(whole));
   const auto info = probe_mp4(whole);
   ASSERT_TRUE(info);
   EXPECT_NEAR(info->duration_secs, 2, 0.2);
