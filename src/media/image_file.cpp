@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -16,6 +17,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "media/media_cache.h"
+#include "model/atomic_file.h"
 #include "platform/picture_files.h"
 
 namespace zuno {
@@ -151,7 +153,7 @@ void stand_up(std::vector<uint32_t>& raster, ImageSize& size, uint16_t orientati
   std::swap(size.width, size.height);
 }
 
-Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::path& copy) {
+Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::path& png) {
   std::string reason;
   const Tiff tiff = TRY(open_tiff(path, reason));
   ImageSize size = TRY(tiff_size(tiff.get(), reason));
@@ -173,23 +175,31 @@ Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::
     pixel = plain(TIFFGetR(pixel)) | plain(TIFFGetG(pixel)) << 8 | plain(TIFFGetB(pixel)) << 16 | alpha << 24;
   }
 
-  const std::filesystem::path temporary = temporary_name(copy);
   png_image image{};
   image.version = PNG_IMAGE_VERSION;
   image.width = size.width;
   image.height = size.height;
   image.format = PNG_FORMAT_RGBA;
   image.flags = PNG_IMAGE_FLAG_FAST;
-  if (!png_image_write_to_file(&image, temporary.c_str(), 0, raster.data(), 0, nullptr)) {
-    std::error_code ignored;
-    std::filesystem::remove(temporary, ignored);
-    return fail(image.message);
-  }
-  return put_in_place(temporary, copy);
+  if (!png_image_write_to_file(&image, png.c_str(), 0, raster.data(), 0, nullptr)) return fail(image.message);
+  return {};
 }
 
-// One at a time: a second caller for the same picture finds it made, and two never fill the memory.
-std::mutex converting;
+// A copy that is there is whole, and nobody waits for another picture's. They are made one at a time: a second caller for
+// the same picture finds it made, and two never fill the memory.
+Result<> make_once(const std::filesystem::path& copy, const std::function<Result<>(const std::filesystem::path&)>& write) {
+  static std::mutex making;
+  std::error_code ignored;
+  if (std::filesystem::exists(copy, ignored)) return {};
+  std::lock_guard held(making);
+  if (std::filesystem::exists(copy, ignored)) return {};
+  const std::filesystem::path temporary = temporary_name(copy);
+  auto made = write(temporary);
+  if (made) made = sync_file(temporary);
+  if (made) return put_in_place(temporary, copy);
+  std::filesystem::remove(temporary, ignored);
+  return made;
+}
 
 // `picture` is the file at `path` or its PNG copy. The pages hold every picture with 4 bytes a pixel, several times over
 // while it goes on air: one of 400 million pixels took 6 GB, and with them the Program page.
@@ -198,14 +208,9 @@ Result<std::filesystem::path> path_or_smaller_copy(const std::filesystem::path& 
   const auto size = read_image_size(picture);
   if (!size || uint64_t{size->width} * size->height <= most_shown_pixels) return picture;
   const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / fmt::format("smaller.{}", format);
-  std::lock_guard held(converting);
-  std::error_code ignored;
-  if (std::filesystem::exists(copy, ignored)) return copy;
-  const std::filesystem::path temporary = temporary_name(copy);
-  auto made = write_smaller_copy(picture, temporary, format, pixels_of_smaller_copy);
-  if (made) made = put_in_place(temporary, copy);
+  const auto made = make_once(
+      copy, [&](const auto& temporary) { return write_smaller_copy(picture, temporary, format, pixels_of_smaller_copy); });
   if (made) return copy;
-  std::filesystem::remove(temporary, ignored);
   return fail(trf("the picture has {} x {} pixels, and no smaller copy could be made", "ảnh có {} x {} điểm ảnh và không tạo được bản nhỏ hơn",
                   size->width, size->height),
               made.error());
@@ -228,14 +233,8 @@ Result<std::filesystem::path> get_displayable_image(const std::filesystem::path&
   const std::string_view beginning(head.data(), head.size());
   if (!is_tiff(beginning)) return path_or_smaller_copy(path, path, beginning.starts_with("\xff\xd8") ? "jpg" : "png");
   const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / "image.png";
-  {
-    std::lock_guard held(converting);
-    std::error_code ignored;
-    if (!std::filesystem::exists(copy, ignored)) {
-      if (auto made = convert_tiff(path, copy); !made) {
-        return fail(trf("cannot read TIFF {}", "không đọc được TIFF {}", valid_utf8(path.native())), made.error());
-      }
-    }
+  if (auto made = make_once(copy, [&](const auto& temporary) { return convert_tiff(path, temporary); }); !made) {
+    return fail(trf("cannot read TIFF {}", "không đọc được TIFF {}", valid_utf8(path.native())), made.error());
   }
   return path_or_smaller_copy(path, copy, "png");
 }

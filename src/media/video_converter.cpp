@@ -13,6 +13,7 @@
 #include "engine/media_file.h"
 #include "media/transcoder.h"
 #include "media/video_copies.h"
+#include "model/atomic_file.h"
 
 namespace zuno {
 namespace {
@@ -57,6 +58,7 @@ Result<> make_copy(const TranscodeJob& job, const Path& copy) {
     const auto plain = defragment_mp4(job.destination, fast);
     if (!plain) {
       log_warn(transcode_target, "faststart failed ({}) - keeping the fragmented file", plain.error().full());
+      TRY(sync_file(job.destination));
     }
     std::filesystem::rename(plain ? fast : job.destination, copy, code);
     if (code) return fail("rename converted file", system_error(code.value()));

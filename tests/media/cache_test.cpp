@@ -9,10 +9,15 @@
 #include "model/atomic_file.h"
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
+#include "support/synced_files.h"
 
+#include <fcntl.h>
 #include <png.h>
+#include <sys/ioctl.h>
 #include <tiffio.h>
 #include <turbojpeg.h>
+
+#include <future>
 
 namespace zuno {
 namespace {
@@ -54,28 +59,31 @@ TEST_F(CacheTest, SizesAreReadFromTheContent) {
   EXPECT_EQ(read_image_size(folder / "none.png").error().full(), "No such file or directory");
 }
 
+void make_tiff(const std::string& path, uint32_t width, int orientation = ORIENTATION_TOPLEFT) {
+  TIFF* file = TIFFOpen(path.c_str(), "w");
+  TIFFSetField(file, TIFFTAG_IMAGEWIDTH, width);
+  TIFFSetField(file, TIFFTAG_IMAGELENGTH, 1);
+  TIFFSetField(file, TIFFTAG_ORIENTATION, orientation);
+  TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
+  TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, 1);
+  TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+  std::vector<uint8_t> row(width, 77);
+  TIFFWriteScanline(file, row.data(), 0);
+  TIFFClose(file);
+}
+
 TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
-  const auto make_tiff = [&](uint32_t width, int orientation = ORIENTATION_TOPLEFT) {
-    TIFF* file = TIFFOpen((folder / "a.TIFF").c_str(), "w");
-    TIFFSetField(file, TIFFTAG_IMAGEWIDTH, width);
-    TIFFSetField(file, TIFFTAG_IMAGELENGTH, 1);
-    TIFFSetField(file, TIFFTAG_ORIENTATION, orientation);
-    TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
-    TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, 1);
-    TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
-    std::vector<uint8_t> row(width, 77);
-    TIFFWriteScanline(file, row.data(), 0);
-    TIFFClose(file);
-  };
-  make_tiff(5);
-  const auto first = get_displayable_image(folder / "a.TIFF");
+  const std::string path = folder / "a.TIFF";
+  make_tiff(path, 5);
+  const auto first = get_displayable_image(path);
   ASSERT_TRUE(first) << first.error().full();
   EXPECT_EQ(read_image_size(*first), (ImageSize{5, 1}));
-  make_tiff(6);
-  EXPECT_EQ(read_image_size(*get_displayable_image(folder / "a.TIFF")), (ImageSize{6, 1}));
+  EXPECT_TRUE(is_on_disk(*first));  // else a torn copy would be shown for good after a power failure
+  make_tiff(path, 6);
+  EXPECT_EQ(read_image_size(*get_displayable_image(path)), (ImageSize{6, 1}));
 
-  make_tiff(7, ORIENTATION_RIGHTTOP);
-  EXPECT_EQ(read_image_size(*get_displayable_image(folder / "a.TIFF")), (ImageSize{1, 7}));
+  make_tiff(path, 7, ORIENTATION_RIGHTTOP);
+  EXPECT_EQ(read_image_size(*get_displayable_image(path)), (ImageSize{1, 7}));
 
   const std::string photo = write("photo.tif", "\xff\xd8\xff a JPEG with a wrong name");
   EXPECT_EQ(get_displayable_image(photo), photo);
@@ -83,6 +91,28 @@ TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
   const auto broken = get_displayable_image(folder / "b.tif");
   ASSERT_FALSE(broken);
   EXPECT_TRUE(broken.error().text.starts_with("cannot read TIFF ")) << broken.error().full();
+}
+
+TEST_F(CacheTest, APictureWithACopyWaitsForNoOther) {
+  const std::string ready = folder / "ready.tif", slow = folder / "slow.tif";
+  make_tiff(ready, 5);
+  const auto copy = get_displayable_image(ready);
+  // A pipe: its conversion goes on until the other end closes.
+  ASSERT_EQ(mkfifo(slow.c_str(), 0600), 0);
+  auto converting = std::async(std::launch::async, [&] { return get_displayable_image(slow); });
+  const int pipe = open(slow.c_str(), O_WRONLY);
+  for (int look = 0; look < 2; ++look) {  // first the kind of the file is looked at, then the picture is read
+    EXPECT_EQ(::write(pipe, "II*", 4), 4);
+    EXPECT_TRUE(wait_until([&] {
+      int unread = 0;
+      return ioctl(pipe, FIONREAD, &unread) == 0 && unread == 0;
+    }));
+  }
+  auto shown = std::async(std::launch::async, [&] { return get_displayable_image(ready); });
+  EXPECT_EQ(shown.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  close(pipe);
+  EXPECT_EQ(shown.get(), copy);
+  EXPECT_FALSE(converting.get());
 }
 
 TEST_F(CacheTest, PicturesThatWouldFillTheMemoryGetASmallerCopyThatStandsUpright) {
