@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -22,6 +23,7 @@
 #include "output/channel_management.h"
 #include "slides/slides.h"
 #include "state/events.h"
+#include "state/exit_steps.h"
 #include "state/input_check.h"
 #include "state/running_flag.h"
 
@@ -170,6 +172,19 @@ std::shared_ptr<SavedFile> saved_file(const std::string& path) {
   return file;
 }
 
+// The program's end waits for the saves under way: a stick may need long for a show with photos.
+std::atomic<int> saves{0};
+std::shared_ptr<void> begin_save() {
+  ++saves;
+  return {nullptr, [](void*) {
+            --saves;
+            saves.notify_all();
+          }};
+}
+void wait_for_saves() {
+  while (const int left = saves) saves.wait(left);
+}
+
 Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
   auto path = TRY(args.get<std::optional<std::string>>("path"));
   if (!path) {
@@ -189,7 +204,7 @@ Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
     number = ++last_save;
     shown = current_show;
   }
-  return Rest{[&app, path = *path, copy = std::move(copy), number, shown]() -> Result<CommandAnswer> {
+  return Rest{[&app, path = *path, copy = std::move(copy), number, shown, save = begin_save()]() -> Result<CommandAnswer> {
     {
       const auto file = saved_file(path);
       std::lock_guard in_turn(file->writing);
@@ -231,6 +246,7 @@ void add_show_file_commands(App& app) {
   add("open_show", open_show);
   add("save_show", save_show);
   add("recover", recover);
+  at_exit(ExitStage::Files, "zuno-save-shows", std::chrono::seconds(60), wait_for_saves);
 }
 
 }  // namespace zuno

@@ -39,7 +39,7 @@ void exit_app(App& app, int code) {
   run_exit_steps();
   // Where the multiview windows stand is kept in memory until something else is saved.
   app.shared->save_settings();
-  wait_until_saved();
+  wait_until_saved(std::chrono::seconds(30));  // a show with photos on a slow disk
   remove_running_flag();
   const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
   log_info("zuno", "{}", trf("Stopped in {} ms", "Đã dừng sau {} ms", took.count()));

@@ -16,6 +16,7 @@
 #include "model/show_file.h"
 #include "output/channels.h"
 #include "state/events.h"
+#include "state/exit_steps.h"
 #include "state/save_queue.h"
 
 namespace zuno {
@@ -180,6 +181,19 @@ TEST_F(Commands, SavesAtTheSameTimeLeaveTheNewestShowOnTheDisk) {
     for (std::thread& one : operators) one.join();
     ASSERT_EQ(load_show_file(path)->cues.size(), round * 6);
   }
+}
+
+TEST_F(Commands, TheProgramsEndWaitsForASaveOnASlowDrive) {
+  const fs::path path = folder_ / "gala.zushow";
+  auto begun = app_->commands.find("save_show")->body(
+      CommandArgs("save_show", {.data = Json(Json::Object{{"path", path.string()}})}));
+  std::thread drive([save = std::get<Rest>(std::move(*begun))] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_TRUE(save.run());
+  });
+  run_exit_steps();
+  EXPECT_TRUE(fs::exists(path));
+  drive.join();
 }
 
 TEST_F(Commands, AFileThatNoPageCanNameIsLeftOut) {
