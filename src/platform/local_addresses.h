@@ -5,7 +5,7 @@
 
 namespace zuno {
 
-// The addresses of this computer, in digits, as they are now.
+// The addresses of this computer in the networks that it's connected to, in digits, as they are now.
 std::vector<std::string> local_addresses();
 
 }  // namespace zuno

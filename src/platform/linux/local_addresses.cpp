@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <net/if.h>
 #include <netinet/in.h>
 
 namespace zuno {
@@ -12,7 +13,7 @@ std::vector<std::string> local_addresses() {
   if (getifaddrs(&first) != 0) return all;
   for (const ifaddrs* each = first; each; each = each->ifa_next) {
     char text[INET6_ADDRSTRLEN] = "";
-    if (!each->ifa_addr) continue;
+    if (!each->ifa_addr || !(each->ifa_flags & IFF_RUNNING)) continue;
     if (each->ifa_addr->sa_family == AF_INET) {
       inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr, text, sizeof(text));
     } else if (each->ifa_addr->sa_family == AF_INET6) {

@@ -17,6 +17,7 @@
 #include "base/file_descriptor.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/local_addresses.h"
 
 namespace zuno {
 namespace {
@@ -400,7 +401,12 @@ std::string lan_address() {
   auto anywhere = resolve("9.9.9.9", 80, 0ms);
   auto socket = anywhere ? connect_udp(anywhere->front()) : fail("");
   std::string own = socket ? (*socket)->local().host() : "";
-  return own.empty() ? "127.0.0.1" : own;
+  if (!own.empty()) return own;
+  // Nothing leads out of a network without a router.
+  for (const std::string& address : local_addresses()) {
+    if (!address.contains(':') && !address.starts_with("127.")) return address;
+  }
+  return "127.0.0.1";
 }
 
 }  // namespace zuno
