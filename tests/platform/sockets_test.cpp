@@ -107,13 +107,24 @@ TEST(Sockets, DatagramsTellTheirSender) {
   EXPECT_EQ((*client->receive(room, 20s))->size, 2u);
 }
 
-TEST(Sockets, ReceiversOfOneGroupShareItsPort) {
+TEST(Sockets, ReceiversOfGroupsShareAPortAndHearTheirOwn) {
   UdpSocketPtr one = *bind_udp("0.0.0.0", 0, PortUse::Shared);
-  auto two = bind_udp("0.0.0.0", one->local().port(), PortUse::Shared);
+  const uint16_t port = one->local().port();
+  auto two = bind_udp("0.0.0.0", port, PortUse::Shared);
   ASSERT_TRUE(two) << two.error().text;
   ASSERT_TRUE(one->join_group("239.77.3.1", "127.0.0.1"));
   ASSERT_TRUE((*two)->join_group("239.77.3.1", "127.0.0.1"));
   EXPECT_FALSE(one->join_group("192.168.0.1"));
+
+  ASSERT_TRUE((*two)->join_group("239.77.3.2", "127.0.0.1"));
+  const UdpSocketPtr sender = *bind_udp("127.0.0.1", 0);
+  ASSERT_TRUE(sender->send_to(bytes_of("for the other"), resolve("239.77.3.2", port, 0ms)->front()));
+  ASSERT_TRUE(sender->send_to(bytes_of("for both"), resolve("239.77.3.1", port, 0ms)->front()));
+  std::array<uint8_t, 16> room;
+  const auto heard = one->receive(room, 20s);
+  ASSERT_TRUE(heard && *heard);
+  EXPECT_EQ(std::string(room.begin(), room.begin() + (*heard)->size), "for both");
+  EXPECT_EQ((*(*two)->receive(room, 20s))->size, 13u);
 }
 
 TEST(Sockets, AddressesReadAsPeopleWriteThem) {

@@ -251,6 +251,8 @@ class Udp final : public UdpSocket {
     if (!address.is_multicast()) return std::unexpected(system_error(EINVAL));
     int done = 0;
     if (family_of(address) == AF_INET) {
+      // Otherwise it hears every group that anyone on this computer has joined, when only the port is the same.
+      switch_on(socket_.get(), IPPROTO_IP, IP_MULTICAST_ALL, 0);
       ip_mreqn wanted{};
       wanted.imr_multiaddr = form_of<sockaddr_in>(address).sin_addr;
       if (!interface.empty()) {
