@@ -71,7 +71,10 @@ Result<LiveInput> open_udp_input(const LiveChannelPtr& channel, const std::strin
                     bound.error().full()));
   }
   if (address.multicast) {
-    if (auto joined = (*bound)->join_group(address.group); !joined) {
+    auto joined = (*bound)->join_group(address.group);
+    // The system joins where its way to the group leads. Without a router there is none.
+    if (const std::string own = lan_address(); !joined && own != "127.0.0.1") joined = (*bound)->join_group(address.group, own);
+    if (!joined) {
       return fail(trf("cannot join multicast {} ({})", "không vào được nhóm multicast {} ({})", address.group,
                       joined.error().full()));
     }
