@@ -193,11 +193,11 @@ class Publisher {
   }
 
   std::optional<std::string> refusal_in(const AmfValues& answer) const {
+    const bool is_error = amf0_text(answer, 0) == "_error";
     // An old server knows no releaseStream and says so; that changes nothing.
-    const bool about_a_courtesy = amf0_number(answer, 1) == 2 || amf0_number(answer, 1) == 3;
-    const bool refused =
-        (amf0_text(answer, 0) == "_error" && !about_a_courtesy) || find_amf0_text_property(answer, "level") == "error";
-    if (!refused) return {};
+    const bool about_a_courtesy = is_error && (amf0_number(answer, 1) == 2 || amf0_number(answer, 1) == 3);
+    const bool refused = is_error || find_amf0_text_property(answer, "level") == "error";
+    if (!refused || about_a_courtesy) return {};
     for (std::string_view property : {"description", "code"}) {
       const auto words = find_amf0_text_property(answer, property);
       if (!words || words->empty()) continue;

@@ -107,7 +107,7 @@ ConnectionState state_after(StreamConnection& connection, ConnectionState before
   return connection.state();
 }
 
-// An RTMP server that takes one publisher and answers `publish` as told.
+// An RTMP server that takes one publisher, knows only the commands that it must, and answers `publish` as told.
 class RtmpServer {
  public:
   explicit RtmpServer(std::string answer) : answer_(std::move(answer)) {
@@ -163,6 +163,10 @@ class RtmpServer {
     if (name == "connect") app = find_amf0_text_property(command, "app").value_or("");
     if (name == "connect" || name == "createStream") {
       (void)client.write_all(encode_rtmp_command(0, {"_result", number, AmfNull(), 7}), 5s);
+    }
+    if (name == "releaseStream" || name == "FCPublish") {
+      (void)client.write_all(
+          encode_rtmp_command(0, {"_error", number, AmfNull(), AmfObject{{"level", "error"}, {"code", "NetConnection.Call.Failed"}}}), 5s);
     }
     if (name != "publish") return;
     key = amf0_text(command, 3);
