@@ -241,8 +241,10 @@ bool is_rtmp_listener(const std::string& text) {
   if (!address) return true;  // it says what is wrong
   if (address->host == "0.0.0.0" || address->host == "::" || address->host == "[::]") return true;
   if (!is_literal(address->host) && lower_ascii(address->host) != "localhost") return false;
-  if (own_ports().lock()->contains(address->port)) return true;  // playing from ourselves would take its only place
-  return listen_tcp(address->host, address->port).has_value();
+  // A port on which we listen counts as free: playing from ourselves would take its only place. Then the address alone
+  // decides, for other computers use the same port.
+  const bool is_own_port = own_ports().lock()->contains(address->port);
+  return listen_tcp(address->host, is_own_port ? 0 : address->port).has_value();
 }
 
 }  // namespace zuno

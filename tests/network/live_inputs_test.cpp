@@ -172,6 +172,7 @@ TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
       [&](std::string text) { reports.lock()->push_back(std::move(text)); });
   ASSERT_TRUE(input) << input.error().full();
   EXPECT_TRUE(is_rtmp_listener(address));  // by its second use it must not play from itself
+  EXPECT_FALSE(is_rtmp_listener("rtmp://192.0.2.1:" + std::to_string(port) + "/live")) << "another computer's";
 
   const auto publish = [&](const std::string& key, const std::function<bool()>& done) {
     const auto connection = publish_rtmp({address, key, {320, 180, 30, 300, 128}, {}});
