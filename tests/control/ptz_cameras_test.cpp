@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "control/visca.h"
+#include "model/live_key.h"
 #include "platform/sockets.h"
 #include "temporary_folder.h"
 
@@ -170,6 +171,7 @@ TEST_F(PtzCameras, APresetInputStandsBehindItsCameraAndFollowsItsName) {
   const auto socket = *bind_udp("127.0.0.1", 0);
   auto input = std::make_shared<Cue>();
   input->id = *new_uuid();
+  input->kind = SourceKind::Stream;
   input->iso = true;
   input->triggers = {{"pvw", "ptzrecall", "Stage", "1", 0}, {"in", "Cut", "", "", 0}};
   auto other = std::make_shared<Cue>();
@@ -197,6 +199,7 @@ TEST_F(PtzCameras, APresetInputStandsBehindItsCameraAndFollowsItsName) {
   const std::vector<Trigger> wanted{{"in", "Cut", "", "", 0}, {"pvw", "PTZRecall", "Balcony", "4", 0}};
   EXPECT_EQ(cues[2]->triggers, wanted);
   EXPECT_FALSE(cues[2]->iso);
+  EXPECT_EQ(live_key(*cues[2]), live_key(*input)) << "the camera's port can be opened only once";
 }
 
 TEST_F(PtzCameras, FunctionsReadTheirValueAsPeopleTypeIt) {
