@@ -209,12 +209,13 @@ int64_t time_of(const FeedPacket& packet) {
 }
 
 void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const std::atomic<bool>& sound_apart, const StopFlag& stop,
-                    LiveFeed& feed) {
+                    LiveFeed& feed, const StatusCallback& report) {
   TsDemuxer ts;
   Mp4Demuxer mp4;
   Pace pace(stop);
   std::vector<FeedPacket> packets;
   std::optional<bool> is_ts;
+  auto useless_since = Clock::time_point::max();  // over all answers: a web page is short, and asked for again and again
   while (!stop.is_set()) {
     const auto piece = queue.receive_for(200ms);
     if (piece.state == ReceiveState::Closed) return;
@@ -238,10 +239,18 @@ void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const std::
     // A segment may bring all its pictures first and then all its sound.
     if (has_playlist) std::ranges::stable_sort(packets, {}, time_of);
     const bool has_audio = *is_ts ? ts.has_audio() : mp4.has_audio();
+    // A film that is no stream has a description of its sound, and nothing after it.
+    const bool useful = !std::ranges::all_of(packets, [](const FeedPacket& each) { return std::holds_alternative<AudioFormat>(each); });
     for (FeedPacket& packet : packets) {
       if (const auto* frame = std::get_if<VideoFrame>(&packet); frame && !pace.wait_for(frame->decode_time)) return;
       if (!has_audio && sound_apart) feed.take(UnplayableSound{}, false);
       feed.take(std::move(packet), has_audio);
+    }
+    const auto now = Clock::now();
+    useless_since = useful ? Clock::time_point::max() : std::min(useless_since, now);
+    if (!has_playlist && now - useless_since > 5s) {
+      report(std::string(tr("HTTP: this address gives no stream that can be shown (H.264 in MPEG-TS or fragmented MP4)",
+                            "HTTP: địa chỉ này không cho luồng nào hiển thị được (H.264 trong MPEG-TS hoặc MP4 phân mảnh)")));
     }
   }
 }
@@ -257,8 +266,9 @@ Result<LiveInput> open_hls_input(const LiveChannelPtr& channel, const std::strin
                                            new_status_callback(channel), sound_apart);
   auto feed = std::make_shared<LiveFeed>(channel, has_playlist ? "HLS" : "HTTP");
   TRY(input.run("zuno-hls-get", [fetcher = std::move(fetcher)] { fetcher->run_hls_fetcher(); }));
-  TRY(input.run("zuno-hls-feed", [queue = std::move(receiver), has_playlist, sound_apart, stop = input.stop_flag(), feed = std::move(feed)] {
-    run_hls_feeder(queue, has_playlist, *sound_apart, stop, *feed);
+  TRY(input.run("zuno-hls-feed", [queue = std::move(receiver), has_playlist, sound_apart, stop = input.stop_flag(), feed = std::move(feed),
+                                  report = new_status_callback(channel)] {
+    run_hls_feeder(queue, has_playlist, *sound_apart, stop, *feed, report);
   }));
   return input;
 }

@@ -80,6 +80,16 @@ TEST(HlsInput, FollowsAServerThatCountsFromTheBeginningAgain) {
   remove_live_channel(channel);
 }
 
+TEST(HlsInput, SaysWhenAnAddressGivesNoStream) {
+  const HttpServer server([](const std::string&, const HttpServer::Writer& write) { write(HttpServer::page("<!DOCTYPE html>")); });
+  const LiveChannelPtr channel = get_live_channel("page-test");
+  const LiveInput input = open_hls_input(channel, server.address("/")).value();
+  const auto said = [&] { return channel->get_live_status().text.starts_with("HTTP: this address gives no stream"); };
+  for (int i = 0; i < 3000 && !said(); ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(said()) << channel->get_live_status().text;
+  remove_live_channel(channel);
+}
+
 TEST(AesCbc, OpensWhatItClosed) {
   const AesBlock key{1, 2, 3}, other{1, 2, 4}, iv{9};
   for (size_t size : {0, 15, 16, 100}) {
