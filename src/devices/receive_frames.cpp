@@ -26,8 +26,8 @@ constexpr uint32_t sound_kbps = 160;
 // One connection.
 class Reception {
  public:
-  Reception(std::string maker, std::string source, LiveChannelPtr channel)
-      : maker_(std::move(maker)), source_(std::move(source)), channel_(std::move(channel)), sink_(new_media_sink(channel_, "", true)) {}
+  Reception(std::string maker, std::string source, LiveChannelPtr channel, MediaSink sink)
+      : maker_(std::move(maker)), source_(std::move(source)), channel_(std::move(channel)), sink_(std::move(sink)) {}
 
   Result<> run(FrameInput& input, const StopFlag& stop) {
     tell_waiting();
@@ -125,9 +125,10 @@ void receive_frames(const std::string& maker, const std::string& source, const O
                     const LiveChannelPtr& channel) {
   prefer_this_thread();  // the pictures may be on air
   EndingLog log("zuno_cast::" + lower_ascii(maker));
+  const MediaSink sink = new_media_sink(channel, "", true);  // one for all connections: the players' time goes on
   const auto connect = [&]() -> Result<> {
     const auto input = TRY(open());
-    return Reception(maker, source, channel).run(*input, stop);
+    return Reception(maker, source, channel, sink).run(*input, stop);
   };
   while (!stop.is_set()) {
     const auto ended = connect();

@@ -8,8 +8,10 @@
 #include "devices/network_outputs.h"
 #include "devices/network_sources.h"
 #include "devices/omt_library.h"
+#include "devices/receive_frames.h"
 #include "devices/standin.h"
 #include "network/live_input.h"
+#include "network/mp4_demuxer.h"
 
 namespace zuno {
 namespace {
@@ -124,6 +126,42 @@ INSTANTIATE_TEST_SUITE_P(Makers, NetworkInputs,
                          testing::Values(Maker{"ndi", open_ndi_output, list_ndi_sources},
                                          Maker{"omt", open_omt_output, list_omt_sources}),
                          [](const auto& info) { return info.param.name; });
+
+// Brings 40 pictures, and is lost.
+class ShortConnection : public FrameInput {
+ public:
+  Result<> receive(FrameTaker& taker) override {
+    if (left_-- == 0) return fail("cable pulled");
+    std::this_thread::sleep_for(40ms);
+    taker.take_picture({four_letters("UYVY"), 320, 180, 640, pixels_.data(), {}, 25, 1, {}});
+    return {};
+  }
+
+ private:
+  int left_ = 40;
+  const std::vector<uint8_t> pixels_ = std::vector<uint8_t>(640 * 180, 128);
+};
+
+TEST(ReceivedFrames, GoOnInThePlayersTimeAfterALostConnection) {
+  const LiveChannelPtr channel = get_live_channel("lost");
+  LiveInput input;
+  ASSERT_TRUE(input.run("zuno-test-in", [&, stop = input.stop_flag()] {
+    receive_frames("NDI", "Stage", [] { return std::make_unique<ShortConnection>(); }, stop, channel);
+  }));
+  ASSERT_TRUE(channel->wait_for_format(30s));
+  const auto reader = channel->subscribe_live_channel(NewFormat::Follow);
+  ASSERT_TRUE(reader);
+  Mp4Demuxer demuxer;
+  std::vector<FeedPacket> packets;
+  demuxer.demux(*reader->init, packets);
+  for (const LivePiece& piece : reader->backlog) demuxer.demux(*piece.data, packets);
+  while (packets.size() < 60) {
+    auto piece = reader->pieces.receive_for(30s);
+    ASSERT_TRUE(piece);
+    demuxer.demux(*piece->data, packets);
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(packets, {}, [](const FeedPacket& each) { return std::get<VideoFrame>(each).decode_time; }));
+}
 
 TEST(NetworkInputAddresses, NeedTheirLibraryAndTheirScheme) {
   setenv("ZUNO_NDI_DLL", "/missing/libndi.so.6", 1);
