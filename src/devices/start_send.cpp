@@ -42,6 +42,7 @@ class Send {
  private:
   Result<> open() {
     output_ = TRY(open_({parts_.raw_picture.width, parts_.raw_picture.height, parts_.fps}));
+    while (parts_.raw_frames.try_receive()) {}  // as old as the opening took: a card would stay that late
     const std::string address = output_->address();
     auto status = parts_.status->lock();
     status->name = address.empty() ? label_ : label_ + " (" + address + ")";
@@ -51,7 +52,7 @@ class Send {
   }
 
   void hand_on(const RawFrameMessage& frame) {
-    if (!output_ && (Clock::now() < next_opening_ || !try_again())) return;
+    if (!output_) return open_again();
     Result<> sent;
     if (const auto* picture = std::get_if<RawPicture>(&frame)) {
       sent = output_->send_picture(*picture);
@@ -61,10 +62,9 @@ class Send {
     if (!sent) lose(sent.error());
   }
 
-  bool try_again() {
-    const auto opened = open();
-    if (!opened) lose(opened.error());
-    return opened.has_value();
+  void open_again() {
+    if (Clock::now() < next_opening_) return;
+    if (const auto opened = open(); !opened) lose(opened.error());
   }
 
   void lose(const Error& reason) {

@@ -146,6 +146,32 @@ TEST_F(Sends, ALostOutputIsOpenedAgainAndOneThatCannotBeOpenedLeavesNothing) {
   EXPECT_FALSE(engine_.is_pipeline_running("none"));
 }
 
+// Keeps the time of the first that it gets.
+class Punctual : public FrameOutput {
+ public:
+  explicit Punctual(std::shared_ptr<std::atomic<int64_t>> first) : first_(std::move(first)) {}
+  Result<> send_picture(const RawPicture& picture) override { return keep(picture.time); }
+  Result<> send_sound(const RawSound& sound) override { return keep(sound.time); }
+
+ private:
+  Result<> keep(int64_t time) {
+    int64_t none = -1;
+    first_->compare_exchange_strong(none, time);
+    return {};
+  }
+  const std::shared_ptr<std::atomic<int64_t>> first_;
+};
+
+TEST_F(Sends, WhatCameWhileAnOutputWasOpenedIsNotSent) {
+  auto first = std::make_shared<std::atomic<int64_t>>(-1);
+  ASSERT_TRUE(start("slow", [first](const FrameFormat&) {
+    std::this_thread::sleep_for(1500ms);
+    return std::make_unique<Punctual>(first);
+  }));
+  EXPECT_TRUE(eventually([&] { return *first >= 0; }));
+  EXPECT_GT(*first, 10'000'000);
+}
+
 TEST_F(Sends, AHangingLibraryKeepsNobodyWaiting) {
   standin_.make_fault("hang-send");
   const auto begin = std::chrono::steady_clock::now();
