@@ -264,10 +264,10 @@ void AudioMixer::run_meter() {
       measured = Clock::now();
     }
     std::this_thread::sleep_for(50ms);
-    const auto due = std::min<std::chrono::microseconds>(
-        std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - measured), 200ms);
+    // In milliseconds, which are whole frames: parts of frames left out each time would add up to seconds.
+    const auto due = std::min(std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - measured), 200ms);
     measured += due;
-    program->read(static_cast<size_t>(due.count() * 48 / 1'000), block);
+    program->read(static_cast<size_t>(due.count() * 48), block);
     this->mix(mix, *program, block, nullptr);
     if (!is_recent(encoder_fed_) && !is_recent(measured_instead_)) loudness_.feed(block);
   }
