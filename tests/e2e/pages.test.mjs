@@ -80,7 +80,7 @@ test('cameras are given to our pages without a question', async () => {
   assert.deepEqual(kinds, ['audio', 'video']);
 });
 
-test('two cameras of one model are two inputs, also in a page that knows them by other ids', async () => {
+test('two cameras of one model are two inputs, also in a page that knows them by other ids, or when one is unplugged', async () => {
   const opened = await zuno.evaluate('main', `(async () => {
     const {mediaDevices} = navigator, ids = ['left', 'right'], opened = [];
     mediaDevices.enumerateDevices = async () => ids.map((deviceId) => ({kind: 'videoinput', label: 'Card', deviceId}));
@@ -91,7 +91,13 @@ test('two cameras of one model are two inputs, also in a page that knows them by
     };
     const cameras = await ZunoCam.list(), video = document.createElement('video');
     for (const {label} of cameras) ZunoCam.attach(video, {label, deviceId: 'of another page'});
-    for (let i = 0; i < 500 && opened.length < 2; ++i) await new Promise((done) => setTimeout(done, 20));
+    const until = async (holds) => {
+      for (let i = 0; i < 500 && !holds(); ++i) await new Promise((done) => setTimeout(done, 20));
+    };
+    await until(() => opened.length === 2);
+    ids.shift();
+    ZunoCam.attach(video, {label: 'Card', deviceId: 'left'});
+    await until(() => video.dataset.camError || opened.length > 2);
     ZunoCam.detach(video);
     delete mediaDevices.enumerateDevices;
     delete mediaDevices.getUserMedia;

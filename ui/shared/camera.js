@@ -21,21 +21,31 @@ const ZunoCam = (() => {
     return navigator.mediaDevices.getUserMedia({ video, audio: false });
   }
 
-  // Of several devices with one name, the second bears "(2)", and so on: two cards of one model are two cameras.
+  const names = new Map(); // device id and label -> name
+
+  // Of several devices with one name, the second bears "(2)", and so on: two cards of one model are two cameras. It keeps
+  // that name when the first is unplugged, or it would take its place on air.
   async function devices() {
-    const count = new Map();
-    const all = await navigator.mediaDevices.enumerateDevices();
-    return all.filter(({ kind }) => kind === 'videoinput').map(({ deviceId, label }) => {
-      const number = (count.get(label) ?? 0) + 1;
-      count.set(label, number);
-      return { deviceId, label: label && number > 1 ? `${label} (${number})` : label };
+    const all = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput');
+    const taken = new Set(all.map(({ deviceId, label }) => names.get(deviceId + label)));
+    return all.map(({ deviceId, label }) => {
+      const key = deviceId + label;
+      if (label && !names.has(key)) {
+        let name = label;
+        for (let number = 2; taken.has(name); number++) name = `${label} (${number})`;
+        taken.add(name);
+        names.set(key, name);
+      }
+      return { deviceId, label: names.get(key) ?? '' };
     });
   }
 
   // Ids are new in every page that is loaded; only names last.
   async function captureByIdOrName(cam) {
     try {
-      return await capture(cam, cam.deviceId);
+      const stream = await capture(cam, cam.deviceId);
+      devices().catch(() => {}); // names them while all are there
+      return stream;
     } catch (error) {
       const found = await devices().catch(() => []);
       const moved = cam.label && found.find(({ deviceId, label }) => label === cam.label && deviceId !== cam.deviceId);
