@@ -81,7 +81,7 @@ class SoundWork {
     int64_t time = time_of(produced_) - late_;
     measure();
     if (demand.raw) registry_.deliver_raw_sound(run_, block_.master, time);
-    if (on && demand.packets) {
+    if (on) {  // also when nobody asks: an encoder that had only waited would go on at the time of its last sound
       if (demand.pcm) registry_.deliver_pcm(run_, {std::make_shared<std::vector<int16_t>>(block_.master), time});
       encode_master(demand.aac_kbps);
     }

@@ -125,7 +125,6 @@ SoundDemand PipelineRegistry::sound_demand(const CastRun& run) {
   SoundDemand demand;
   for_each(run, [&](PipelineEntry& entry) {
     demand.raw |= static_cast<bool>(entry.raw_frames);
-    demand.packets |= static_cast<bool>(entry.packets);
     if (!entry.encode) return;
     demand.pcm |= records_pcm(*entry.encode);
     if (!entry.encode->mjpeg) demand.aac_kbps.push_back(entry.encode->audio_kbps);

@@ -18,7 +18,6 @@ struct PictureDemand {
 struct SoundDemand {
   std::vector<uint32_t> aac_kbps, track_kbps;  // ascending
   bool raw = false, pcm = false;
-  bool packets = false;  // somebody has a packet queue
 };
 
 struct NamedStatus {

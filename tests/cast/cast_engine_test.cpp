@@ -221,6 +221,26 @@ TEST_F(CastEngineTest, DeletedOldPartLeavesTheRecordingAlone) {
   EXPECT_EQ(probe_media(folder_ / "show_002.ts")[0]["nb_read_packets"], "10");
 }
 
+// As with a screen that is sent all day: the sound's encoder lives on, and so does its time.
+TEST_F(CastEngineTest, ARecordingAfterAPauseHasItsSound) {
+  PipelineOrder order;
+  order.name = "send";
+  order.picture = PictureRequest{"pgm:0", 640, 360};
+  start_pipeline(engine_, order, [](PipelineParts parts) -> Result<std::function<void()>> {
+    return [parts] { while (!*parts.stop) std::this_thread::sleep_for(10ms); };
+  }).value();
+  fs::path file;
+  for (const std::string name : {"first", "second"}) {
+    if (!file.empty()) std::this_thread::sleep_for(3s);
+    file = record(name, video());
+    EXPECT_TRUE(eventually([&] { return status(name).secs > 1; }));
+    engine_.stop_pipelines({name});
+  }
+  const auto streams = probe_media(file);
+  ASSERT_EQ(streams.size(), 3u);
+  EXPECT_NEAR(streams[1].number("duration"), streams[0].number("duration"), 0.5);
+}
+
 TEST_F(CastEngineTest, AThreadThatHangsKeepsWhatItUsesButNobodyWaiting) {
   std::atomic<bool> hangs{true};
   PipelineOrder order;
