@@ -104,7 +104,7 @@ class Stream {
       return;
     }
     const bool fill = job_.filler && queued < one_second_;
-    if (note(connection_->send_video(fill ? filler_.fill(picture, Clock::now()) : picture))) waiting_for_key_ = false;
+    waiting_for_key_ = !note(connection_->send_video(fill ? filler_.fill(picture, Clock::now()) : picture));
   }
 
   // A connection that has ended is dealt with right after.

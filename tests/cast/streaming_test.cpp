@@ -67,7 +67,7 @@ class StreamTest : public testing::Test {
     job.packets = std::move(receiver);
     job.url = fmt::format("rtmp://127.0.0.1:{}/live", port_);
     job.key = "key";
-    job.encoding = {.width = 320, .height = 180, .video_kbps = 800};
+    job.encoding = {.width = 320, .height = 180, .video_kbps = kbps_};
     job.request_key_frame = [this] { key_wanted_ = true; };
     job.stop = stop_;
     job.status = status_;
@@ -75,7 +75,7 @@ class StreamTest : public testing::Test {
     pictures_ = std::thread([this, packets = std::move(sender)]() mutable {
       for (int n = 0; !*stop_; sent_ = ++n) {
         packets.send(picture(n, n == 0 || key_wanted_.exchange(false) || n % 400 == 0));
-        std::this_thread::sleep_for(5ms);
+        std::this_thread::sleep_for(pause_);
       }
     });
   }
@@ -86,11 +86,11 @@ class StreamTest : public testing::Test {
     stream_.join();
   }
 
-  static EncodedVideoPacket picture(int n, bool key) {
+  EncodedVideoPacket picture(int n, bool key) const {
     std::string bytes;
     const std::string start("\0\0\0\1", 4);
     if (key) bytes += start + "\x67\x64\x01\x28\xac" + start + "\x68\xee\x3c\xb0";
-    bytes += start + (key ? '\x65' : '\x41') + fmt::format("#{:08}", n) + std::string(40'000, 'U');
+    bytes += start + (key ? '\x65' : '\x41') + fmt::format("#{:08}", n) + std::string(size_, 'U');
     return {std::make_shared<std::vector<uint8_t>>(bytes.begin(), bytes.end()), int64_t{n} * 400'000, key};
   }
 
@@ -118,6 +118,9 @@ class StreamTest : public testing::Test {
   }
   PipelineState state() const { return status_->lock()->state; }
 
+  uint32_t kbps_ = 800;
+  size_t size_ = 40'000;  // of a picture
+  std::chrono::milliseconds pause_ = 5ms;
   const uint16_t port_ = (*listen_tcp("127.0.0.1", 0))->port();
   std::shared_ptr<std::atomic<bool>> stop_ = std::make_shared<std::atomic<bool>>(false);
   SharedStatus status_ = std::make_shared<Guarded<PipelineStatus>>();
@@ -145,6 +148,22 @@ TEST_F(StreamTest, ViewersSeeAPauseAndThenTheShowGoesOn) {
   EXPECT_EQ(state(), PipelineState::Live);
   EXPECT_EQ(unshowable_, 0);
   EXPECT_EQ(misplaced_, 0);
+}
+
+class FastStreamTest : public StreamTest {
+ protected:
+  FastStreamTest() { kbps_ = 1'000'000, size_ = 10'000, pause_ = 1ms; }
+};
+
+TEST_F(FastStreamTest, AFullQueueIsLikeASlowLine) {
+  const LiveInput receiver = receive();
+  ASSERT_TRUE(soon([&] { return last_ > 50; }));
+  stalled_ = true;
+  EXPECT_TRUE(soon([&] { return status_->lock()->dropped > 20; }));
+  const int before = sent_;
+  stalled_ = false;
+  EXPECT_TRUE(soon([&] { return last_ > before + 500; }));
+  EXPECT_EQ(unshowable_, 0);
 }
 
 }  // namespace
