@@ -79,6 +79,7 @@ class AviWriter final : public ContainerWriter {
   Result<> finish() override {
     if (!zero_) return {};
     TRY(end_part());
+    TRY(put({}));  // the header tells where the indexes are
     return write_header();
   }
 

@@ -28,7 +28,8 @@ struct ContainerSettings {
   std::optional<int64_t> shown_from;
 };
 
-// Puts bytes at a place of the file. Headers are written again at the end, so places repeat.
+// Puts bytes at a place of the file. Headers are written again at the end, so places repeat. Without bytes it asks that
+// everything before is on the disk before anything that follows, whatever order the system would choose.
 using WriteAt = std::function<Result<>(uint64_t offset, std::vector<uint8_t> bytes)>;
 
 // One file of a recording. The first key frame with parameter sets is time 0 of the file: pictures before it and

@@ -27,16 +27,17 @@ Result<> GrowingMovie::append(std::vector<uint8_t> bytes) {
 }
 
 Result<> GrowingMovie::finish(std::vector<uint8_t> index) {
-  // Behind the fragments first, so that the file can be played whatever happens between these steps.
+  // Behind the fragments first, so that the file can be played whatever happens between these steps, even to the power.
   const uint64_t end = position_;
   TRY(append(std::move(index)));
+  TRY(append({}));
   Boxes cover;  // a media data box over all fragments
   cover.u32(1);
   cover.text("mdat");
   cover.u64(end - cover_at_);
-  TRY(write_(cover_at_, std::move(cover.bytes)));
   // The old description is now mere data; tools that search the bytes must not find its boxes.
-  return write_(cover_at_ + cover_size, std::vector<uint8_t>(description_size_));
+  cover.zeros(description_size_);
+  return write_(cover_at_, std::move(cover.bytes));
 }
 
 }  // namespace zuno

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <ranges>
 
+#include "base/channel.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -24,8 +25,6 @@ using SharedBlock = std::shared_ptr<const std::vector<uint8_t>>;
 
 // How much of a recording a power failure may cost.
 constexpr std::chrono::seconds sync_every{2};
-// A disk that takes nothing for so long will not come back while we wait for it.
-constexpr std::chrono::seconds patience{15};
 
 Result<> write_fully(int file, const std::vector<uint8_t>& bytes, uint64_t offset) {
   for (size_t done = 0; done < bytes.size();) {
@@ -46,6 +45,20 @@ Result<> still_there(int file) {
 }
 
 }  // namespace
+
+Result<> reach_folder(const std::filesystem::path& folder, std::chrono::seconds patience) {
+  auto [asking, answer] = make_channel<std::error_code>();
+  start_detached("zuno-folder", [folder, asking = std::move(asking)] {
+    std::error_code problem, ignored;
+    std::filesystem::create_directories(folder, problem);
+    (void)std::filesystem::space(folder, ignored);  // the system may remember the folder; this only the disk can tell
+    asking.send(problem);
+  });
+  const auto problem = answer.receive_for(patience);
+  if (!problem) return fail(tr("the disk does not answer", "ổ đĩa không phản hồi"));
+  if (*problem.item) return fail(problem.item->message());
+  return {};
+}
 
 // Shared with its thread, which outlives the recording when the disk hangs.
 struct RecordingFiles::Copy {
@@ -80,6 +93,12 @@ struct RecordingFiles::Copy {
     changed.notify_all();
   }
 
+  // Some file systems do not offer it; only a real loss counts.
+  Result<> sync() const {
+    if (fdatasync(file) == 0 || errno == EINVAL || errno == ENOSYS) return {};
+    return std::unexpected(system_error(errno));
+  }
+
   // The body of the copy's thread.
   void run() {
     auto synced = std::chrono::steady_clock::now();
@@ -94,9 +113,8 @@ struct RecordingFiles::Copy {
       }
       Result<> written = write_fully(file, *block.bytes, block.offset);
       if (written) written = still_there(file);
-      if (auto now = std::chrono::steady_clock::now(); written && now - synced >= sync_every) {
-        // Some file systems do not offer it; only a real loss counts.
-        if (fdatasync(file) != 0 && errno != EINVAL && errno != ENOSYS) written = std::unexpected(system_error(errno));
+      if (auto now = std::chrono::steady_clock::now(); written && (block.bytes->empty() || now - synced >= sync_every)) {
+        written = sync();
         synced = now;
       }
       if (!written) {
@@ -107,6 +125,9 @@ struct RecordingFiles::Copy {
       if (!failure) waiting -= block.bytes->size();
       ++progress;
       changed.notify_all();
+    }
+    if (usable()) {
+      if (Result<> kept = sync(); !kept) lose(kept.error());
     }
     int result = ::close(file);  // network disks report a full disk only here
     int reason = errno;
@@ -122,7 +143,7 @@ struct RecordingFiles::Copy {
     std::unique_lock held(lock);
     while (!done()) {
       uint64_t before = progress;
-      if (!changed.wait_for(held, patience, [&] { return done() || progress != before; })) return false;
+      if (!changed.wait_for(held, disk_patience, [&] { return done() || progress != before; })) return false;
     }
     return true;
   }
@@ -130,7 +151,7 @@ struct RecordingFiles::Copy {
 
 Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector<std::filesystem::path>& folders,
                                                                const std::string& stem, const std::string& extension,
-                                                               size_t backlog) {
+                                                               size_t backlog, std::chrono::seconds patience) {
   if (folders.empty()) return fail("no recording folder");
   std::unique_ptr<RecordingFiles> files(new RecordingFiles);
   files->backlog_ = backlog;
@@ -141,15 +162,14 @@ Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector
         place > 0 ? trf("Backup recording folder unusable: {}", "Không dùng được thư mục ghi dự phòng: {}", reason.full())
                   : trf("Recording folder unusable: {}", "Không dùng được thư mục ghi hình: {}", reason.full());
     log_message(LogLevel::Warn, "zuno_cast::cast", text);
-    files->unusable_ = Error(folders[place].string(), reason);
+    files->unusable_ = Error((folders[place] / (stem + "." + extension)).string(), reason);
     if (!first_error) first_error = std::move(reason);
   };
   for (size_t i = 0; i < folders.size(); ++i) {
-    std::error_code problem;
-    std::filesystem::create_directories(folders[i], problem);
-    if (problem) {
-      refuse(i, Error(problem.message()));
-    } else if (i == 0 || !std::filesystem::equivalent(folders[0], folders[i], problem)) {  // two names of one folder
+    std::error_code ignored;
+    if (Result<> reached = reach_folder(folders[i], patience); !reached) {
+      refuse(i, reached.error());
+    } else if (usable.empty() || !std::filesystem::equivalent(usable[0], folders[i], ignored)) {  // two names of one folder
       usable.push_back(folders[i]);
     }
   }
@@ -217,7 +237,8 @@ Result<> RecordingFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
   size_ = std::max(size_, offset + bytes.size());
   auto block = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
   for (auto& copy : copies_ | std::views::reverse) {  // the main copy is the last to be given up
-    auto has_room = [&] { return copy->failure || copy->waiting + block->size() <= backlog_; };
+    // What is larger than that, such as the index of a very long film, waits alone.
+    auto has_room = [&] { return copy->failure || copy->waiting == 0 || copy->waiting + block->size() <= backlog_; };
     auto another_goes_on = [&] {
       return std::ranges::any_of(copies_, [&](const auto& other) { return other != copy && other->usable(); });
     };

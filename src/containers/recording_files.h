@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -11,6 +12,13 @@
 
 namespace zuno {
 
+// A disk that does nothing for so long will not come back while we wait for it.
+inline constexpr std::chrono::seconds disk_patience{15};
+
+// Makes the folder when it is missing. One in a network that has gone away lets whoever asks for it wait for minutes, or for
+// ever: here that is an error.
+Result<> reach_folder(const std::filesystem::path& folder, std::chrono::seconds patience = disk_patience);
+
 // The copies of one recording, one in each folder, all with the same name and the same bytes. Each copy is written by
 // a thread of its own ("zuno-file"), so that a slow, full or vanished disk holds up neither the recording nor the
 // other copy: a copy that fails is dropped and the rest goes on.
@@ -19,21 +27,23 @@ class RecordingFiles {
   // Never touches an existing file: when `stem` is taken in one of the folders, "_2", "_3" and so on are appended.
   // Missing folders are made. The first folder is the main one; another that cannot be used is passed over with a
   // warning. An error when no file could be made.
-  // `backlog`: how many bytes may wait for one disk.
+  // `backlog`: how many bytes may wait for one disk. `patience`: how long each folder may take to answer.
   static Result<std::unique_ptr<RecordingFiles>> create(const std::vector<std::filesystem::path>& folders,
                                                         const std::string& stem, const std::string& extension,
-                                                        size_t backlog = usual_backlog);
+                                                        size_t backlog = usual_backlog,
+                                                        std::chrono::seconds patience = disk_patience);
   static constexpr size_t usual_backlog = 96u << 20;  // ten seconds at the highest H.264 bit rate
   ~RecordingFiles();
   RecordingFiles(const RecordingFiles&) = delete;
   RecordingFiles& operator=(const RecordingFiles&) = delete;
 
-  // Hands the bytes to every copy. Waits only when the last copy that is left cannot keep up. An error when none is.
+  // Hands the bytes to every copy, or the wish that those before are on the disk first (WriteAt). Waits only when the last
+  // copy that is left cannot keep up. An error when none is.
   Result<> write(uint64_t offset, std::vector<uint8_t> bytes);
   // Nothing more will be written. Never waits.
   void end();
   bool is_closed() const;
-  // Waits until all copies that are left are with the system and closed. An error when none is complete.
+  // Waits until all copies that are left are on their disks and closed. An error when none is complete.
   Result<> close();
 
   // Where the copies lie that are still being written, the main one first.

@@ -12,6 +12,9 @@ namespace zuno {
 
 namespace {
 
+// The pipeline's queue takes what is recorded meanwhile: three seconds of it at the highest rates.
+constexpr std::chrono::seconds next_part_patience{2};
+
 // Ten seconds of pictures that are coded one by one, also when they are full of detail.
 size_t backlog_for(const ContainerSettings& container) {
   if (container.container != Container::Avi && container.container != Container::MovProRes) {
@@ -38,7 +41,8 @@ Result<std::unique_ptr<RecordingWriter>> RecordingWriter::open(const RecordingTa
   writer->container_ = TRY(make_container_writer(target.container, std::move(write)));
   writer->files_ = TRY(RecordingFiles::create(target.folders, expand_name_template(pattern, part),
                                               std::string(container_extension(target.container.container)),
-                                              backlog_for(target.container)));
+                                              backlog_for(target.container),
+                                              part == 1 ? disk_patience : next_part_patience));
   return writer;
 }
 

@@ -116,11 +116,9 @@ size_t start(App& app, bool tied) {
   if (marked.empty()) return running.size();
 
   const std::filesystem::path folder = first_recording_folder(app);
-  std::error_code problem;
-  std::filesystem::create_directories(folder, problem);
-  if (problem) {
-    log_message(LogLevel::Warn, log_target,
-                trf("ISO: cannot create {}: {}", "ISO: không tạo được {}: {}", folder.string(), problem.message()));
+  if (const Result<> reached = reach_folder(folder); !reached) {
+    log_message(LogLevel::Warn, log_target, trf("ISO: cannot create {}: {}", "ISO: không tạo được {}: {}", folder.string(),
+                                                reached.error().full()));
     return running.size();
   }
 

@@ -1,13 +1,29 @@
 #include "containers/recording_writer.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 #include "support/encoded_clip.h"
 #include "support/media_probe.h"
+
+static std::atomic<bool> network_is_back{false};
+
+// Takes the system's place: a folder "/gone" lies in a network that answers nothing.
+extern "C" int mkdir(const char* path, mode_t mode) noexcept {
+  for (int i = 0; std::string_view(path).ends_with("/gone") && !network_is_back && i < 2000; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return static_cast<int>(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+}
 
 namespace zuno {
 namespace {
@@ -113,6 +129,27 @@ TEST_P(EveryContainer, FileOfACrashedRecordingPlaysUpToTheLastSecond) {
   EXPECT_GE(pictures, 120);
 }
 
+// What stands in the middle of a file reaches the disk long before the file's new length.
+TEST_P(EveryContainer, FileThatWasFinishedWhenThePowerFailedPlays) {
+  auto [container, hevc, name, tag] = GetParam();
+  std::string file;
+  size_t safe = 0;
+  const auto write = [&](uint64_t offset, std::vector<uint8_t> bytes) -> Result<> {
+    if (bytes.empty()) safe = file.size();
+    file.resize(std::max(file.size(), offset + bytes.size()));
+    std::ranges::copy(bytes, file.begin() + static_cast<ptrdiff_t>(offset));
+    return {};
+  };
+  auto writer = make_container_writer(target(container, hevc).container, write).value();
+  for (const auto& message : encoded_clip(90, hevc)) ASSERT_TRUE(writer->write(message));
+  safe = file.size();
+  ASSERT_TRUE(writer->finish());
+  std::ofstream(folder_ / name, std::ios::binary) << file.substr(0, safe);
+  const auto streams = probe_media(folder_ / name);
+  ASSERT_EQ(streams.size(), 3u);
+  EXPECT_GE(streams[0].number("nb_read_packets"), 70);
+}
+
 TEST_P(EveryContainer, TimesThatStepBackEndNoRecording) {
   auto [container, hevc, name, tag] = GetParam();
   auto writer = RecordingWriter::open(target(container, hevc), 1).value();
@@ -212,6 +249,24 @@ TEST_F(RecordingWriterTest, DisksThatCannotKeepUpCostTheBackupOnly) {
   EXPECT_TRUE(files->close());
   EXPECT_EQ(files->paths().front().parent_path(), folder_ / "main");
   EXPECT_EQ(fs::file_size(files->paths().front()), 120u << 20);
+}
+
+TEST_F(RecordingWriterTest, AnIndexThatIsLargerThanTheBacklogIsWrittenAllTheSame) {
+  auto files = RecordingFiles::create({folder_}, "take", "bin", 1000).value();
+  for (uint64_t at : {0, 900}) ASSERT_TRUE(files->write(at, std::vector<uint8_t>(at ? 5000 : 900)));
+  EXPECT_TRUE(files->close());
+  EXPECT_EQ(fs::file_size(folder_ / "take.bin"), 5900u);
+}
+
+TEST_F(RecordingWriterTest, FolderThatNeverAnswersHoldsUpNoNewPart) {
+  RecordingTarget both = target(Container::Mp4);
+  both.folders = {folder_ / "gone", folder_ / "backup"};
+  fs::create_directory(folder_ / "backup");
+  auto writer = RecordingWriter::open(both, 2).value();
+  EXPECT_EQ(writer->files().paths(), std::vector{folder_ / "backup" / "take_002.mp4"});
+  EXPECT_EQ(writer->files().lost_copy()->full(), folder_ / "gone/take_002.mp4: the disk does not answer");
+  network_is_back = true;
+  while (!fs::exists(folder_ / "gone")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 TEST_F(RecordingWriterTest, UnusableFolders) {
