@@ -33,6 +33,8 @@ class CastEngine {
   // Also waits for those that others are stopping.
   void stop_all();
 
+  // Null when there is none of that name. Who keeps it can read there how the pipeline ended, also after a stop.
+  SharedStatus status_of(const std::string& name) { return parts_.registry->status_of(name); }
   // Registered, also when it has ended by itself.
   bool is_pipeline_running(const std::string& name);
   // Registered and still at work.

@@ -70,13 +70,22 @@ bool is_recording(App& app) {
   return app.cast->is_pipeline_alive(pipeline_name(1)) || app.cast->is_pipeline_alive(pipeline_name(2));
 }
 
-void stop_recorders(App& app) {
+// Fails with what only went wrong at the end, such as a disk without room for the index. The operator knows the rest.
+Result<> stop_recorders(App& app) {
   const std::vector<std::string> names{pipeline_name(1), pipeline_name(2)};
-  if (std::ranges::any_of(names, [&](const std::string& name) { return app.cast->is_pipeline_running(name); })) {
+  std::vector<std::pair<SharedStatus, std::optional<std::string>>> recorders;  // and what was wrong before
+  for (const std::string& name : names) {
+    if (SharedStatus status = app.cast->status_of(name)) recorders.emplace_back(status, status->copy().error);
+  }
+  if (!recorders.empty()) {
     app.cast->stop_pipelines(names);
     log_message(LogLevel::Info, log_target, tr("Recording stopped", "Đã dừng ghi hình"));
   }
   input_recording().end_with_program();
+  for (const auto& [status, known] : recorders) {
+    if (const auto problem = status->copy().error; problem && problem != known) return fail(*problem);
+  }
+  return {};
 }
 
 }  // namespace
@@ -92,7 +101,7 @@ Result<Json> run_cast_record(App& app, bool on) {
       if (!started) return fail(started.error().full());
     } else {
       began_with_stream = false;
-      stop_recorders(app);
+      TRY(stop_recorders(app));
     }
   }
   return build_cast_state(app);
@@ -114,7 +123,7 @@ void start_recording_with_stream(App& app) {
 
 void stop_recording_with_stream(App& app) {
   std::lock_guard one_at_a_time(starting_or_stopping);
-  if (began_with_stream.exchange(false)) stop_recorders(app);
+  if (began_with_stream.exchange(false)) (void)stop_recorders(app);  // the log tells what went wrong
 }
 
 bool is_recording_with_stream() { return began_with_stream; }

@@ -7,8 +7,8 @@ namespace zuno {
 
 struct App;
 
-// Starts every enabled recorder that is not at work, or stops all. Answers the cast state. Any thread but the user
-// interface's: it waits for windows and files.
+// Starts every enabled recorder that is not at work, or stops all; that is an error when a file could not be finished.
+// Answers the cast state. Any thread but the user interface's: it waits for windows and files.
 Result<Json> run_cast_record(App& app, bool on);
 
 // The recording that goes with a stream: started unless one is at work already, and only such a one is stopped.

@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
+#include <deque>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -28,11 +30,12 @@ class Recording {
 
   void run() {
     Result<> result = work();
+    if (result) result = write_sound_before(INT64_MAX);
     if (previous_) ended_.push_back(std::move(previous_));
     ended_.push_back(std::move(writer_));
     for (auto& part : ended_) part->end();
     for (auto& part : ended_) {
-      Result<> finished = part->finish();
+      Result<> finished = finish(*part);
       if (result) result = finished;
     }
     update_status();
@@ -60,8 +63,26 @@ class Recording {
   }
 
   Result<> take(const PipelineMessage& message) {
-    auto* picture = std::get_if<EncodedVideoPacket>(&message);
-    if (picture && picture->key && is_part_full()) begin_next_part(picture->time);
+    if (auto* sound = std::get_if<PcmBlock>(&message)) {
+      constexpr int64_t longest_wait = 30'000'000;  // when no pictures come
+      early_sound_.push_back(*sound);
+      return write_sound_before(sound->time - longest_wait);
+    }
+    if (auto* picture = std::get_if<EncodedVideoPacket>(&message)) {
+      TRY(write_sound_before(picture->time));
+      if (picture->key && is_part_full()) begin_next_part(picture->time);
+    }
+    return write(message);
+  }
+
+  Result<> write_sound_before(int64_t time) {
+    for (; !early_sound_.empty() && early_sound_.front().time < time; early_sound_.pop_front()) {
+      TRY(write(early_sound_.front()));
+    }
+    return {};
+  }
+
+  Result<> write(const PipelineMessage& message) {
     if (previous_) {
       // Sound is encoded a little later than the picture: what belongs before the cut goes into the part before it.
       std::optional<int64_t> time = sound_time(message);
@@ -69,6 +90,7 @@ class Recording {
         if (!previous_->write(message)) end_previous_part();  // that part is reported; the recording goes on
         return {};
       }
+      auto* picture = std::get_if<EncodedVideoPacket>(&message);
       constexpr int64_t late_sound = 3'000'000;  // the tracks come one after the other
       if (std::max(time.value_or(0), picture ? picture->time : 0) >= cut_ + late_sound) end_previous_part();
     }
@@ -94,7 +116,6 @@ class Recording {
     ++part_;
     previous_ = std::exchange(writer_, std::move(*next));
     cut_ = time;
-    lost_copy_.reset();  // the next part tries every folder again
     std::string path = writer_->files().paths().front();
     {
       auto status = job_.status->lock();
@@ -115,7 +136,7 @@ class Recording {
       std::unique_ptr<RecordingWriter> part = std::move(ended_.front());
       ended_.erase(ended_.begin());
       finished_bytes_ += part->files().size();
-      if (auto finished = part->finish(); !finished) {
+      if (auto finished = finish(*part); !finished) {
         report_problem(trf("A part of the recording is incomplete: {}", "Một phần bản ghi không hoàn chỉnh: {}",
                            finished.error().full()));
       }
@@ -129,12 +150,28 @@ class Recording {
 
   // One of two copies cannot be written: the other goes on, and the operator hears of it at once.
   void report_lost_copy() {
-    std::optional<Error> lost = writer_->files().lost_copy();
-    if (!lost || lost_copy_ == lost || !writer_->files().is_usable()) return;
-    lost_copy_ = lost;
+    const std::optional<Error> lost = find_new_loss(writer_->files());
+    if (!lost) return;
     job_.status->lock()->path = writer_->files().paths().front();
     report_problem(trf("One copy of the recording stopped, the other goes on: {}",
                        "Một bản ghi đã dừng, bản còn lại vẫn tiếp tục: {}", lost->full()));
+  }
+
+  // A disk may only tell at the end that it has not kept everything.
+  Result<> finish(RecordingWriter& part) {
+    Result<> finished = part.finish();
+    if (const std::optional<Error> lost = find_new_loss(part.files())) {
+      report_problem(trf("One copy of the recording is incomplete, the other is whole: {}",
+                         "Một bản ghi không hoàn chỉnh, bản còn lại vẫn đầy đủ: {}", lost->full()));
+    }
+    return finished;
+  }
+
+  // Why one copy was lost while another is left; once for each file.
+  std::optional<Error> find_new_loss(const RecordingFiles& files) {
+    std::optional<Error> lost = files.lost_copy();
+    if (!lost || !files.is_usable() || std::ranges::count(lost_copies_, *lost) > 0) return {};
+    return lost_copies_.emplace_back(std::move(*lost));
   }
 
   void update_status() {
@@ -156,10 +193,11 @@ class Recording {
   std::unique_ptr<RecordingWriter> writer_;
   std::unique_ptr<RecordingWriter> previous_;  // still takes the last sound before the cut
   std::vector<std::unique_ptr<RecordingWriter>> ended_;
+  std::deque<PcmBlock> early_sound_;  // uncompressed, it overtakes its picture, which may be the first of the next part
   int64_t cut_ = 0;
   uint32_t part_ = 1;
   Clock::time_point next_part_after_{};
-  std::optional<Error> lost_copy_;
+  std::vector<Error> lost_copies_;  // that were reported
   Clock::time_point started_ = Clock::now(), reported_ = started_;
   uint64_t finished_bytes_ = 0, reported_bytes_ = 0;
 };

@@ -221,6 +221,42 @@ TEST_F(CastEngineTest, DeletedOldPartLeavesTheRecordingAlone) {
   EXPECT_EQ(probe_media(folder_ / "show_002.ts")[0]["nb_read_packets"], "10");
 }
 
+// It is there at once, while its picture is still in the encoder.
+TEST_F(CastEngineTest, UncompressedSoundGoesIntoThePartOfItsPicture) {
+  RecordingTarget target{{.container = Container::MovProRes, .width = 320, .height = 180}, {folder_}, "show"};
+  auto [sender, packets] = make_channel<PipelineMessage>();
+  PipelineEntry entry;
+  RecordingJob job{std::move(packets), RecordingWriter::open(target, 1).value(), target, {.bytes = 1}, entry.stop, entry.status};
+  const auto sound = std::make_shared<std::vector<int16_t>>(2 * 1600, 1000);
+  const auto picture = std::make_shared<std::vector<uint8_t>>(100);
+  const auto time_of = [](int n) { return int64_t{n} * 10'000'000 / 30; };
+  constexpr int ahead = 10, part = 15;
+  for (int n = 0; n < 2 * part + ahead; ++n) {
+    if (n < 2 * part) sender.send(PcmBlock{sound, time_of(n)});
+    if (n >= ahead) sender.send(EncodedVideoPacket{picture, time_of(n - ahead), (n - ahead) % part == 0});
+  }
+  *entry.stop = true;
+  run_recording_thread(std::move(job));
+  for (const char* name : {"show.mov", "show_002.mov"}) {
+    const std::string heard = run_and_read("ffmpeg -v error -i '" + (folder_ / name).string() + "' -vn -f s16le - 2>/dev/null");
+    EXPECT_EQ(heard.size(), part * sound->size() * 2) << name;
+    EXPECT_EQ(std::ranges::count(heard, '\0'), 0) << name << " has silence";
+  }
+}
+
+TEST_F(CastEngineTest, ACopyThatIsLostAtTheVeryEndIsReported) {
+  RecordingTarget target{{.container = Container::Mp4, .width = 320, .height = 180}, {folder_ / "main", folder_ / "backup"}, "show"};
+  auto [sender, packets] = make_channel<PipelineMessage>();
+  PipelineEntry entry;
+  RecordingJob job{std::move(packets), RecordingWriter::open(target, 1).value(), target, {}, entry.stop, entry.status};
+  for (const PipelineMessage& message : encoded_clip(10, false)) sender.send(message);
+  fs::remove(folder_ / "main/show.mp4");
+  *entry.stop = true;
+  run_recording_thread(std::move(job));
+  EXPECT_EQ(entry.status->lock()->state, PipelineState::Stopped);
+  EXPECT_NE(entry.status->lock()->error.value_or("").find("main/show.mp4: the file was deleted"), std::string::npos);
+}
+
 // As with a screen that is sent all day: the sound's encoder lives on, and so does its time.
 TEST_F(CastEngineTest, ARecordingAfterAPauseHasItsSound) {
   PipelineOrder order;
@@ -238,7 +274,7 @@ TEST_F(CastEngineTest, ARecordingAfterAPauseHasItsSound) {
   }
   const auto streams = probe_media(file);
   ASSERT_EQ(streams.size(), 3u);
-  EXPECT_NEAR(streams[1].number("duration"), streams[0].number("duration"), 0.5);
+  EXPECT_NEAR(streams[1].number("nb_read_packets") * 1024 / 48'000, streams[0].number("duration"), 0.5);
 }
 
 TEST_F(CastEngineTest, AThreadThatHangsKeepsWhatItUsesButNobodyWaiting) {

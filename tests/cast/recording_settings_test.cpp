@@ -173,6 +173,24 @@ TEST_F(RecordingSettingsTest, RecordingThatCannotStartSaysWhy) {
   EXPECT_EQ(std::as_const(state)["running"], Json(false));  // the failed start let the engine go
 }
 
+TEST_F(RecordingSettingsTest, StopSaysWhatWentWrongOnlyThen) {
+  const auto stop = [&](std::optional<std::string> before, const char* at_the_end) {
+    PipelineOrder order;
+    order.name = "record:1";
+    start_pipeline(*app_.cast, order, [&](PipelineParts parts) -> Result<std::function<void()>> {
+      parts.status->lock()->error = std::move(before);
+      return [parts, at_the_end] {
+        while (!*parts.stop) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        parts.status->lock()->error = at_the_end;
+      };
+    }).value();
+    const auto stopped = run_cast_record(app_, false);
+    return stopped ? "" : stopped.error().full();
+  };
+  EXPECT_EQ(stop({}, "the disk is full"), "the disk is full");
+  EXPECT_EQ(stop("one copy stopped", "one copy stopped"), "");
+}
+
 TEST_F(RecordingSettingsTest, AStreamWhosePassphraseIsLostDoesNotGoOutUnencrypted) {
   const auto start = [&](std::string url) {
     {
