@@ -86,8 +86,8 @@ class CueEngine {
   std::vector<PreviewArrival> take_preview_arrivals() { return std::exchange(preview_arrivals_, {}); }
   // What is on Program, for a look at it; null when it is empty.
   SourceSession* program() { return program_.get(); }
-  // The cue is on its way to Program.
-  bool awaits(const Cue& cue) const { return next_program_ && next_program_->session->cue()->id == cue.id; }
+  // A cue is on its way to Program.
+  bool awaits_program() const { return next_program_ || (direct_take_ && preview_); }
   bool previews(const Cue& cue) const { return preview_ && preview_->cue()->id == cue.id; }
   // What Preview shows, and which cue; the empty view without one.
   std::pair<RenderSpec, CuePtr> preview_view();

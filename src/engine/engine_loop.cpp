@@ -294,7 +294,8 @@ bool EngineLoop::recover_slide_shows() {
                    program->cue()->display_name, info.item_index));
     }
     if (info.state != SessionState::Error) continue;
-    if (channels_[ch].engine.awaits(*program->cue())) continue;  // it is on its way, and counted
+    // It is on its way, and counted; or what the operator has taken instead.
+    if (channels_[ch].engine.awaits_program()) continue;
     // Taken only here, so that no request for it is lost while nothing has failed yet.
     bool requested = links_.board->watch.recover_requested.exchange(false);
     if (!requested && !links_.shared->settings.lock()->ppt_auto_recover) continue;

@@ -29,10 +29,11 @@ TEST(Recovery, has_a_budget) {
   for (auto [text, limit] : texts) EXPECT_EQ(parse_recover_budget(text), limit) << (text ? text : "null");
 }
 
-// A slide show that fails once it is on air, and holds when it is taken again.
+// A slide show that fails once it is on air, and holds when it is taken again; and another one that opens slowly.
 struct Shows {
   Guarded<std::vector<uint32_t>> taken_at;
   std::atomic<bool> broken{false};
+  std::atomic<SessionState> slow{SessionState::Loading};
 };
 
 class Show : public SourceSession {
@@ -40,7 +41,7 @@ class Show : public SourceSession {
   Show(CuePtr cue, bool live, Shows& shows) : SourceSession(std::move(cue), live), shows_(shows) {}
   Result<> prepare(uint32_t item) override {
     item_ = item;
-    if (is_live()) {
+    if (is_live() && !is_slow()) {
       shows_.taken_at.lock()->push_back(item);
       shows_.broken = false;
     }
@@ -48,7 +49,7 @@ class Show : public SourceSession {
   }
   SessionInfo status() override {
     SessionInfo info;
-    info.state = is_live() && shows_.broken ? SessionState::Error : SessionState::Ready;
+    info.state = !is_live() ? SessionState::Ready : is_slow() ? shows_.slow.load() : shows_.broken ? SessionState::Error : SessionState::Ready;
     info.item_index = item_;
     return info;
   }
@@ -56,6 +57,8 @@ class Show : public SourceSession {
   RenderSpec output_view() override { return RenderNative{1}; }
 
  private:
+  bool is_slow() const { return cue()->source == "slow.pptx"; }
+
   Shows& shows_;
   uint32_t item_ = 1;
 };
@@ -94,7 +97,12 @@ TEST_F(RecoveryLoop, takes_a_failed_slide_show_again_where_it_was) {
   shows.broken = true;
   std::this_thread::sleep_for(600ms);  // two ticks leave it alone
   EXPECT_EQ(taken().size(), 1u);
+  engine.send(request::TakeCue{0, cue(SourceKind::PowerPoint, "slow.pptx")});
+  engine.query(0);
   engine.watch().recover_requested = true;
+  std::this_thread::sleep_for(600ms);  // what the operator has taken instead comes first
+  EXPECT_EQ(taken().size(), 1u);
+  shows.slow = SessionState::Error;
   EXPECT_TRUE(eventually([&] { return taken() == std::vector<uint32_t>{1, 7}; }));
   EXPECT_TRUE(eventually([&] { return recorder().logged("Slide show 'talk.pptx' is running again at slide 7"); }));
   engine.stop();
