@@ -83,8 +83,7 @@ Result<> preview_neighbour(App& app, const FunctionCall& call, bool forward) {
 
 Result<> play(App& app, const FunctionCall& call, bool on) {
   const ChannelPtr screen = TRY(screen_of(app, call));
-  const ShowState state = read_show_state(app, screen, Freshness::Answered);
-  if (state.program_playing != on) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});
+  app.engine->send(request::PlayProgram{screen->index, on});
   return {};
 }
 

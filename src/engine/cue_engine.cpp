@@ -444,6 +444,13 @@ void CueEngine::goto_program_item(uint32_t item) {
   with_program("Jump", [item](SourceSession& session) { return session.goto_item(item); });
 }
 
+// A film that still opens may play by itself once it is there.
+void CueEngine::play_program(bool on) {
+  with_program("Play/Pause", [on](SourceSession& session) {
+    return session.status().playing == on ? Result<>() : session.toggle_play();
+  });
+}
+
 void CueEngine::program_video_op(const VideoOp& op) {
   with_program("Video", [op](SourceSession& session) { return session.video_op(op); });
 }

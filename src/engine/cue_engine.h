@@ -66,6 +66,7 @@ class CueEngine {
   // True when the cue is on Program at the end; a source that still opens gets there by itself, or fails.
   bool take_cue(CuePtr cue, const Take& how);
   void goto_program_item(uint32_t item);
+  void play_program(bool on);
   void program_video_op(const VideoOp& op);
   void end_program();
 

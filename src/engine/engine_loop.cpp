@@ -141,6 +141,9 @@ void EngineLoop::handle(PostedRequest& posted) {
           [&](request::ProgramGoto& wanted) {
             if (engine) engine->goto_program_item(wanted.index);
           },
+          [&](request::PlayProgram& wanted) {
+            if (engine) engine->play_program(wanted.on);
+          },
           [&](request::EndProgram&) {
             if (engine) engine->end_program();
           },

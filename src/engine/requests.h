@@ -103,6 +103,8 @@ struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; boo
 struct PreviewGoto { uint64_t ch; uint32_t index; };
 struct PreviewStep { uint64_t ch; bool forward; };
 struct ProgramGoto { uint64_t ch; uint32_t index; };
+// Program plays from now on, or stands, whatever it does when the request's turn comes.
+struct PlayProgram { uint64_t ch; bool on; };
 struct EndProgram { uint64_t ch; };
 // The cue that Preview is lent to is no longer wanted.
 struct EndLoan { uint64_t ch; };
@@ -125,7 +127,7 @@ struct Stop { ReplySlot<Done> reply; };
 
 using EngineRequest =
     std::variant<request::ProgramCommand, request::TakeCue, request::LoadPreview, request::PreviewGoto,
-                 request::PreviewStep, request::ProgramGoto, request::EndProgram, request::EndLoan,
+                 request::PreviewStep, request::ProgramGoto, request::PlayProgram, request::EndProgram, request::EndLoan,
                  request::VideoControl, request::CueUpdated, request::SetScreenSource, request::AuxStep, request::AddOutput,
                  request::RemoveOutput, request::Refresh, request::RefreshProgram, request::Query, request::Poll,
                  request::SetVirtualOutput, request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;

@@ -71,14 +71,10 @@ class OperatorFunctions : public testing::Test {
         ChannelSnapshot snapshot;
         if (preview_) snapshot.preview = BusState{preview_, {}, {}};
         snapshot.program = BusState{cues_[0], {}, {}};
-        snapshot.program->info.playing = playing_;
         query->reply.send(snapshot);
         continue;
       }
       if (auto* load = std::get_if<request::LoadPreview>(&got->request)) preview_ = load->cue;
-      if (auto* command = std::get_if<request::ProgramCommand>(&got->request)) {
-        if (command->action == Action::PlayPause) playing_ = !playing_;
-      }
       sent_.lock()->push_back(std::move(got->request));
     }
   }
@@ -107,7 +103,6 @@ class OperatorFunctions : public testing::Test {
   Receiver<PostedRequest> requests_;
   std::thread engine_;
   CuePtr preview_;
-  bool playing_ = false;
   std::vector<CuePtr> cues_;
   Guarded<std::vector<EngineRequest>> sent_;
   Guarded<std::vector<std::string>> events_;
@@ -134,10 +129,9 @@ TEST_F(OperatorFunctions, SwitchAsTheConsoleDoes) {
   EXPECT_EQ(run("PreviewInputPrevious"), "");
   EXPECT_EQ(sent<request::LoadPreview>().cue, cues_[2]);
   EXPECT_EQ(run("Play"), "");
-  sent<request::ProgramCommand>();
-  EXPECT_EQ(run("Play"), "");
-  app_->engine->query(0);
-  EXPECT_TRUE(sent_.lock()->empty());
+  EXPECT_TRUE(sent<request::PlayProgram>().on);
+  EXPECT_EQ(run("Pause"), "");
+  EXPECT_FALSE(sent<request::PlayProgram>().on);
 }
 
 TEST_F(OperatorFunctions, ActOnTheScreenTheyAreCalledFrom) {

@@ -135,6 +135,16 @@ const std::vector<Case> cases{
        EXPECT_TRUE(s.engine.poll_sessions());
      },
      {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: next step", "B!: item 3", "screen: B#3"}},
+    {"play_right_after_a_slow_take_leaves_its_film_playing", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["B!"].state = SessionState::Loading;
+       take(s);
+       s.engine.play_program(true);
+       s.sources["B!"] = {.playing = true};
+       EXPECT_TRUE(s.engine.poll_sessions());
+       s.engine.play_program(false);
+     },
+     {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: play"}},
     {"steps_wait_for_a_very_slow_take_and_leave_program_alone", program_a_preview_b,
      [](Stage& s) {
        s.sources["B!"].state = SessionState::Loading;

@@ -31,6 +31,7 @@ struct Behaviour {
   std::string step_error;
   std::optional<double> position;
   bool position_known = true;
+  bool playing = false;
   bool ended = false;        // a film that has played to its end
   bool lags = false;         // shows the item before
   bool changed = false;      // what poll answers
@@ -150,6 +151,7 @@ inline SessionInfo ScriptedSession::status() {
   info.item_index = item_;
   info.item_count = 9;
   info.position_known = how().position_known;
+  info.playing = how().playing;
   if (how().ended) info.video = VideoFlags{.ended = true};
   return info;
 }
