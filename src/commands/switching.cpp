@@ -94,7 +94,6 @@ bool keep_in_cue(Cue& cue, const VideoOp& op) {
 // was. `change` answers whether it has changed anything.
 Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<bool(Cue&)>& change) {
   request::CueUpdated update;
-  std::optional<VideoVolume> volume;
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
@@ -103,19 +102,13 @@ Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<
       if (change(*cue)) {
         if (cue->muted != (*stored)->muted) update.muted = cue->muted;
         if (cue->loop_video != (*stored)->loop_video) update.looped = cue->loop_video;
-        if (cue->volume != (*stored)->volume) volume = VideoVolume{static_cast<float>(cue->volume)};
+        if (cue->volume != (*stored)->volume) update.volume = cue->volume;
         update.cue = *stored = std::move(cue);
       }
     }
   }
   if (!update.cue) return Json();
   app.engine->send(std::move(update));
-  const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
-  for (const ChannelSnapshot& channel : state->channels) {
-    const auto holds = [&](const std::optional<BusState>& bus) { return bus && bus->cue && bus->cue->id == id; };
-    if (volume && holds(channel.program)) app.engine->send(request::VideoControl{*volume, channel.ch, true});
-    if (volume && holds(channel.preview)) app.engine->send(request::VideoControl{*volume, channel.ch, false});
-  }
   static auto& announcements = *new NewestTasks(run_blocking);
   const auto announce = [&app]() -> Result<> {
     app.shared->autosave_and_emit_show();
@@ -132,7 +125,7 @@ Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
   const auto program = TRY(args.get<bool>("program"));
   const auto op = TRY(args.get<VideoOp>("op"));
   const auto id = TRY(args.get<std::optional<Uuid>>("cue"));
-  app.engine->send(request::VideoControl{op, ch, program});
+  app.engine->send(request::VideoControl{op, ch, program, id});
   if (!id) return Json();
   return keep_slider(app, *id, [&](Cue& cue) { return keep_in_cue(cue, op); });
 }

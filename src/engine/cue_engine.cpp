@@ -451,8 +451,10 @@ void CueEngine::play_program(bool on) {
   });
 }
 
-void CueEngine::program_video_op(const VideoOp& op) {
-  with_program("Video", [op](SourceSession& session) { return session.video_op(op); });
+void CueEngine::program_video_op(const VideoOp& op, const std::optional<Uuid>& cue) {
+  const auto act = [op](SourceSession& session) { return session.video_op(op); };
+  if (!cue) return with_program("Video", act);
+  if (program_ && program_->cue()->id == *cue) act_on_program("Video", act);
 }
 
 // Puts the cue's spare video on Program. It has an id of its own and never stands in the show.
@@ -544,7 +546,9 @@ void CueEngine::input_step(bool forward) {
 
 // Edits, polling, the end
 
-void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::optional<bool> looped) {
+void CueEngine::update_cue(const request::CueUpdated& update) {
+  const auto& [cue, muted, looped, volume] = update;
+  const Cue& edited = *cue;
   if (loan_ && loan_->kept && loan_->kept->cue->id == edited.id) {
     auto merged = std::make_shared<Cue>(*loan_->kept->cue);
     take_live_changes(*merged, edited);
@@ -564,10 +568,12 @@ void CueEngine::update_cue(const Cue& edited, std::optional<bool> muted, std::op
     keep_whether_layered(*merged, *session->cue());
     merged->muted = muted.value_or(merged->muted);
     merged->loop_video = looped.value_or(merged->loop_video);
+    merged->volume = volume.value_or(merged->volume);
     session->update_cue(std::move(merged));
     // A source without a switch of its own goes by its cue.
     if (muted) (void)session->video_op(VideoMute{*muted});
     if (looped) (void)session->video_op(VideoLoop{*looped});
+    if (volume) (void)session->video_op(VideoVolume{static_cast<float>(*volume)});
     found = true;
   }
   if (!found) return;

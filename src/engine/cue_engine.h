@@ -67,15 +67,15 @@ class CueEngine {
   bool take_cue(CuePtr cue, const Take& how);
   void goto_program_item(uint32_t item);
   void play_program(bool on);
-  void program_video_op(const VideoOp& op);
+  // With `cue` only where that one is on Program.
+  void program_video_op(const VideoOp& op, const std::optional<Uuid>& cue = {});
   void end_program();
 
   // `cue` only for Input; without one the input that is there is shown again.
   void set_screen_source(ScreenSource source, CuePtr cue, uint32_t item);
   void input_step(bool forward);
 
-  // `muted` and `looped` are given when the edit switched them.
-  void update_cue(const Cue& edited, std::optional<bool> muted = {}, std::optional<bool> looped = {});
+  void update_cue(const request::CueUpdated& update);
   // On every tick and whenever a source has news; true when something changed.
   bool poll_sessions();
   // Once for each time that the film on Program has played through.

@@ -152,13 +152,13 @@ void EngineLoop::handle(PostedRequest& posted) {
           },
           [&](request::VideoControl& wanted) {
             if (!engine) return;
-            wanted.program ? engine->program_video_op(wanted.op) : engine->preview_video_op(wanted.op);
+            wanted.program ? engine->program_video_op(wanted.op, wanted.cue) : engine->preview_video_op(wanted.op);
           },
           [&](request::CueUpdated& wanted) {
             if (!wanted.cue) return;
-            for (Channel& each : channels_) each.engine.update_cue(*wanted.cue, wanted.muted, wanted.looped);
+            for (Channel& each : channels_) each.engine.update_cue(wanted);
             for (VirtualOutput& each : virtual_outputs_) {
-              if (each.engine) each.engine->update_cue(*wanted.cue, wanted.muted, wanted.looped);
+              if (each.engine) each.engine->update_cue(wanted);
             }
           },
           [&](request::SetScreenSource& wanted) {

@@ -108,9 +108,10 @@ struct PlayProgram { uint64_t ch; bool on; };
 struct EndProgram { uint64_t ch; };
 // The cue that Preview is lent to is no longer wanted.
 struct EndLoan { uint64_t ch; };
-struct VideoControl { VideoOp op; uint64_t ch; bool program; };
-// `muted` and `looped` only when this edit switched them: else what was chosen on the playing source stays.
-struct CueUpdated { CuePtr cue; std::optional<bool> muted = {}, looped = {}; };
+// `cue`: the input that is meant on Program. Without it the command is also for one that was just taken and still opens.
+struct VideoControl { VideoOp op; uint64_t ch; bool program; std::optional<Uuid> cue = {}; };
+// `muted`, `looped` and `volume` only when this edit changed them: else what was chosen on the playing source stays.
+struct CueUpdated { CuePtr cue; std::optional<bool> muted = {}, looped = {}; std::optional<uint8_t> volume = {}; };
 struct SetScreenSource { CuePtr cue; uint64_t ch; uint32_t index; ScreenSource source; };
 struct AuxStep { uint64_t ch; bool forward; };
 struct AddOutput { std::shared_ptr<OutputChannel> output; };

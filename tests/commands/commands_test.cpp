@@ -295,7 +295,7 @@ TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
   const auto told = sent<request::CueUpdated>();
   ASSERT_EQ(told.size(), 2u);
   EXPECT_EQ(told[0].muted, true);
-  EXPECT_EQ(told[1].cue->volume, 30);
+  EXPECT_EQ(told[1].volume, 30);
 }
 
 TEST_F(Commands, InputsMoveAndGoAndTheConsoleHearsTheReason) {

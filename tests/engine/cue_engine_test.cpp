@@ -145,6 +145,16 @@ const std::vector<Case> cases{
        s.engine.play_program(false);
      },
      {"B!: open at 1", "screen: B#1", "B!: on air", "A!: gone", "B!: play"}},
+    {"a_volume_meant_for_program_leaves_alone_what_a_slow_take_brings", program_a_preview_b,
+     [](Stage& s) {
+       s.sources["B!"].state = SessionState::Loading;
+       take(s);
+       s.engine.program_video_op(VideoVolume{5}, s.cue("A")->id);
+       s.sources["B!"].state = SessionState::Ready;
+       EXPECT_TRUE(s.engine.poll_sessions());
+       s.engine.program_video_op(VideoVolume{0}, s.cue("A")->id);
+     },
+     {"B!: open at 1", "A!: video", "screen: B#1", "B!: on air", "A!: gone"}},
     {"steps_wait_for_a_very_slow_take_and_leave_program_alone", program_a_preview_b,
      [](Stage& s) {
        s.sources["B!"].state = SessionState::Loading;
@@ -507,7 +517,7 @@ TEST(CueEngine, takes_an_edit_into_what_plays_but_not_what_was_changed_there) {
   edited->volume = 5;
   edited->mark_in = 3;
   edited->input_layers = {{stage.cue("B")->id, {}}};
-  stage.engine.update_cue(*edited);
+  stage.engine.update_cue({edited});
   EXPECT_THAT(stage.read(), ElementsAre("A: was A", "A!: was A", "screen: New#1", "tile: New#1"));
   const Cue& playing = *stage.engine.program()->cue();
   EXPECT_EQ(playing.mark_in, 3);
@@ -515,7 +525,7 @@ TEST(CueEngine, takes_an_edit_into_what_plays_but_not_what_was_changed_there) {
   EXPECT_EQ(playing.source, "file");
   EXPECT_THAT(playing.input_layers, IsEmpty());  // nobody sees them before the next take
 
-  stage.engine.update_cue(*stage.cue("B"));
+  stage.engine.update_cue({stage.cue("B")});
   EXPECT_THAT(stage.read(), IsEmpty());
 }
 

@@ -120,16 +120,17 @@ TEST_F(Sessions, video_obeys_its_marks) {
   EXPECT_EQ(video_on().seek_to, 3);
 }
 
-TEST_F(Sessions, an_input_muted_while_it_waits_is_silent_on_air) {
+TEST_F(Sessions, sound_that_is_set_while_an_input_waits_holds_on_air) {
   start(1);
   auto clip = video("a.mp4");
   load(clip);
   auto edited = std::make_shared<Cue>(*clip);
   edited->muted = edited->loop_video = true;
-  send(request::CueUpdated{edited, true, true});
+  send(request::CueUpdated{edited, true, true, 30});
   take();
   EXPECT_TRUE(eventually([&] { return video_on().playing; }));
   EXPECT_TRUE(video_on().muted && video_on().looped);
+  EXPECT_EQ(video_on().volume, 30);
 
   send(request::CueUpdated{clip, false});
   EXPECT_TRUE(!video_on().muted && video_on().looped);
