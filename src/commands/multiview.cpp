@@ -1,8 +1,10 @@
 #include "commands/multiview.h"
 
 #include <algorithm>
+#include <map>
 
 #include "audio/audio_mixer.h"
+#include "base/guarded.h"
 #include "base/thread.h"
 #include "cast/cast_engine.h"
 #include "commands/commands.h"
@@ -40,10 +42,10 @@ Json describe_bus(const std::optional<BusState>& bus) {
                       {"version", reinterpret_cast<uintptr_t>(&cue)}};
 }
 
-Json describe_inputs(App& app) {
+Json describe_inputs(const std::vector<CuePtr>& cues) {
   Json::Array inputs;
   uint64_t number = 0;
-  for (const CuePtr& cue : app.shared->cues()) {
+  for (const CuePtr& cue : cues) {
     ++number;
     if (cue->opts.hide_mv) continue;
     const auto thumb = list_cue_thumbnails(*cue);
@@ -92,6 +94,12 @@ Json describe_levels(App& app) {
   return levels;
 }
 
+// A wall knows a cue by its address: what it was told of stays until it is told anew, so that no other comes to lie there.
+struct Told {
+  EngineSnapshotPtr engine;
+  std::vector<CuePtr> cues;
+};
+
 Result<CommandAnswer> describe_wall(App& app, const CommandArgs& args) {
   const Wall& wall = *TRY(wall_argument(args));
   MultiviewCfg settings = settings_of(app, wall);
@@ -100,11 +108,14 @@ Result<CommandAnswer> describe_wall(App& app, const CommandArgs& args) {
   const auto channels = list_channels(app);
   const uint64_t ch = channels.empty() ? 0 : std::min<uint64_t>(settings.channel, channels.size() - 1);
   const EngineSnapshotPtr engine = app.engine->latest();
+  const std::vector<CuePtr> cues = app.shared->cues();
+  static auto& told = *new Guarded<std::map<const Wall*, Told>>;
+  (*told.lock())[&wall] = {engine, cues};
   const auto screen = std::ranges::find(engine->channels, ch, &ChannelSnapshot::ch);
   const bool known = screen != engine->channels.end();
   const CastStatus cast = app.cast->status();
 
-  Json::Object state{{"ch", ch}, {"config", record_to_json(settings)}, {"cues", describe_inputs(app)}};
+  Json::Object state{{"ch", ch}, {"config", record_to_json(settings)}, {"cues", describe_inputs(cues)}};
   state["onScreen"] = on_screen;
   state["program"] = known ? describe_bus(screen->program) : Json();
   const Json preview = known ? describe_bus(screen->preview) : Json();

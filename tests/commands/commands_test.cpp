@@ -6,6 +6,8 @@
 #include <fstream>
 #include <thread>
 
+#include "audio/audio_mixer.h"
+#include "cast/cast_engine.h"
 #include "commands/generated_picture.h"
 #include "commands/input_view.h"
 #include "engine/requests.h"
@@ -296,6 +298,21 @@ TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
   ASSERT_EQ(told.size(), 2u);
   EXPECT_EQ(told[0].muted, true);
   EXPECT_EQ(told[1].volume, 30);
+}
+
+TEST_F(Commands, AWallNoticesTwoEditsBetweenTwoLooks) {
+  app_->cast = std::make_shared<CastEngine>();
+  app_->audio = std::make_shared<AudioMixer>(app_->shared);
+  add_cue({.display_name = "Speaker"});
+  const auto version = [&] { return (*std::get<Json>(*run("multiview_state", "{}"))["cues"].as_array())[0]["version"].dump(); };
+  for (int look = 0; look < 20; ++look) {
+    const std::string before = version();
+    for (int edit = 0; edit < 2; ++edit) {
+      auto show = app_->shared->show.lock();
+      show->cues[0] = std::make_shared<const Cue>(*show->cues[0]);
+    }
+    EXPECT_NE(version(), before);
+  }
 }
 
 TEST_F(Commands, InputsMoveAndGoAndTheConsoleHearsTheReason) {
