@@ -41,6 +41,12 @@ PresenterLink::~PresenterLink() {
   if (inbox_->ended && window_) destroy_left_windows(static_cast<WindowId>(window_));
 }
 
+bool PresenterLink::is_behind() const {
+  if (!unanswered_ || gone()) return false;
+  std::lock_guard held(inbox_->lock);
+  return !inbox_->answers.contains(unanswered_);
+}
+
 void PresenterLink::Inbox::take(const std::optional<std::string>& line) {
   auto answer = line ? read_answer(*line) : Result<PresenterAnswer>(fail(""));
   if (line && !answer) return;

@@ -37,7 +37,7 @@ class PresenterLink {
 
   bool gone() const { return inbox_->gone; }
   // Whether it still works on a call that was given up.
-  bool is_behind() const { return unanswered_ && !gone(); }
+  bool is_behind() const;
   // Its windows stay when the program is killed, so that the audience keeps the last picture. They go with this link,
   // found by any one of them.
   void note_window(int64_t window) { window_ = window; }

@@ -32,11 +32,7 @@ class SlideShows::Handle : public SlideShow {
  public:
   Handle(SlideShows& shows, ShowPtr show) : shows_(shows), show_(std::move(show)) {}
   ~Handle() override {
-    {
-      // Another show may have taken the place by now.
-      auto owner = shows_.owner_.lock();
-      if (*owner && (*owner)->serial == show_->serial) owner->reset();
-    }
+    std::erase_if(*shows_.owners_.lock(), [&](const Owner& each) { return each.serial == show_->serial; });
     shows_.leaving_.lock()->push_back(show_);
     shows_.tasks_.send([&shows = shows_, show = show_] {
       shows.release(show);
@@ -76,14 +72,19 @@ std::unique_ptr<SlideShow> SlideShows::start(SlideShowOrder order) {
   show->order = std::move(order);
   show->serial = ++last_serial_;
   show->status.lock()->slide = show->order.place.slide;
-  *owner_.lock() = Owner{show->order.screen, show->serial};
+  owners_.lock()->push_back({show->order.screen, show->serial});
   tasks_.send([this, show] { start_now(show); });
   return std::make_unique<Handle>(*this, show);
 }
 
+std::optional<SlideShows::Owner> SlideShows::owner() {
+  const auto owners = owners_.lock();
+  return owners->empty() ? std::nullopt : std::optional(owners->back());
+}
+
 std::optional<uint64_t> SlideShows::screen() {
-  const auto owner = owner_.copy();
-  return owner ? std::optional(owner->screen) : std::nullopt;
+  const auto newest = owner();
+  return newest ? std::optional(newest->screen) : std::nullopt;
 }
 
 std::vector<std::string> SlideShows::waiting() { return waiting_.copy().sources; }
@@ -144,8 +145,14 @@ void SlideShows::keep_spare() {
 }
 
 Result<std::shared_ptr<PresenterLink>> SlideShows::connect() {
-  if (link_ && !link_->gone()) return link_;
-  if (link_) log_warn(target, "{}", tr("PowerPoint was closed, restarting", "PowerPoint đã tắt, khởi động lại"));
+  // While a show is on air the watchdog ends an office that hangs. Otherwise nobody would.
+  const bool hangs = link_ && shows_.empty() && link_->is_behind();
+  if (link_ && !link_->gone() && !hangs) return link_;
+  if (hangs) {
+    log_warn(target, "{}", tr("PowerPoint does not answer, restarting", "PowerPoint không trả lời, khởi động lại"));
+  } else if (link_) {
+    log_warn(target, "{}", tr("PowerPoint was closed, restarting", "PowerPoint đã tắt, khởi động lại"));
+  }
   const auto begun = Clock::now();
   const std::string_view context = tr("cannot start LibreOffice Impress", "không khởi động được LibreOffice Impress");
   if (!is_powerpoint_installed()) return fail(context, make_powerpoint_missing_error());
@@ -340,8 +347,8 @@ void SlideShows::command(const ShowPtr& show, std::string_view member, std::vect
   // A press waits for those before it, however long a busy office takes, unless the show has left the screen.
   while (show->open->link->is_behind()) {
     refresh(*show);
-    const auto owner = owner_.copy();
-    if (!owner || owner->serial != show->serial || show->status.copy().state != SessionState::Ready) return;
+    const auto newest = owner();
+    if (!newest || newest->serial != show->serial || show->status.copy().state != SessionState::Ready) return;
   }
   show->moved_by_us = true;
   const auto done = show->open->link->invoke_step(show->open->view, member, std::move(args));

@@ -77,6 +77,7 @@ class SlideShows {
     bool operator==(const Waiting&) const = default;
   };
 
+  std::optional<Owner> owner();
   void open_one_ahead(const std::string& path);
   void start_now(const ShowPtr& show);
   Result<> bring_up(Show& show);
@@ -102,7 +103,7 @@ class SlideShows {
   std::function<EngineWatch&()> watch_;
   Sender<Task> tasks_;
   Receiver<Task> inbox_;
-  Guarded<std::optional<Owner>> owner_;
+  Guarded<std::vector<Owner>> owners_;  // the newest last; one that does not come leaves the place to the one before
   Guarded<Waiting> waiting_;
   Guarded<std::vector<ShowPtr>> leaving_;  // their cue may be back in Preview before the office has ended them
   std::atomic<uint64_t> last_serial_{0};

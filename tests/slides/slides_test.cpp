@@ -9,6 +9,7 @@
 #include "slides/installed_fonts.h"
 #include "slides/plain_colours.h"
 #include "slides/ppt_meta.h"
+#include "slides/slide_shows.h"
 #include "support/zip_maker.h"
 #include "temporary_folder.h"
 
@@ -91,6 +92,15 @@ TEST(SlidePictures, are_as_large_as_the_screen_needs) {
   EXPECT_EQ(slide_picture_size(16. / 9), (Size{1920, 1080}));
   EXPECT_EQ(slide_picture_size(4. / 3), (Size{1440, 1080}));
   EXPECT_EQ(slide_picture_size(2.4), (Size{1920, 800}));
+}
+
+TEST(SlideShows, the_one_on_air_keeps_its_place_when_the_next_does_not_come) {
+  Preparation preparation({}, {});
+  SlideShows shows(preparation, {}, {});  // without their thread, none ever comes
+  const auto on_air = shows.start({.screen = 2});
+  auto next = shows.start({.screen = 2});
+  next.reset();
+  EXPECT_EQ(shows.screen(), 2u);
 }
 
 TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
