@@ -27,12 +27,7 @@ class ReturnPicture {
   App& app_;
   const std::string pipeline_, channel_;
   std::mutex lock_;
-  // What it shows: a screen is known by the number that stays, and captured by the one that moves.
-  struct Shown {
-    uint64_t screen, window;
-    bool operator==(const Shown&) const = default;
-  };
-  std::optional<Shown> shown_;
+  std::optional<uint64_t> shown_;  // the window number of the screen
 };
 
 // The live channel of a room's return picture.

@@ -14,7 +14,7 @@
 #include "network/input_address.h"
 #include "network/live_encoder.h"
 #include "network/live_muxer.h"
-#include "output/channels.h"
+#include "output/followed_screen.h"
 #include "platform/monitors.h"
 #include "platform/sound.h"
 
@@ -54,7 +54,7 @@ class DesktopCapture {
   std::string name() const {
     switch (wanted_.kind) {
       case DesktopTarget::Kind::Monitor: return trf("screen {}", "màn hình {}", wanted_.number);
-      case DesktopTarget::Kind::Output: return trf("Zuno screen {}", "màn Zuno {}", wanted_.number);
+      case DesktopTarget::Kind::Output: return trf("Zuno screen {}", "màn Zuno {}", screen_.number());
       case DesktopTarget::Kind::Window: break;
     }
     return wanted_.title;
@@ -71,8 +71,7 @@ class DesktopCapture {
       return monitors[wanted_.number - 1].rect;
     }
     if (wanted_.kind == DesktopTarget::Kind::Output) {
-      CaptureTarget target;
-      if (wanted_.number <= list_channels(app_).size()) target = resolve_capture_target(app_, fmt::format("pgm:{}", wanted_.number - 1));
+      const CaptureTarget target = resolve_capture_target(app_, source_);
       if (std::holds_alternative<std::monostate>(target)) return fail(not_shown());
       return target;
     }
@@ -108,7 +107,10 @@ class DesktopCapture {
     std::unique_ptr<VideoEncoder> encoder;
     SourceHold full_size;  // of a screen that is drawn small at the moment
     if (wanted_.kind == DesktopTarget::Kind::Output) {
-      full_size = TRY(prepare_capture_source(app_, fmt::format("pgm:{}", wanted_.number - 1), largest.w, largest.h));
+      const ChannelPtr screen = screen_.find(app_);
+      if (!screen) return fail(not_shown());
+      source_ = fmt::format("window:{}", screen->window_number);
+      full_size = TRY(prepare_capture_source(app_, source_, largest.w, largest.h));
     }
     auto looked = Clock::time_point();
     for (auto due = Clock::now(); !stop_.is_set(); due = std::max(due + std::chrono::nanoseconds(1s) / rate, Clock::now() - 100ms)) {
@@ -158,6 +160,8 @@ class DesktopCapture {
   const StopFlag stop_;
   const LiveChannelPtr channel_;
   const Clock::time_point started_ = Clock::now();
+  FollowedScreen screen_{wanted_.number - 1};  // for an output
+  std::string source_;
   WindowId window_ = 0;
   SoundGuest sound_;  // of the window's program
   LiveMuxer muxer_;

@@ -41,7 +41,7 @@ void feed_channel(const PipelineParts& parts, const std::string& label, LiveChan
 Result<> start_live_output(App& app, const std::string& name, const std::string& label, const ScreenPicture& picture,
                            LiveChannelPtr channel) {
   VideoEncodeSettings video;
-  video.source = fmt::format("pgm:{}", picture.screen);
+  video.source = fmt::format("window:{}", picture.window);
   video.width = picture.width;
   video.height = picture.height;
   video.fps = 0;

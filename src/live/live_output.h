@@ -10,9 +10,9 @@ namespace zuno {
 
 struct App;
 
-// The Program of a screen, by its place in the list, in this size.
+// The Program of a screen in this size.
 struct ScreenPicture {
-  uint64_t screen;
+  uint64_t window;  // the screen's window number: its place in the list may change
   uint32_t width, height, kbps;
 };
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "base/numbers.h"
@@ -10,7 +11,6 @@
 #include "base/text.h"
 #include "cast/cast_engine.h"
 #include "live/live_output.h"
-#include "output/channels.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -30,37 +30,35 @@ std::string new_pipeline_name() {
 }  // namespace
 
 MixInput::MixInput(App& app, const std::string& source, LiveChannelPtr channel)
-    : app_(app), screen_(screen_of(source)), channel_(std::move(channel)), pipeline_(new_pipeline_name()) {}
+    : app_(app), channel_(std::move(channel)), pipeline_(new_pipeline_name()), screen_(screen_of(source)) {}
 
 MixInput::~MixInput() {
-  if (runs_) app_.mix_cast->stop_pipelines({pipeline_});
+  if (shown_) app_.mix_cast->stop_pipelines({pipeline_});
 }
 
-std::string MixInput::gone() const { return trf("Screen {} does not exist", "Không có màn {}", screen_ + 1); }
+std::string MixInput::gone() const { return trf("Screen {} does not exist", "Không có màn {}", screen_.number()); }
 
 Result<> MixInput::open() {
   std::lock_guard held(lock_);
-  if (screen_ >= list_channels(app_).size()) return fail(gone());
+  const ChannelPtr screen = screen_.find(app_);
+  if (!screen) return fail(gone());
   const CastConfig config = app_.shared->settings.lock()->cast;
-  const ScreenPicture picture{screen_, std::clamp(config.out_width, 320u, 1920u) & ~1u, std::clamp(config.out_height, 180u, 1080u) & ~1u, 8000};
-  TRY(start_live_output(app_, pipeline_, fmt::format("Mix {}", screen_ + 1), picture, channel_));
-  runs_ = true;
+  const ScreenPicture picture{screen->window_number, std::clamp(config.out_width, 320u, 1920u) & ~1u, std::clamp(config.out_height, 180u, 1080u) & ~1u, 8000};
+  TRY(start_live_output(app_, pipeline_, fmt::format("Mix {}", screen_.number()), picture, channel_));
+  shown_ = screen->window_number;
   log_message(LogLevel::Info, "zuno::live_inputs",
-              trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen_ + 1));
+              trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen_.number()));
   return {};
 }
 
 void MixInput::look_for_screen() {
-  const bool is_there = screen_ < list_channels(app_).size();
   {
     std::lock_guard held(lock_);
-    if (is_there == runs_) return;
-    if (!is_there) {
-      app_.mix_cast->stop_pipelines({pipeline_});
-      runs_ = false;
-    }
+    const ChannelPtr screen = screen_.find(app_);
+    if (screen ? shown_ == screen->window_number : !shown_) return;
+    if (std::exchange(shown_, {})) app_.mix_cast->stop_pipelines({pipeline_});
+    if (!screen) return channel_->set_live_status(gone());
   }
-  if (!is_there) return channel_->set_live_status(gone());
   if (const auto opened = open(); !opened) channel_->set_live_status(opened.error().full());
 }
 

@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "base/result.h"
 #include "network/live_channel.h"
+#include "output/followed_screen.h"
 
 namespace zuno {
 
@@ -27,11 +29,11 @@ class MixInput {
   std::string gone() const;
 
   App& app_;
-  const uint64_t screen_;
   const LiveChannelPtr channel_;
   const std::string pipeline_;
-  std::mutex lock_;
-  bool runs_ = false;
+  std::mutex lock_;  // guards what follows
+  FollowedScreen screen_;
+  std::optional<uint64_t> shown_;  // the window number of the screen that it shows now
 };
 
 }  // namespace zuno

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/worker_pool.h"
 #include "engine/requests.h"
@@ -54,14 +55,28 @@ void remove_channel_at(App& app, uint64_t ch) {
   log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
 }
 
-// The guests of calls go on seeing their screen, whose place in the list has changed.
-void keep_screens_of_calls(ShowFile& show, uint64_t removed) {
-  for (CuePtr& cue : show.cues) {
-    auto call = parse_call_source(cue->source);
-    if (!call || call->screen < removed || call->screen == 0) continue;
+// The source of an input that names a screen by its place in the list, once the one at `removed` has left it.
+std::string source_after_removal(const std::string& source, uint64_t removed) {
+  if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
     --call->screen;
+    return call->text();
+  }
+  constexpr std::pair<std::string_view, uint64_t> pictures[] = {{"mix:", 0}, {"desk://output/", 1}};  // and their first screen
+  for (const auto& [beginning, first] : pictures) {
+    if (!source.starts_with(beginning)) continue;
+    const auto number = read_unsigned(std::string_view(source).substr(beginning.size()), UINT64_MAX);
+    if (number && *number > removed + first) return fmt::format("{}{}", beginning, *number - 1);
+  }
+  return source;
+}
+
+// The guests of calls go on seeing their screen, and inputs go on showing theirs.
+void keep_screens_of_inputs(ShowFile& show, uint64_t removed) {
+  for (CuePtr& cue : show.cues) {
+    std::string source = source_after_removal(cue->source, removed);
+    if (source == cue->source) continue;
     auto changed = std::make_shared<Cue>(*cue);
-    changed->source = call->text();
+    changed->source = std::move(source);
     cue = std::move(changed);
   }
 }
@@ -111,7 +126,7 @@ Result<> remove_output_channel(App& app, uint64_t ch) {
   remove_channel_at(app, ch);
   if (auto show = app.shared->show.lock(); ch < show->outputs.size()) {
     show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
-    keep_screens_of_calls(*show, ch);
+    keep_screens_of_inputs(*show, ch);
   }
   uint64_t active = app.active_channel;
   set_active_channel(app, ch < active ? active - 1 : active);

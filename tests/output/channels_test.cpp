@@ -4,6 +4,7 @@
 
 #include "engine/requests.h"
 #include "output/channel_management.h"
+#include "output/followed_screen.h"
 #include "output/monitor_watch.h"
 #include "output/output_fixture.h"
 #include "output/overlays.h"
@@ -52,6 +53,32 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
   ASSERT_TRUE(match_output_channels(app, {}));
   EXPECT_THAT(windows(), testing::ElementsAre(0));
   EXPECT_EQ(get_output_settings(*get_channel(app, 0)), OutputSettings());
+}
+
+TEST_F(Channels, AnInputKeepsToItsScreenWhenOthersAreRemoved) {
+  const std::vector<OutputSettings> outputs(4);
+  auto sources = [&](std::vector<std::string> set = {}) {
+    auto show = app.shared->show.lock();
+    for (const std::string& source : set) show->cues.push_back(make_cue(SourceKind::Stream, source));
+    std::vector<std::string> now;
+    for (const CuePtr& cue : show->cues) now.push_back(cue->source);
+    return now;
+  };
+  app.shared->show.lock()->outputs = outputs;
+  ASSERT_TRUE(match_output_channels(app, outputs));
+  sources({"mix:0", "mix:3", "desk://output/1", "desk://output/4", "desk://monitor/4", "call:a-longer-room:a-longer-key:3"});
+  FollowedScreen first(0), last(3);
+  const ChannelPtr kept = last.find(app);
+  ASSERT_TRUE(first.find(app) && kept);
+
+  ASSERT_TRUE(remove_output_channel(app, 1));
+  EXPECT_THAT(sources(), testing::ElementsAre("mix:0", "mix:2", "desk://output/1", "desk://output/3", "desk://monitor/4",
+                                              "call:a-longer-room:a-longer-key:2"));
+  EXPECT_EQ(last.find(app), kept);
+  EXPECT_EQ(last.number(), 3u);
+  EXPECT_EQ(first.find(app), get_channel(app, 0));
+  ASSERT_TRUE(remove_output_channel(app, 2));
+  EXPECT_FALSE(last.find(app));
 }
 
 TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "output/channels.h"
+
+namespace zuno {
+
+// A screen by its place in the list, for whoever shows it for long: it stays the same one when others are removed.
+class FollowedScreen {
+ public:
+  explicit FollowedScreen(uint64_t place) : place_(place) {}
+  // Null while the list is too short. One that has been removed leaves its place to the next.
+  ChannelPtr find(App& app);
+  uint64_t number() const { return place_ + 1; }  // as the operator counts
+
+ private:
+  uint64_t place_;
+  std::optional<uint64_t> window_;
+};
+
+}  // namespace zuno
