@@ -109,6 +109,52 @@
       await until('the settings', sent);
       same([sent().amountDb, sent().thresholdDb, sent().releaseMs], [-15, -30.5, 5000]);
     },
+    async 'a stream key that is typed while the stream ends stays in its field'() {
+      world.cast.streams = [{ enabled: true, name: 'Main', service: 'custom', url: 'rtmp://a/b', key: '', quality: world.cast.recorders[0].quality }];
+      let end = null;
+      commands.cast_stream_one = () => new Promise(done => { end = done; });
+      await openCast('stream');
+      $('dstStart').click();
+      await until('the request', () => end);
+      $('dstKey').value = 'new';
+      end(commands.cast_record({ on: false }));
+      await pause(50);
+      $('dlgCastStream').close('ok');
+      await until('the key', () => world.cast.streams[0].key);
+      same(world.cast.streams[0].key, 'new');
+      world.cast.streams = [];
+    },
+    async 'a camera is added once the cameras are there, by the name that was typed'() {
+      const { list } = ZunoCam;
+      let find = null;
+      ZunoCam.list = () => new Promise(done => { find = done; });
+      openAddInput();
+      $('addChoices').querySelector('[data-add=addCamera]').click();
+      $('camName').value = 'Stage left';
+      $('dlgCameraOk').click();
+      same($('dlgCamera').open, true);
+      find([{ deviceId: 'x', label: 'HD Webcam' }]);
+      await until('the camera', () => !$('dlgCameraOk').disabled);
+      $('dlgCameraOk').click();
+      const added = () => standIn.calls.find(([name]) => name === 'add_camera')?.[1];
+      await until('the input', added);
+      same([added().label, added().name], ['HD Webcam', 'Stage left']);
+      ZunoCam.list = list;
+    },
+    async 'the list of scripts stays under the mouse while one of them logs'() {
+      world.show.scripts = ['Doors', 'Break'].map(name => ({ name, code: '' }));
+      standIn.sendShow();
+      const closed = openScripts();
+      startScript('Doors');
+      await until('the run', () => $('scriptList').textContent.includes('● Doors'));
+      const button = $('scriptList').querySelector('button'), frame = document.querySelector('iframe[sandbox=allow-scripts]');
+      dispatchEvent(new MessageEvent('message', { source: frame.contentWindow, data: { kind: 'log', text: 'open' } }));
+      await until('the line', () => $('scriptLog').textContent.includes('[Doors] open'));
+      same(button.isConnected, true);
+      stopScript('Doors');
+      $('dlgScripts').close('cancel');
+      await closed;
+    },
     async 'the question before an input is removed says what is lost, and what stays on air'() {
       const title = standIn.makeCue('Canva', 'Name', '', { title: { template: 'lower3', title: 'A' }, pageVersion: 1 });
       overlay(title);

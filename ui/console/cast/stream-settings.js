@@ -29,8 +29,10 @@ function siteOf(address) {
 }
 function showSaved() {
   const saved = siteOf(castInfo.config.streams[openStream].url), same = !saved || saved === siteOf($('dstUrl').value.trim());
-  $('dstKey').placeholder = t(same && castInfo.keySet[openStream] ? 'cast.saved' : 'cast.keyPh');
-  $('dstPass').placeholder = t(same && castInfo.passSet[openStream] ? 'cast.saved' : 'cast.passPh');
+  const key = castInfo.keySet[openStream], phrase = castInfo.passSet[openStream];
+  $('dstKey').placeholder = t(same && key ? 'cast.saved' : 'cast.keyPh');
+  $('dstPass').placeholder = t(same && phrase ? 'cast.saved' : 'cast.passPh');
+  setHidden($('dstForgetRow'), !key && !phrase);
 }
 
 export function openStreamDlg() {
@@ -83,12 +85,19 @@ function drawLive() {
   for (const id of ['dstSource', 'dstPreset']) setDisabled($(id), status);
   for (const field of $('dstQuality').querySelectorAll('input, select')) setDisabled(field, status);
   setDisabled($('castAutoRec'), castStatus?.autoRecord);
+  showSaved();
+  const { fps, audio, recorders: [{ quality }] } = castInfo.config;
+  setText($('dstShared'), t('cast.shared', {
+    fps,
+    audio: t('cast.audio.' + (['system', 'off'].includes(audio) ? audio : 'app')),
+    rec: `${quality.height}p · ${(quality.videoKbps / 1000).toFixed(1)} Mbps`,
+  }));
 }
 
 // --- The fields ---
 
 function fillStream() {
-  const stream = destination(), recorder = draft.recorders[0];
+  const stream = destination();
   $('dstOn').checked = stream.enabled;
   $('dstName').value = stream.name;
   fillSelect($('dstService'), SERVICES.map(id => [id, t('cast.service.' + id)]), stream.service);
@@ -98,17 +107,11 @@ function fillStream() {
   $('dstLatency').value = stream.srtLatency;
   $('dstPass').value = stream.passphrase;
   $('dstCrypto').value = stream.srtGcm ? 'gcm' : 'ctr';
-  fillSources($('dstSource'), stream.source || recorder.source || 'pgm:0');
+  fillSources($('dstSource'), stream.source || draft.recorders[0].source || 'pgm:0');
   fillQuality($('dstQuality'), stream.quality, () => showPreset());
   fillSelect($('dstPreset'), [[SAME, t('cast.preset.same')], ...presetChoices()]);
   showPreset(stream.sameAsRecord);
-  setHidden($('dstForgetRow'), !castInfo.keySet[openStream] && !castInfo.passSet[openStream]);
   $('castAutoRec').checked = draft.autoRecord;
-  $('dstShared').textContent = t('cast.shared', {
-    fps: draft.fps,
-    audio: t('cast.audio.' + (['system', 'off'].includes(draft.audio) ? draft.audio : 'app')),
-    rec: `${recorder.quality.height}p · ${(recorder.quality.videoKbps / 1000).toFixed(1)} Mbps`,
-  });
   serviceChanged(false);
   drawLive();
 }
@@ -170,31 +173,20 @@ function readStream() {
 
 // --- Buttons ---
 
-// Saves, and goes on with what was typed: the answer never holds a secret.
-async function saveOpenDialog(clearKeys = null) {
-  const typed = draft.streams.map(({ key, passphrase }) => ({ key, passphrase }));
-  const info = await saveCast(draft, clearKeys);
-  draft = structuredClone(info.config);
-  draft.streams.forEach((stream, i) => Object.assign(stream, typed[i]));
-}
-
+// The fields stay as they are: a stream takes seconds to start or end, and the next key may be typed meanwhile.
 async function toggleOne() {
   const index = openStream, on = !statusOf(index);
   readStream();
-  await saveOpenDialog();
-  try {
-    takeCastInfo({ ...castInfo, status: await call('cast_stream_one', { index, on }) });
-  } finally {
-    if ($('dlgCastStream').open) fillStream();
-  }
+  await saveCast(draft);
+  const status = await call('cast_stream_one', { index, on });
+  takeCastInfo({ ...castInfo, status });
 }
 
 async function forgetSecrets() {
   if (!await confirmBox(t('cast.forget'), t('cast.forgetAsk'), t('cast.forgetOk'))) return;
   $('dstKey').value = $('dstPass').value = '';
   readStream();
-  await saveOpenDialog(draft.streams.map((_, i) => i === openStream));
-  fillStream();
+  await saveCast(draft, draft.streams.map((_, i) => i === openStream));
 }
 
 // --- The part of Program that a vertical stream shows, drawn over the Program tile ---

@@ -122,6 +122,7 @@ async function openCameraDialog(cue = null) {
   choose($('camFps'), cue?.camera?.fps || 30, fps => fps + ' fps');
   $('camName').value = cue?.displayName ?? '';
   $('camDevice').replaceChildren();
+  setDisabled($('dlgCameraOk'), true);  // until the cameras are there
   $('camState').textContent = '';
   $('camPreview').replaceChildren(emptyNote(t('pos.loading')));
   const answer = openDialog('dlgCamera');
@@ -137,7 +138,7 @@ async function openCameraDialog(cue = null) {
     const sounds = await soundNames();
     fillSelect($('camSound'), [['', t('cam.noSound')], ...sounds.map(name => [name, name])], cue?.camera?.audio ?? '');
     if (!cue) {
-      nameCamera();
+      if (!$('camName').value) nameCamera();
       guessSound();
     }
     setDisabled($('dlgCameraOk'), !wanted);

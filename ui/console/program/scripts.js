@@ -109,14 +109,18 @@ function drawSoon() {
 }
 
 function drawScripts() {
-  const scripts = S.show.scripts ?? [];
-  redraw($('scriptList'), scripts.map((script, i) =>
-    el('li', { class: i === chosen && 'on' }, el('button', {
-      onclick: async () => {
-        await saveScript();
-        choose(i);
-      },
-    }, (runs.has(script.name) ? '● ' : '') + script.name))));
+  const scripts = S.show.scripts ?? [], list = $('scriptList');
+  const names = scripts.map(({ name }) => (runs.has(name) ? '● ' : '') + name), key = JSON.stringify([names, chosen]);
+  if (list.drawnFor !== key) {  // a script that logs must not take the button from under a click
+    list.drawnFor = key;
+    redraw(list, names.map((name, i) =>
+      el('li', { class: i === chosen && 'on' }, el('button', {
+        onclick: async () => {
+          await saveScript();
+          choose(i);
+        },
+      }, name))));
+  }
   const log = $('scriptLog'), atEnd = log.scrollHeight - log.scrollTop - log.clientHeight < 20;
   setText(log, lines.slice(-120).join('\n'));
   if (atEnd) log.scrollTop = log.scrollHeight;
