@@ -100,16 +100,19 @@
       same($('tdSbAnim').value, 'out-down');
       $('dlgTitle').close('cancel');
     },
-    async 'its triggers are set beside its own dialog'() {
+    async 'its triggers are set beside its own dialog, and so is its name'() {
       open({ template: 'lower3' });
       openTitleDialog(S.show.cues.at(-1));
       $('ttBehaviour').click();
       $('btnAddTrigger').click();
+      $('cueName').value = 'Speaker';
       $('dlgCueOk').click();
       const edit = () => standIn.calls.find(([called]) => called === 'update_cue')?.[1].cue;
       await until('the trigger', () => edit()?.triggers.length === 1);
       same([edit().title.template, $('dlgTitle').open], ['lower3', true]);
-      $('dlgTitle').close('cancel');
+      $('dlgTitle').close('ok');
+      await until('the title', () => saves().length);
+      same(saves()[0].name, 'Speaker');
     },
     async 'rows go round, and a column can be one line'() {
       const table = { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', ''], ['Chi']] };

@@ -127,13 +127,17 @@ function newTitle() {
   };
 }
 
+// Empty while nobody has given it one.
+function ownName(cue) { return followsText(cue) ? '' : cue.displayName; }
+
 // Without a cue a new title, with the design given or an empty one.
 export async function openTitleDialog(cue, design = null) {
   const id = cue?.id ?? null, opened = cue ? cue.title : design ?? newTitle();
   const session = beginEditing(id, opened, drawTitle);
   fillSelect($('ttTemplate'), ZunoTitle.TEMPLATES.map(name => [name, ZunoTitleChanges.templateName(name)]), opened.template);
   fillSelect($('ttGround'), [['none', t('tt.bg.none')], ['black', t('tt.bg.black')], ['custom', t('tt.bg.custom')]]);
-  $('ttName').value = cue ? (followsText(cue) ? '' : cue.displayName) : design ? design.title || 'GT Title' : '';
+  session.name = cue ? ownName(cue) : design ? design.title || 'GT Title' : '';
+  $('ttName').value = session.name;
   $('ttName').placeholder = t('tt.name.usual');
   $('ttPrev').replaceWith(Object.assign(newTitleFrame(), { id: 'ttPrev' }));
   $('ttFields').drawnFor = drawnShape = '';
@@ -158,8 +162,10 @@ function changesOf({ id, title, changed }) {
 
 // What changes on air meanwhile is seen here too, unless it was changed here.
 function followShow() {
-  if (!editing?.id || !isTitle(findCue(editing.id))) return;
-  const newest = findCue(editing.id).title, title = { ...editing.title };
+  const cue = editing?.id && findCue(editing.id);
+  if (!cue || !isTitle(cue)) return;
+  if (ownName(cue) !== editing.name) $('ttName').value = editing.name = ownName(cue);
+  const newest = cue.title, title = { ...editing.title };
   let differs = false;
   for (const key of new Set([...Object.keys(newest), ...Object.keys(title)])) {
     if (editing.changed.has(key) || title[key] === newest[key]) continue;
