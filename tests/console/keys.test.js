@@ -61,6 +61,12 @@
       output.sameScreen = false;
       standIn.commands.set_outputs_released({ on: false });
     },
+    async 'a key pressed in another window is the show\'s, wherever the cursor was left in this one'() {
+      $('jumpInput').focus();
+      standIn.emit('key', { key: 'b', code: 'KeyB' });
+      same(commands(), ['Black']);
+      $('jumpInput').blur();
+    },
     async 'the speaker steps Program behind a dialog, unless that scrolls'() {
       S.engine.program ??= {};
       const asked = removeCue(S.show.cues[0]);

@@ -63,8 +63,9 @@ function ownerOf(event) {
   if (openDialogs().length) return 'dialog';
   if (document.querySelector('.ctxmenu') || (event.key === 'Escape' && !$('fsMenu').hidden)) return 'menu';
   if (stillKept(event)) return 'closed';
+  if (!event.isTrusted) return 'show';  // pressed in another window: the focus of this one is not meant
   if (takesText(focus)) return 'field';
-  const reached = tabbed && focus && focus !== document.body && event.isTrusted;
+  const reached = tabbed && focus && focus !== document.body;
   return reached && CONTROL_KEYS.includes(event.key) && !event.ctrlKey ? 'control' : 'show';
 }
 
