@@ -1,0 +1,38 @@
+// The page that phones get, against a stand-in for the program's web server.
+(async () => {
+  const { until, same } = standIn;
+  const asked = [];
+  const state = {
+    ch: 0, screens: ['1'], rec: false, stream: false, black: false, program: null, preview: { n: 2, name: 'Two', item: 1, items: 1 },
+    inputs: ['One', 'Two'].map((name, i) => ({ id: 'id-' + name, n: i + 1, name, tally: '0' })),
+    overlays: [0, 1, null, null, null, null, null, null],  // 0: the input has left the show
+  };
+  window.serve = async address => {
+    const [, query] = address.split('/api/?');
+    if (query) asked.push(query);
+    return { ok: true, json: async () => state, text: async () => '' };
+  };
+  const page = new XMLHttpRequest();
+  page.open('GET', '/remote.html', false);
+  page.send();
+  const phone = document.createElement('iframe');
+  phone.srcdoc = '<script>fetch = parent.serve</script>' + page.responseText;
+  document.body.append(phone);
+
+  const tests = {
+    async 'its buttons mean what they show, whatever number that has by now'() {
+      const all = selector => [...phone.contentDocument.querySelectorAll(selector)];
+      await until('the inputs', () => all('.tile').length === 2);
+      const [first, second] = all('.tile'), overlays = all('#overlays button');
+      same(overlays.map(button => button.className), ['lit', 'lit', '', '', '', '', '', '']);
+      for (const button of [first, second.querySelector('button'), ...overlays.slice(0, 3)]) button.click();
+      await until('the requests', () => asked.length === 5);
+      same(asked, [
+        'Function=PreviewInput&Input=id-One', 'Function=CutDirect&Input=id-Two', 'Function=OverlayInput1Off',
+        'Function=OverlayInput2Off', 'Function=OverlayInput3&Input=id-Two',
+      ]);
+    },
+  };
+
+  await standIn.run(tests);
+})();
