@@ -155,15 +155,31 @@
       same(standIn.calls.map(([name, args]) => args.cmd ?? name), ['video_ctl', 'Take']);
       commands.select_preview = select_preview;
     },
-    async 'removing a screen keeps the right one selected'() {
+    async 'removing a screen keeps the right one selected, also for a key that is pressed meanwhile'() {
+      const { commands } = standIn, { remove_output } = commands;
+      commands.remove_output = args => {
+        press('PageDown', 'PageDown');
+        return remove_output(args);
+      };
       for (const gone of [1, 0]) {
         await call('add_output');
         await until('three screens', () => S.outputs.length === 3);
         selectChannel(2);
         const removed = removeOutput(gone);
         $('dlgConfirm').close('ok');
-        same([await removed, S.active, S.outputs.length], [true, 1, 2]);
+        same([await removed, S.active, S.outputs.length, asked('command').pop().ch], [true, 1, 2, 1]);
       }
+      commands.remove_output = remove_output;
+    },
+    async 'the web page in Preview gives the keyboard back when another screen is selected'() {
+      selectChannel(0);
+      for (const channel of standIn.world.channels) channel.preview = standIn.busOf(S.show.cues[4]);
+      standIn.sendEngine();
+      await until('the page', () => !$('pvwWeb').hidden);
+      $('webInteract').click();
+      same($('webInteract').classList.contains('on'), true);
+      selectChannel(1);
+      same([asked('web_interact'), $('webInteract').classList.contains('on')], [[{ ch: 0, on: true }, { ch: 0, on: false }], false]);
     },
     async 'a new monitor is offered once'() {
       const fresh = { device: 'DP-3', x: 0, y: 0, w: 1280, h: 720, primary: false };

@@ -31,7 +31,7 @@ export let S = {
   nativeMonitor: false,      // a window over the Program tile shows what the audience sees
   nextPress: null, lastNextMs: null, lastNextPicture: '',
   logUnseen: 0, logBad: false,
-  webInteract: false,
+  webInteract: false,        // or the window label of the screen whose web page in Preview has the keyboard
   lastAnchor: '', anchorPending: null,
 };
 

@@ -117,6 +117,7 @@ when('start', () => {
 
 let shownAddress = null;
 function drawWebBar(preview) {
+  if (S.webInteract && S.webInteract !== S.output?.label) setWebInteract(false);
   const web = preview?.cue.kind === 'Canva' && preview.info.state === 'Ready' && !preview.cue.title &&
     !isCall(preview.cue);
   setHidden($('pvwWeb'), !web);
@@ -133,9 +134,10 @@ function drawWebBar(preview) {
 }
 
 function setWebInteract(on) {
-  S.webInteract = on;
+  const label = on ? S.output.label : S.webInteract, ch = S.outputs.findIndex(output => output.label === label);
+  S.webInteract = on && label;
   setClass($('webInteract'), 'on', on);
-  call('web_interact', { ch: S.active, on });
+  if (ch >= 0) call('web_interact', { ch, on });
 }
 
 function startWebBar() {

@@ -183,14 +183,13 @@ export async function removeOutput(ch) {
   const text = (program ? t('out.remove.live', { name: program.cue.displayName, screen }) + ' ' : '') +
     t('out.remove.ask', { screen }) + (ch < count - 1 ? ' ' + t('out.remove.renumber') : '');
   if (!await confirmBox(t('out.remove.title'), text, t('out.remove.ok'))) return false;
-  const selected = S.active;  // the news of fewer screens comes before the answer, and may move it
-  const outputs = await call('remove_output', { ch });
-  const active = ch < selected ? selected - 1 : Math.min(selected, count - 2);
-  if (active !== S.active) {
-    S.active = active;
-    call('set_active_channel', { ch: active });
-  }
-  onOutputs(outputs);
+  const selected = S.active, removal = call('remove_output', { ch });
+  // What is sent from now on is done after it, and goes by the new numbers. The program moves its selection itself.
+  S.active = ch < selected ? selected - 1 : Math.min(selected, count - 2);
+  onOutputs(await removal.catch(problem => {
+    S.active = selected;
+    throw problem;
+  }));
   return true;
 }
 
