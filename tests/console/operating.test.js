@@ -181,6 +181,34 @@
       selectChannel(1);
       same([asked('web_interact'), $('webInteract').classList.contains('on')], [[{ ch: 0, on: true }, { ch: 0, on: false }], false]);
     },
+    async 'another show is not opened over changes that were not saved'() {
+      const { world, commands, sendShow } = standIn;
+      const asks = async () => {
+        const opened = showActions.open();
+        await pause(50);
+        const asking = $('dlgConfirm').open;
+        $('dlgConfirm').close('cancel');
+        await opened;
+        return asking;
+      };
+      const write = code => {
+        world.show.scripts = [{ name: 'Doors', code }];
+        sendShow();
+        return null;
+      };
+      standIn.picked = ['/other.zushow'];
+      write('');
+      await showActions.save();
+      const saved = await asks();
+      write('1');
+      const changed = await asks();
+      commands.save_show = () => write('2');  // while a slow drive writes
+      await showActions.save();
+      same([saved, changed, await asks()], [false, true, true]);
+      delete commands.save_show;
+      delete world.show.scripts;
+      sendShow();
+    },
     async 'a new monitor is offered once'() {
       const fresh = { device: 'DP-3', x: 0, y: 0, w: 1280, h: 720, primary: false };
       for (const output of standIn.world.outputs) {

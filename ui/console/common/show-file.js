@@ -26,13 +26,22 @@ function drawShowName() {
 }
 when('show', drawShowName);
 
-// What the operator made of the show, to tell whether it was saved. The input check's remarks come and go by themselves.
+// What the operator made of the show, to tell whether it was saved. Its name, the monitors of its screens, the pages of its
+// titles and the input check's remarks change by themselves, and an empty list may be there or not.
 function showContent() {
-  const own = (key, value) => ['health', 'issues'].includes(key) ? undefined : value;
-  return JSON.stringify([S.show.cues, S.show.overlayFx], own);
+  const passing = ['health', 'issues', 'pageVersion'];
+  const own = (key, value) => passing.includes(key) || value?.length === 0 ? undefined : value;
+  return JSON.stringify({ ...S.show, version: undefined, name: undefined, outputs: undefined }, own);
 }
 let savedContent = '';
-function hasUnsaved() { return S.show.cues.length > 0 && showContent() !== savedContent; }
+function hasUnsaved() { return !['{}', savedContent].includes(showContent()); }
+
+async function saveTo(path) {
+  const content = showContent();  // what is changed while a slow drive writes is not in the file
+  await call('save_show', { path });
+  savedContent = content;
+  toast(t('toast.saved'), true);
+}
 
 // Shows lie together, apart from the pictures and films.
 function rememberFolder(path) { LS.set('showFolder', path.slice(0, path.lastIndexOf('/'))); }
@@ -58,9 +67,7 @@ Object.assign(showActions, {
   },
   async save() {
     if (!S.showPath) return showActions.saveAs();
-    await call('save_show', { path: null });
-    savedContent = showContent();
-    toast(t('toast.saved'), true);
+    await saveTo(null);
   },
   async saveAs() {
     const path = await pickSave({
@@ -69,10 +76,8 @@ Object.assign(showActions, {
       defaultPath: S.showPath ?? (LS.get('showFolder') && LS.get('showFolder') + '/') + t('file.defaultShow'),
     });
     if (!path) return;
-    await call('save_show', { path });
-    savedContent = showContent();
+    await saveTo(path);
     rememberFolder(path);
-    toast(t('toast.saved'), true);
   },
   async addFiles() {
     const paths = await pickFiles({ title: t('ai2.files'), filters: [mediaFilter()], multiple: true });
