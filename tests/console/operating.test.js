@@ -34,6 +34,20 @@
         ['video_ctl', 'Take', 'NextStep', 'select_preview'],
       );
     },
+    async 'a film begins where it stands in Preview, but not behind its end'() {
+      const film = standIn.world.show.cues.find(cue => cue.kind === 'Video' && !cue.list);
+      Object.assign(film, { markIn: 5, markOut: 30 });
+      await call('select_preview', { ch: 0, id: film.id });
+      await until('Preview', () => S.engine.preview?.cue.markOut === 30 && previewPlayer());
+      const player = previewPlayer(), begun = at => {
+        Object.defineProperties(player, { duration: { value: 60 }, currentTime: { value: at, configurable: true } });
+        call('command', { ch: 0, cmd: 'Take' });
+        return asked('video_ctl').pop().op.t;
+      };
+      same([begun(20), begun(35)], [20, 5]);
+      Object.assign(film, { markIn: 0, markOut: 0 });
+      await pause(50);
+    },
     async 'an input chosen and taken at once does not begin where the film before it stood'() {
       const film = S.show.cues.findIndex(cue => cue.kind === 'Video' && !cue.list);
       tile(film).click();

@@ -4,7 +4,7 @@ import { addTexts } from '../../shared/i18n.js';
 import { $, S, setHidden, when } from '../common/core.js';
 import { beforeCall, call } from '../common/commands.js';
 import { openError } from './buses.js';
-import { previewPlayer } from './preview-player.js';
+import { isAtEnd, previewPlayer } from './preview-player.js';
 
 // Window label of a screen -> the input that was asked into its Preview, until the engine shows it there.
 let chosen = new Map();
@@ -33,7 +33,9 @@ function bringPosition(ch) {
   // The player may still show the input before the one just chosen.
   const player = chosen.has(labelOf(ch)) ? null : previewPlayer();
   if (!player) return;
-  call('video_ctl', { ch, program: false, op: { op: 'seek', t: player.currentTime }, cue: null }).catch(() => {});
+  const { cue } = S.engine.preview, isOver = player.duration > 0 && isAtEnd(player, cue);
+  const t = isOver ? cue.markIn || 0 : player.currentTime;  // from its end it would stand still on air
+  call('video_ctl', { ch, program: false, op: { op: 'seek', t }, cue: null }).catch(() => {});
 }
 
 // Tells whoever pressed CUT that it was heard: a slide show can take seconds to start.
