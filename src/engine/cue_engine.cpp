@@ -681,6 +681,8 @@ ChannelSnapshot CueEngine::snapshot() {
   ChannelSnapshot state;
   state.preview = bus(preview_);
   state.program = bus(program_);
+  if (next_program_) state.coming = next_program_->session->cue()->id;
+  else if (direct_take_ && preview_) state.coming = preview_->cue()->id;
   state.last_error = last_error_;
   state.source = source_;
   state.aux = bus(input_);

@@ -36,6 +36,7 @@ struct BusState {
 struct ChannelSnapshot {
   uint64_t ch = 0;
   std::optional<BusState> preview, program;
+  std::optional<Uuid> coming;  // the cue that was taken and goes on Program as soon as its source is open
   std::optional<std::string> last_error;
   ScreenSource source = ScreenSource::Program;
   std::optional<BusState> aux;  // the input that the screen shows directly

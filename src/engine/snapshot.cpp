@@ -61,6 +61,7 @@ const JsonShape& json_shape(const ChannelSnapshot*) {
       field<&ChannelSnapshot::ch>("ch"),
       field<&ChannelSnapshot::preview>("preview"),
       field<&ChannelSnapshot::program>("program"),
+      unless_default<&ChannelSnapshot::coming>("coming"),
       field<&ChannelSnapshot::last_error>("lastError"),
       field<&ChannelSnapshot::source>("source"),
       field<&ChannelSnapshot::aux>("aux"),

@@ -94,6 +94,22 @@
       await until('the cancel', () => asked('tbar').some(args => args.phase === 'cancel'));
       standIn.world.refuseTake = false;
     },
+    async 'a picture that was mixed in stays while its source opens, and goes when the take is called off'() {
+      const [channel] = standIn.world.channels, cancelled = () => asked('tbar').some(args => args.phase === 'cancel');
+      standIn.world.refuseTake = true;
+      tile(2).click();
+      await until('Preview', () => previewReady() && S.engine.preview.cue.id === S.show.cues[2].id);
+      channel.coming = S.show.cues[2].id;
+      for (const pos of [0, 100]) standIn.emit('tbar-set', { pos });
+      await until('the notice', () => !$('chipPending').hidden);
+      await pause(2500);  // a take that was refused is given up after 2 s
+      same(cancelled(), false);
+      delete channel.coming;
+      standIn.sendEngine();
+      await until('the cancel', cancelled);
+      same($('chipPending').hidden, true);
+      standIn.world.refuseTake = false;
+    },
     async 'a bar moved again right after its end leaves no mix on air'() {
       tile(0).click();
       await until('Preview', () => previewReady() && S.engine.preview.cue.id === S.show.cues[0].id);

@@ -120,8 +120,10 @@ const std::vector<Case> cases{
        EXPECT_FALSE(s.engine.take_cue(s.cue("C"), {2, 1.5}));
        EXPECT_FALSE(s.engine.poll_sessions());
        EXPECT_EQ(s.engine.program()->cue()->display_name, "A");
+       EXPECT_EQ(s.engine.snapshot().coming, s.cue("C")->id);
        s.sources["C"].state = SessionState::Ready;
        EXPECT_TRUE(s.engine.poll_sessions());
+       EXPECT_FALSE(s.engine.snapshot().coming);
      },
      {"C!: open at 2", "C!: from 1.5 s", "screen: C#2", "C!: on air", "A!: gone"}},
     {"steps_after_a_slow_take_are_for_what_it_brings", program_a_preview_b,
@@ -320,7 +322,9 @@ const std::vector<Case> cases{
      [](Stage& s) {
        s.sources["B"].state = SessionState::Loading;
        fade_to_b(s);
+       EXPECT_EQ(s.engine.snapshot().coming, s.cue("B")->id);
        s.load("C");
+       EXPECT_FALSE(s.engine.snapshot().coming);
        s.engine.poll_sessions();
      },
      {"A: gone", "B: open at 1", "tile: black", "B: gone", "C: open at 1", "tile: C#1"}},

@@ -19,7 +19,7 @@ import { animateTimes } from './video-times.js';
 // The engine keeps a channel's last error for good. It is settled once something else went on air after it, and what failed
 // in Preview is said there.
 let lastErrors = {};  // channel -> the error, and what was on Program when it came
-export function openError() {
+function openError() {
   const { ch, lastError, program, preview } = S.engine ?? {};
   if (!lastError) return null;
   const cue = program?.cue.id, ofPreview = preview?.info.error;

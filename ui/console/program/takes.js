@@ -3,7 +3,6 @@
 import { addTexts } from '../../shared/i18n.js';
 import { $, S, setHidden, when } from '../common/core.js';
 import { beforeCall, call } from '../common/commands.js';
-import { openError } from './buses.js';
 import { isAtEnd, previewPlayer } from './preview-player.js';
 
 // Window label of a screen -> the input that was asked into its Preview, until the engine shows it there.
@@ -22,7 +21,7 @@ beforeCall((name, args) => {
   if (name !== 'command' || args.cmd !== 'Take') return;
   if (args.ch === S.active) {
     if (!args.cueId) bringPosition(args.ch);
-    awaitOnAir(args.cueId ?? chosen.get(labelOf(args.ch)) ?? S.engine?.preview?.cue.id);
+    awaitOnAir();
   }
   chosen.delete(labelOf(args.ch));
 });
@@ -39,24 +38,15 @@ function bringPosition(ch) {
 }
 
 // Tells whoever pressed CUT that it was heard: a slide show can take seconds to start.
-let awaited = null, awaitedTimer = 0;  // what is on Program until then
-let awaitedCue = null;
-let onProgram = () => S.engine?.program?.cue.id ?? '';
-function awaitOnAir(id) {
-  awaited = id && id !== onProgram() ? onProgram() : null;
-  awaitedCue = id;
-  clearTimeout(awaitedTimer);
-  awaitedTimer = setTimeout(drawAwaited, 700, true);
-}
-function drawAwaited(late = false) {
-  const preview = S.engine?.preview, failed = preview?.cue.id === awaitedCue && preview?.info.state === 'Error';
-  if (onProgram() !== awaited || failed || openError()) awaited = null;
-  if (late || awaited === null) setHidden($('chipPending'), awaited === null);
+let awaitTimer = 0;
+function awaitOnAir() {
+  clearTimeout(awaitTimer);
+  awaitTimer = setTimeout(() => setHidden($('chipPending'), !S.engine?.coming), 700);
 }
 
 when('engine', () => {
   forgetShown();
-  drawAwaited();
+  if (!S.engine?.coming) setHidden($('chipPending'), true);
 });
 
 addTexts({

@@ -220,10 +220,11 @@ async function finishTbar() {
   }, 250);
   sendTbar('pos', 1);
   // The take may be refused because Preview changed meanwhile. The mixed-in picture would then stay on air over
-  // the old Program, so it is taken off again.
-  const onAir = () => S.chans.find(channel => channel.ch === ch)?.program?.cue.id === wanted;
+  // the old Program, so it is taken off again; not while its source still opens.
+  const screen = () => S.chans.find(channel => channel.ch === ch);
+  const onAir = () => screen()?.program?.cue.id === wanted;
   const taken = await cmd('command', { ch, cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
-  for (let waited = 0; taken && !onAir() && waited < 2000; waited += 50)
+  for (let waited = 0; taken && !onAir() && (waited < 2000 || screen()?.coming === wanted); waited += 50)
     await new Promise(done => setTimeout(done, 50));
   if (!onAir()) sendTbar('cancel', 0, ch);
 }
