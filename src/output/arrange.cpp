@@ -76,9 +76,11 @@ Clock::time_point next_change(OutputChannel& channel, Clock::time_point begun) {
   return next;
 }
 
-void move_out_of_sight(WindowId window) {
-  const Rect rect = get_window_rect(window).value_or(Rect{0, 0, 1280, 720});
-  if (rect.x > -30000) place_window(window, {-32000, -32000, rect.w, rect.h}, Placement::MoveOnly);
+// In the size of `seen`, if there is one: a page draws itself anew in another size, some time after its window has it.
+void move_out_of_sight(WindowId window, const std::optional<Rect>& seen) {
+  const Rect now = get_window_rect(window).value_or(Rect{0, 0, 1280, 720});
+  const Rect away{-32000, -32000, seen.value_or(now).w, seen.value_or(now).h};
+  if (now.x > -30000 || now.w != away.w || now.h != away.h) place_window(window, away, Placement::MoveOnly);
 }
 
 // The mirrored pictures on Program and in Preview. A mirror is drawn at once: nothing has to be waited for after that.
@@ -136,10 +138,10 @@ void arrange_now(OutputChannel& channel) {
     place_window(order.preview_page.window, order.preview_page.rect, Placement::AboveOther, order.console);
   }
   // Only now, so that what takes their place is there before they go.
-  for (WindowId window : order.parked) move_out_of_sight(window);
+  for (const auto& [window, rect] : order.parked) move_out_of_sight(window, order.on_screen ? std::optional(rect) : std::nullopt);
   for (WindowId window : order.hidden) {
     hide_window(window);
-    if (window == channel.host_window) move_out_of_sight(window);  // a show waits in it, and must not be taken for one on air
+    if (window == channel.host_window) move_out_of_sight(window, {});  // a show waits in it, and must not be taken for one on air
   }
   channel.state.lock()->arranged = std::make_shared<const WindowOrder>(order);
   place_program_monitor(channel, order);

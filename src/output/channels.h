@@ -79,6 +79,7 @@ struct ChannelState {
   CurtainMode curtain = CurtainMode::None;
   std::optional<std::string> curtain_image;
   uint64_t curtain_number = 0;  // of the last change
+  uint64_t curtain_choice = 0;  // the operator's last, whose picture may still be on its way
   bool curtain_up = false;      // its page has drawn the picture: the window may be seen
 
   FullSize full_size;

@@ -61,14 +61,16 @@ void wait_until_drawn(const OutputChannel& channel, const CurtainEvent& event) {
 }
 
 // The curtain is raised only once its page shows the picture, and the page drops it only once the curtain is down:
-// the audience never sees one without the other.
-void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std::string> image) {
+// the audience never sees one without the other. An operator's choice is dropped when another one has followed it.
+void change_curtain(OutputChannel& channel, CurtainMode mode, std::optional<std::string> image,
+                    std::optional<uint64_t> choice = std::nullopt) {
   CurtainEvent event{std::string(curtain_mode_name(mode)), image};
   if (image) allow_file(*image);
   const bool raise = mode != CurtainMode::None;
   bool was_up = false;
   {
     auto state = channel.state.lock();
+    if (choice && *choice != state->curtain_choice) return;
     state->curtain = mode;
     state->curtain_image = std::move(image);
     state->curtain_number = event.id = next_state_number();
@@ -106,12 +108,13 @@ static std::optional<std::string> find_still_picture(OutputChannel& channel) {
 }
 
 Result<> set_curtain(OutputChannel& channel, CurtainMode mode) {
+  const uint64_t choice = channel.state.lock()->curtain_choice = next_state_number();
   std::optional<std::string> image;
   if (mode == CurtainMode::Hold) image = TRY(capture_hold_frame(channel));
   if (mode == CurtainMode::Still) {
     image = find_still_picture(channel);
   }
-  change_curtain(channel, mode, std::move(image));
+  change_curtain(channel, mode, std::move(image), choice);
   return {};
 }
 
@@ -124,6 +127,10 @@ Result<> hold_automatically(OutputChannel& channel) {
 void hold_picture(OutputChannel& channel, std::string image) {
   // The operator may have chosen a curtain meanwhile, and that choice stands.
   if (get_curtain_mode(channel) == CurtainMode::None) change_curtain(channel, CurtainMode::Hold, std::move(image));
+}
+
+void lift_hold(OutputChannel& channel) {
+  if (get_curtain_mode(channel) == CurtainMode::Hold) change_curtain(channel, CurtainMode::None, std::nullopt);
 }
 
 Result<std::string> capture_hold_frame(OutputChannel& channel) {

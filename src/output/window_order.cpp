@@ -92,9 +92,12 @@ WindowOrder find_window_order(OutputChannel& channel) {
     return std::ranges::find(order.shown, window, &WindowOrder::Place::window) != order.shown.end();
   };
   if (is_shown(order.preview_page.window)) order.preview_page = {};  // it is still leaving the air
-  for (WindowId window : {program, curtain, overlay}) {
-    if (window && !is_shown(window)) order.parked.push_back(window);
-  }
+  const auto park = [&](WindowId window, Rect place) {
+    if (window && !is_shown(window)) order.parked.push_back({window, place});
+  };
+  park(program, output.rect);
+  park(curtain, output.rect);
+  park(overlay, picture);
   for (WindowId window : {web_a, web_b, channel.host_window, channel.program_mirror.window(), channel.preview_mirror.window()}) {
     if (window && !is_shown(window) && window != order.preview_page.window) order.hidden.push_back(window);
   }

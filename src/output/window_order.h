@@ -16,7 +16,7 @@ struct WindowOrder {
   std::vector<Place> shown;  // from the bottom up
   std::optional<Rect> on_screen;  // the output's rectangle; none while it is not to be seen
   WindowId anchor = 0;       // they stand directly above this window; 0: above everything
-  std::vector<WindowId> parked;  // out of sight, but drawing on: they may be wanted at once
+  std::vector<Place> parked;  // out of sight, but drawing on for the place that they have when seen: they may be wanted at once
   std::vector<WindowId> hidden;
   Place preview_page{};  // over the console's Preview tile; no window: none is shown there
   Place monitor{};       // over its Program tile, showing what the audience sees; the same

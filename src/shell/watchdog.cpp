@@ -155,9 +155,7 @@ class Watchdog {
     sight.works = works(sight.process, sight.now);
     const SlideShowHealth::Orders orders = health_.look(sight);
     for (const auto& notice : orders.notices) emit_ppt_health(notice);
-    if (orders.lift_hold && held_channel_ && get_curtain_mode(*held_channel_) == CurtainMode::Hold) {
-      (void)set_curtain(*held_channel_, CurtainMode::None);
-    }
+    if (orders.lift_hold && held_channel_) lift_hold(*held_channel_);
     if (orders.restart && show) restart_powerpoint(app_, health_, *show, *orders.restart);
   }
 

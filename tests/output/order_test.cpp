@@ -91,6 +91,24 @@ TEST_F(Order, TheCurtainThatWasAskedForLastHangs) {
   ended = true;
 }
 
+TEST_F(Order, AStillPictureThatTookLongDoesNotFallOverTheRunningShow) {
+  OutputChannel& screen = add_screen({100, 100, 640, 360});
+  screen.state.lock()->settings.still_image = "/proc/self/exe";
+  std::atomic<bool> asked{false}, read{false};
+  app.displayable_image = [&](const std::string& path) {
+    asked = true;
+    eventually([&] { return read.load(); });
+    return path;
+  };
+  std::jthread still([&] { EXPECT_TRUE(set_curtain(screen, CurtainMode::Still)); });
+  ASSERT_TRUE(eventually([&] { return asked.load(); }));
+  ASSERT_TRUE(set_curtain(screen, CurtainMode::Black));
+  ASSERT_TRUE(set_curtain(screen, CurtainMode::None));
+  read = true;
+  still.join();
+  EXPECT_EQ(get_curtain_mode(screen), CurtainMode::None);
+}
+
 TEST_F(Order, TheConsoleKnowsEveryScreenAsItIs) {
   for (int i = 0; i < 3; ++i) add_screen({100 * i, 100, 320, 180});
   const auto channels = list_channels(app);
