@@ -69,10 +69,10 @@ PictureWindow visible_window(const OutputChannel& channel, const ChannelState& s
 
 // How long the old window may stay when nobody says that the new picture has been drawn.
 Clock::duration longest_leave(const RenderSpec& next) {
-  if (std::holds_alternative<RenderBrowser>(next)) return 30s;  // a design is prepared first
+  if (std::holds_alternative<RenderBrowser>(next)) return 24h;  // however long it takes: whoever waits for the page says so
   if (std::holds_alternative<RenderNative>(next)) return 300ms;  // the slide show draws by itself
   if (std::holds_alternative<RenderNone>(next)) return 1600ms;
-  return 10s;  // longer than the page waits for a file
+  return 30s;  // longer than the page waits for a film and its effects
 }
 
 // All that can go wrong is tried before anything changes: a refused view leaves the one on air alone.

@@ -42,6 +42,11 @@ std::string web_label(const OutputChannel& channel, size_t window) {
   return window_label(window == 0 ? "canva" : "canvapvw", channel);
 }
 
+// While the audience still looks at one of the two windows, it keeps its page; the placing thread comes back to it.
+bool is_web_page_leaving(const ChannelState& state) {
+  return state.leaving && (state.leaving->window == PictureWindow::WebA || state.leaving->window == PictureWindow::WebB);
+}
+
 // An image sequence that only the operator sees leaves the machine to what is on air, until it begins there.
 void show_fewer_pictures(const std::string& label) { run_script(label, "window.__zunoSpare&&__zunoSpare()"); }
 }  // namespace
@@ -83,8 +88,7 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
     auto state = channel.state.lock();
     state->preview_render = render;
     state->web.wanted = page && check_web_address(page->url) ? page->url : "";
-    // A window that is still leaving the air keeps its page; the placing thread comes back to it.
-    if (!state->leaving) came_back = state->web.update_preview();
+    if (!is_web_page_leaving(*state)) came_back = state->web.update_preview();
   }
   resend_preview_render(channel);
   if (came_back) {
@@ -116,7 +120,7 @@ void update_web_windows(OutputChannel& channel) {
     {
       auto state = channel.state.lock();
       WebPair& web = state->web;
-      if (!state->leaving) came_back = web.update_preview();
+      if (!is_web_page_leaving(*state)) came_back = web.update_preview();
       WebPage& page = web.windows[i];
       mute = !web.on_air || &page != &web.program() || program_sound(channel, *state).muted;
       mute_changes = std::exchange(page.muted, mute) != mute;

@@ -111,6 +111,8 @@ TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
       ASSERT_TRUE(before == "nothing" ? end_program() : take(b));
     }
     ASSERT_TRUE(take(c));
+    screen->state.lock()->leaving->until -= std::chrono::minutes(5);  // as if it took that long
+    arrange_output_windows(*screen);
     ASSERT_TRUE(wait_until_arranged());
     EXPECT_EQ(on_screen(), a) << before;
     web_page_loaded(app, web_window_label(*screen, false));
