@@ -113,6 +113,23 @@ test('every transition ends with the new picture alone and no traces', async () 
   assert.equal(await output.program("document.querySelectorAll('video').length"), 0);
 });
 
+test('pictures that slide out one after the other stay joined', async () => {
+  await output.show(image('red'));
+  await output.program(`window.gaps = [];
+    (function look() {
+      const places = layers().filter((layer) => layer.style.transform).map((layer) => layer.getBoundingClientRect());
+      if (places.length > 1) gaps.push(Math.max(...places.slice(1).map(({ x }, i) => places[i].right > 0 ? x - places[i].right : 0)));
+      if (gaps) requestAnimationFrame(look);
+    })(); 0`);
+  for (const name of ['blue', 'white', 'red']) {
+    await output.show(image(name), {settings: {transition: 'Slide', fadeMs: 1500}});
+    await sleep(200);
+  }
+  await output.waitFor("stage.querySelectorAll('.layer').length === 1");
+  const gaps = await output.program('const seen = gaps; gaps = null; seen');
+  assert.ok(gaps.length > 10 && Math.max(...gaps) < 1, `${gaps.length} pictures, up to ${Math.max(...gaps)} points apart`);
+});
+
 test('a stinger brings up its picture, whatever transition still runs', async () => {
   const settings = {fadeMs: 300, stinger: `${output.media}/magenta.mp4`, stingerCutMs: 500};
   for (const before of ['Slide', 'Stinger']) {

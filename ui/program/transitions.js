@@ -11,11 +11,13 @@ const EFFECTS = {
     from: { transform: 'translateX(100%)' },
     to: { transform: 'translateX(0)' },
     old: { transform: 'translateX(-100%)' },
+    pushes: true,
   },
   SlideUp: {
     from: { transform: 'translateY(100%)' },
     to: { transform: 'translateY(0)' },
     old: { transform: 'translateY(-100%)' },
+    pushes: true,
   },
   Zoom: { from: { opacity: '0', transform: 'scale(1.18)' }, to: { opacity: '1', transform: 'scale(1)' } },
   Fly: {
@@ -57,7 +59,17 @@ function prepEffect(fresh, old, name) {
 function runEffect(fresh, old, name, ms) {
   const effect = effectOf(name);
   Object.assign(fresh.style, { transition: runningStyles(effect.to, ms, effect.opacityTime) }, effect.to);
-  if (effect.old) Object.assign(old.style, { transition: runningStyles(effect.old, ms) }, effect.old);
+  if (!effect.old) return;
+  const transition = runningStyles(effect.old, ms);
+  if (effect.pushes) pushOn(old, effect.old.transform, transition);
+  Object.assign(old.style, { transition }, effect.old);
+}
+
+// What `old` itself was still pushing out goes on before it, or black would show between them.
+function pushOn(old, away, transition) {
+  const order = layers();
+  order.slice(0, order.indexOf(old)).filter((layer) => layer.style.transform.replace(/\d+/, 100) === away).reverse()
+    .forEach((layer, i) => Object.assign(layer.style, { transition, transform: away.replace('100', 100 * (i + 2)) }));
 }
 
 function clearEffect(layer) {
