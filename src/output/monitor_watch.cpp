@@ -10,8 +10,11 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "output/arrange.h"
+#include "output/channel_management.h"
 #include "output/status.h"
+#include "platform/keep_awake.h"
 #include "state/app.h"
+#include "state/running.h"
 
 namespace zuno {
 
@@ -31,28 +34,34 @@ void note_lost_monitor(OutputChannel& channel) {
   }
 }
 
-static void take_over_monitors(OutputChannel& channel, const std::vector<MonitorInfo>& monitors) {
+// Whether they have changed.
+static bool take_over_monitors(OutputChannel& channel, const std::vector<MonitorInfo>& monitors) {
   {
     auto state = channel.state.lock();
-    if (state->monitors == monitors) return;
+    if (state->monitors == monitors) return false;
     state->monitors = monitors;
   }
   note_lost_monitor(channel);
   arrange_output_windows(channel);
   emit_output_status(channel);
+  return true;
 }
-
-static bool is_on_air(const ChannelPtr& channel) { return !channel->released && channel->state.lock()->program_cue; }
 
 void start_monitor_watch(App& app) {
   start_detached("zuno-monitors", [&app] {
     while (!app.exiting) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
-      std::vector<MonitorInfo> monitors = list_monitors();
-      std::vector<ChannelPtr> channels = list_channels(app);
-      for (const ChannelPtr& channel : channels) take_over_monitors(*channel, monitors);
-      // In a show nobody may touch the keyboard for long.
-      if (std::ranges::any_of(channels, is_on_air)) keep_monitors_on();
+      const std::vector<MonitorInfo> monitors = list_monitors();
+      bool changed = false;
+      for (const ChannelPtr& channel : list_channels(app)) changed |= take_over_monitors(*channel, monitors);
+      if (changed) outputs_changed(app);
+    }
+  });
+  // In a show nobody may touch the keyboard for long.
+  start_detached("zuno-awake", [&app] {
+    while (!app.exiting) {
+      keep_awake(!what_runs().empty());
+      std::this_thread::sleep_for(std::chrono::seconds(1));
     }
   });
 }

@@ -9,7 +9,7 @@ namespace zuno {
 // Notes, and logs once, whether the monitor named in the channel's settings is among those it knows.
 void note_lost_monitor(OutputChannel& channel);
 // Looks at the monitors once a second, until the program exits: when they have changed, every channel notes a lost or
-// returned one, lays its windows out and reports. Keeps them from going blank while anything is on air.
+// returned one, lays its windows out and reports. Keeps them on, and the computer awake, while anything is on air or runs.
 void start_monitor_watch(App& app);
 
 // ZUNO_NO_BG switches background tasks off: "all", "1", or their names separated by commas.

@@ -16,7 +16,5 @@ struct MonitorInfo {
 
 // Every connected monitor in the system's order; exactly one is primary. Any thread; empty without a display.
 std::vector<MonitorInfo> list_monitors();
-// Puts off the blanking of idle monitors, as a key press would, and ends it.
-void keep_monitors_on();
 
 }  // namespace zuno

@@ -190,6 +190,11 @@ test('a screen of the show gives its place to the wall and takes it back', async
   assert.deepEqual(await window(), before);  // it goes back there
   await cut();
   await shows('green', ...program);
+  desktop.xrandr('--delmonitor', 'BEAM');
+  await zuno.waitForLog('Output screen lost BEAM');
+  desktop.xrandr('--setmonitor', 'BEAM', '640/640x360/360+1600+0', 'none');
+  await zuno.waitForLog('Output screen BEAM reconnected');
+  await shows('green', ...program);
   await call('set_output', {ch: 0, settings});
   await shows('green', ...preview);
   await shows('green', 1600 + 320, 340);

@@ -8,6 +8,7 @@
 #include "output/output_fixture.h"
 #include "output/overlays.h"
 #include "output/status.h"
+#include "state/running.h"
 
 namespace zuno {
 namespace {
@@ -181,9 +182,12 @@ TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(color_at(810, 10), overlay);
 
+  static std::atomic<int> changes = 0;  // as the walls that stand in a screen's place hear of them
+  on_outputs_changed([](App&) { ++changes; });
   start_monitor_watch(app);
   remove_monitor("RIGHT");
   EXPECT_TRUE(eventually([&] { return color_at(810, 10) == console; }));
+  EXPECT_TRUE(eventually([&] { return changes == 1; }));
   EXPECT_TRUE(build_output_status(right).lost);
   EXPECT_THAT(*build_output_status(right).warning, testing::StartsWith("OUTPUT SCREEN LOST RIGHT"));
   EXPECT_EQ(color_at(300, 200), program);
@@ -192,6 +196,7 @@ TEST_F(Arrange, AMonitorThatGoesAndComesBackTakesOnlyItsOwnOutputAlong) {
 
   add_monitor("RIGHT", "800/200x900/200+800+0");
   EXPECT_TRUE(eventually([&] { return color_at(810, 10) == overlay; }));
+  EXPECT_TRUE(eventually([&] { return changes == 2; }));
   EXPECT_EQ(lines, 2);
 
   // A lost output that gets another monitor is seen there at once.
@@ -216,9 +221,9 @@ TEST_F(Arrange, AMonitorUnpluggedBeforeTheStartIsReportedAsLost) {
   EXPECT_TRUE(build_output_status(*screen).warning);
 }
 
-TEST_F(Arrange, AnIdleDesktopDoesNotBlankWhatIsOnAir) {
-  OutputChannel& screen = add_screen({100, 100, 400, 225});
-  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, make_cue(SourceKind::Image)));
+TEST_F(Arrange, AnIdleDesktopDoesNotGoBlankWhileAnythingRuns) {
+  add_screen({100, 100, 400, 225});
+  add_running([&app = app] { return app.exiting ? std::vector<std::string>() : std::vector<std::string>{"a recording"}; });
   ASSERT_EQ(std::system("xset s noblank s 600 600 s activate"), 0);
   EXPECT_NE(color_at(300, 200), program);
   start_monitor_watch(app);
@@ -264,6 +269,9 @@ TEST_F(Arrange, TheCurtainFallsOnlyOnceItsPictureIsThere) {
   std::thread hold([&] { EXPECT_TRUE(set_curtain(screen, CurtainMode::Hold)); });
   ASSERT_TRUE(eventually([&] { return count_events(window_label("curtain", screen), "curtain") == 1; }));
   EXPECT_EQ(color_at(300, 200), program);
+  for (std::string_view kind : {"curtain", "overlay"}) {  // their pages have drawn themselves in the size of the screen
+    EXPECT_EQ(get_window_rect(channel_window_handle(screen, kind)), (Rect{-32000, -32000, 400, 225})) << kind;
+  }
   Json event = last_event(window_label("curtain", screen), "curtain");
   EXPECT_EQ(event["mode"].text_or(""), "Hold");
   EXPECT_TRUE(std::filesystem::exists(event["image"].text_or("")));

@@ -38,6 +38,26 @@ TEST_F(WindowTools, ListsMonitorsAsTheyComeAndGo) {
   EXPECT_EQ(list_monitors().size(), 1u);
 }
 
+TEST_F(WindowTools, AMonitorWithALooseCableLeavesTheOthersTheirNames) {
+  const auto set = [](const char* name, int x, const char* output) {
+    return std::system(fmt::format("xrandr --setmonitor {} 320/85x720/190+{}+0 {}", name, x, output).c_str()) == 0;
+  };
+  const auto name_at = [](int x) {
+    const auto monitors = list_monitors();
+    const auto found = std::ranges::find(monitors, x, [](const MonitorInfo& monitor) { return monitor.rect.x; });
+    return found == monitors.end() ? "" : found->device;
+  };
+  // As the X server of a Wayland desktop counts them.
+  ASSERT_TRUE(set("XWAYLAND0", 0, "screen") && set("XWAYLAND1", 320, "none") && set("XWAYLAND2", 640, "none"));
+  while (list_monitors().empty()) continue;  // the first look may still go to the X server of the test before
+  EXPECT_EQ(name_at(320), "XWAYLAND1");
+  ASSERT_EQ(std::system("xrandr --delmonitor XWAYLAND1"), 0);
+  EXPECT_EQ(name_at(640), "XWAYLAND2");
+  ASSERT_TRUE(set("XWAYLAND3", 320, "none"));
+  EXPECT_EQ(name_at(320), "XWAYLAND1");
+  EXPECT_EQ(name_at(640), "XWAYLAND2");
+}
+
 TEST_F(WindowTools, PlacesAndStacksWithoutTouchingTheRest) {
   TestWindow red({0, 0, 200, 200}, {.color = 0xff0000}), green({0, 0, 200, 200}, {.color = 0x00ff00});
   TestWindow blue({0, 0, 200, 200}, {.color = 0x0000ff});
