@@ -169,7 +169,7 @@ Result<> go_back(const ChannelPtr& screen) {
   CuePtr cue = app.shared->find_cue(left->cue->id);
   if (!cue) cue = left->cue;
   take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
-                .position = left->position, .lent = true});
+                .position = left->position, .lent = true, .returns = true});
   // It comes back as it was left, whatever else a take does with it. The engine keeps these until it is on air.
   if (left->position && cue->opts.restart) app.engine->send(request::VideoControl{VideoSeek{*left->position}, screen->index, true});
   if (left->toggled) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});

@@ -497,6 +497,9 @@ TEST(CueEngine, knows_what_came_into_preview) {
   stage.engine.load_and_take({0, stage.cue("C")});
   EXPECT_TRUE(stage.engine.previews(*stage.cue("B")));
   EXPECT_EQ(arrivals(), "C ");
+  stage.engine.lend_preview(stage.cue("A"), true);
+  stage.engine.load_and_take({.ch = 0, .cue = stage.cue("A"), .returns = true});
+  EXPECT_EQ(arrivals(), "") << "its camera stays where the operator has moved it since";
 }
 
 TEST(CueEngine, sends_a_refused_view_again) {
