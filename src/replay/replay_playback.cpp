@@ -1,7 +1,6 @@
 #include "replay/replay_playback.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <mutex>
 #include <utility>
@@ -106,28 +105,23 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   return Prepared{std::move(shared), std::move(clip)};
 }
 
+std::optional<ChannelSnapshot> shown_on(const EngineSnapshot& state, uint64_t window) {
+  const auto found = std::ranges::find(state.channels, window, &ChannelSnapshot::window);
+  return found == state.channels.end() ? std::nullopt : std::optional(*found);
+}
 std::optional<ChannelSnapshot> shown_on(const ChannelPtr& screen) {
-  const EngineSnapshotPtr state = screen->app.engine->latest();
-  const auto found = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
-  return found == state->channels.end() ? std::nullopt : std::optional(*found);
+  return shown_on(*screen->app.engine->latest(), screen->window_number);
 }
 
-// Where this screen is to return to: what is on Program now, or was there before the replays that are.
-void note_pre_replay_program(const ChannelPtr& screen) {
-  auto shown = screen->app.engine->query(screen->index, 1s);
-  if (!shown) shown = shown_on(screen);  // it is busy: what it told last
+// Where this screen is to return to: what is on Program, or was there before the replays that are.
+void note_way_back(const std::optional<ChannelSnapshot>& shown) {
   if (!shown) return;
   std::optional<LeftProgram> left;
   if (shown->program) {
     const Cue& cue = *shown->program->cue;
-    {
-      auto state = replay_state().lock();
-      const bool replay = std::ranges::any_of(state->channels, [&](const auto& channel) { return channel.cue == cue.id; });
-      if (replay && state->left && state->left->window == screen->window_number) return;
-      if (replay) return state->left.reset();
-    }
+    if (replay_state().lock()->is_replay_input(cue.id)) return;
     const SessionInfo& info = shown->program->info;
-    left = LeftProgram{screen->window_number, shown->program->cue};
+    left = LeftProgram{shown->program->cue};
     left->toggled = info.supports_play && !cue.layers && info.playing != cue.auto_play;
     // A running slide show goes on by itself where it was, at the same click; one shown as still pictures does not.
     const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
@@ -136,17 +130,27 @@ void note_pre_replay_program(const ChannelPtr& screen) {
     const auto* layers = std::get_if<RenderMulti>(own);  // others lie over it
     if (layers && !cue.layers && !layers->items.empty()) own = &layers->items[0].render;
     if (const auto* film = std::get_if<RenderVideo>(own)) {
-      if (const auto report = find_video_report(window_label("program", *screen), film->path)) left->position = report->position_now();
+      const auto report = find_video_report(window_label("program", shown->window), film->path);
+      if (report) left->position = report->position_now();
     }
   }
-  replay_state().lock()->left = left;
+  replay_state().lock()->screens[shown->window].left = left;
+}
+void note_way_back(const ChannelPtr& screen) {
+  const auto shown = screen->app.engine->query(screen->index, 1s);
+  note_way_back(shown ? shown : shown_on(screen));  // it is busy: what it told last
+}
+
+// It is the clip, and the take, that we have put there.
+bool is_ours(const ReplayScreen& screen, const Cue& cue, Clock::time_point taken) {
+  const auto& ours = screen.on_air;
+  return ours && cue.source == ours->clip->path.string() && taken >= ours->since && taken <= ours->since + longest_load;
 }
 
 // The operator's next input in Preview calls off a take that still opens its source. A clip of ours would stand still on
 // air then: ask again.
 void take(const ChannelPtr& screen, request::TakeCue wanted) {
-  static std::atomic<uint64_t> newest{0};
-  const uint64_t number = ++newest;
+  const uint64_t number = ++replay_state().lock()->screens[screen->window_number].takes;
   const auto before = shown_on(screen);
   screen->app.engine->send(wanted);
   const std::string old = before && before->program ? before->program->cue->source : "";
@@ -155,7 +159,8 @@ void take(const ChannelPtr& screen, request::TakeCue wanted) {
     for (const auto end = Clock::now() + longest_load; Clock::now() < end;) {
       std::this_thread::sleep_for(usual_load);
       const auto now = shown_on(screen);
-      if (number != newest || !now || !now->program || now->program->cue->source != old) return;
+      const bool is_newest = replay_state().lock()->screens[screen->window_number].takes == number;
+      if (!is_newest || !now || !now->program || now->program->cue->source != old) return;
       wanted.ch = screen->index;
       if (!now->preview || now->preview->cue->id != wanted.cue->id) screen->app.engine->send(wanted);
     }
@@ -164,8 +169,8 @@ void take(const ChannelPtr& screen, request::TakeCue wanted) {
 
 Result<> go_back(const ChannelPtr& screen) {
   App& app = screen->app;
-  const auto left = replay_state().lock()->left;
-  if (!left || left->window != screen->window_number) return {};
+  const auto left = replay_state().lock()->screens[screen->window_number].left;
+  if (!left) return {};
   CuePtr cue = app.shared->find_cue(left->cue->id);
   if (!cue) cue = left->cue;
   take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
@@ -203,10 +208,11 @@ void open_ahead(const OutputChannel& screen, const ClipPtr& clip) {
   emit_event(window_label("program", screen), "open-ahead", record_to_text(film));
 }
 
-ClipPtr next_clip() {
+ClipPtr next_clip(const OutputChannel& screen) {
   auto state = replay_state().lock();
-  if (!state->queue || state->queue->items.empty()) return nullptr;
-  const ReplayItem next = state->queue->items.front();
+  const auto& queue = state->screens[screen.window_number].queue;
+  if (!queue || queue->items.empty()) return nullptr;
+  const ReplayItem next = queue->items.front();
   const ReplayEvent* event = state->find_event(next.event);
   return event ? event->angle_or_first(next.angle).clip : nullptr;
 }
@@ -215,7 +221,8 @@ ClipPtr next_clip() {
 void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
   const auto is_present = [&] {
     auto state = replay_state().lock();
-    return state->on_air && state->on_air->since == on_air.since && state->queue && !state->queue->items.empty();
+    const ReplayScreen& here = state->screens[screen->window_number];
+    return here.on_air && here.on_air->since == on_air.since && here.queue && !here.queue->items.empty();
   };
   bool was_there = false, is_next_open = false, is_next_sure = false;
   while (is_present()) {
@@ -224,9 +231,9 @@ void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
     if (!is_there && (was_there || Clock::now() - on_air.since > longest_load)) return;
     was_there = is_there;
     const auto left = time_left(screen, on_air);
-    if (left && !std::exchange(is_next_open, true)) open_ahead(*screen, next_clip());  // not while this one opens
+    if (left && !std::exchange(is_next_open, true)) open_ahead(*screen, next_clip(*screen));  // not while this one opens
     // A mark, or the pointer over another event, has the screen open that one instead.
-    if (left && *left < 1s && !std::exchange(is_next_sure, true)) open_ahead(*screen, next_clip());
+    if (left && *left < 1s && !std::exchange(is_next_sure, true)) open_ahead(*screen, next_clip(*screen));
     if (!left || *left > opening_time) {
       std::this_thread::sleep_for(left ? std::min<Clock::duration>(*left - opening_time, 50ms) : 50ms);
       continue;
@@ -245,14 +252,15 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
   if (!to_program) {
     app.engine->send(request::LoadPreview{prepared.cue, {}, screen->index});
   } else {
-    const ReplayOnAir on_air{screen->window_number, prepared.clip, Clock::now(), replay_state().lock()->next_id};
+    const ReplayOnAir on_air{prepared.clip, Clock::now(), replay_state().lock()->next_id};
     std::optional<ReplayOnAir> before = on_air;
     bool more = false;
     {
       auto state = replay_state().lock();
-      state->on_air.swap(before);
-      state->back = back;
-      more = state->queue && !state->queue->items.empty();
+      ReplayScreen& here = state->screens[screen->window_number];
+      here.on_air.swap(before);
+      here.back = back;
+      more = here.queue && !here.queue->items.empty();
     }
     if (more) start_detached("zuno-replay-next", [screen, on_air] { take_next_in_time(screen, on_air); });
     take(screen, {.ch = screen->index, .cue = prepared.cue, .transition = Transition::Cut, .from_start = true, .lent = true});
@@ -281,16 +289,17 @@ Result<> play_next(const ChannelPtr& screen) {
   Row row = Row::A;
   {
     auto state = replay_state().lock();
-    if (!state->queue) return {};
+    auto& waiting = state->screens[screen->window_number].queue;
+    if (!waiting) return {};
     // An event that was deleted meanwhile is passed over.
-    auto& items = state->queue->items;
+    auto& items = waiting->items;
     while (!items.empty() && !state->find_event(items.front().event)) items.pop_front();
     if (!items.empty()) {
       item = items.front();
       items.pop_front();
     }
-    queue = *state->queue;
-    if (queue.items.empty()) state->queue.reset();
+    queue = *waiting;
+    if (queue.items.empty()) waiting.reset();
     row = main_row(state->selection);
   }
   if (!item) return queue.to_program && queue.back ? go_back(screen) : Result<>();
@@ -304,33 +313,37 @@ void open_again(const ChannelPtr& screen, const ReplayOnAir& over) {
   }
   {
     auto state = replay_state().lock();
-    if (state->on_air || state->next_id != over.next_id) return;
+    if (state->screens[screen->window_number].on_air || state->next_id != over.next_id) return;
   }
   open_ahead(*screen, over.clip);
 }
 
-// Only while it is the clip, and the take, that we have put there: when the operator shows a replay by hand, or something
-// else, nothing follows.
+// When the operator shows a replay by hand, or something else, nothing follows.
 void after_clip(App& app, const VideoEnd& end) {
   std::lock_guard one_at_a_time(playing());
   const ChannelPtr screen = find_channel(app, end.window);
+  if (!screen) return;
   bool more = false, back = false;
   std::optional<ReplayOnAir> over;
   {
     auto state = replay_state().lock();
-    const auto& on_air = state->on_air;
-    if (!screen || !on_air || on_air->window != end.window || end.cue->source != on_air->clip->path.string() ||
-        end.taken < on_air->since || end.taken > on_air->since + longest_load) {
-      return;
-    }
-    more = state->queue && state->queue->to_program;
-    back = state->back;
-    state->on_air.swap(over);
+    ReplayScreen& here = state->screens[end.window];
+    if (!is_ours(here, *end.cue, end.taken)) return;
+    more = here.queue && here.queue->to_program;
+    back = here.back;
+    here.on_air.swap(over);
   }
   const Result<> done = more ? play_next(screen) : back ? go_back(screen) : Result<>();
   if (!done) log_warn(replay_target, "Replay: {}", done.error().full());
   if (!more && back) start_detached("zuno-replay-open", [screen, over = *over] { open_again(screen, over); });
   emit_replay_state(app);
+}
+
+// It comes in the place of something, too. Where the screen returns to after ours is noted before they are taken.
+bool is_replay_taken_by_hand(const ProgramChange& change) {
+  if (!change.now) return false;
+  auto state = replay_state().lock();
+  return state->is_replay_input(change.now->id) && !is_ours(state->screens[change.window], *change.now, Clock::now());
 }
 
 }  // namespace
@@ -348,9 +361,9 @@ Result<> play_replay(const ChannelPtr& screen, const ReplayWish& wish) {
     item.event = event->id;
     angles = event->angles.size();
     selection = state->selection;
-    state->queue.reset();
+    state->screens[screen->window_number].queue.reset();
   }
-  if (wish.to_program) note_pre_replay_program(screen);
+  if (wish.to_program) note_way_back(screen);
   const Row row = main_row(selection);
   TRY(play(screen, row, item, wish.speed, wish.to_program, wish.back));
   const auto other = [&](size_t further) { return ReplayItem{item.event, (wish.angle + further) % angles}; };
@@ -373,8 +386,9 @@ Result<> play_replay_queue(const ChannelPtr& screen, std::vector<ReplayItem> ite
     return fail(tr("No events to play - mark some highlights first", "Chưa có sự kiện để phát - hãy đánh dấu highlight trước"));
   }
   std::lock_guard one_at_a_time(playing());
-  if (to_program) note_pre_replay_program(screen);
-  replay_state().lock()->queue = ReplayQueue{{items.begin(), items.end()}, allowed_speed(speed), to_program, back};
+  if (to_program) note_way_back(screen);
+  replay_state().lock()->screens[screen->window_number].queue =
+      ReplayQueue{{items.begin(), items.end()}, allowed_speed(speed), to_program, back};
   return play_next(screen);
 }
 
@@ -408,7 +422,9 @@ void set_replay_speed(App& app, double speed) {
   std::vector<Uuid> inputs;
   {
     auto state = replay_state().lock();
-    if (state->queue) state->queue->speed = speed;
+    for (auto& [window, screen] : state->screens) {
+      if (screen.queue) screen.queue->speed = speed;
+    }
     for (const auto& channel : state->channels) {
       if (channel.cue) inputs.push_back(*channel.cue);
     }
@@ -437,11 +453,13 @@ void select_replay_channel(App& app, std::string_view text) {
 void follow_replays(App& app, EngineServices& services) {
   services.video_ended.push_back([&app](const VideoEnd& end) {
     if (end.how == FilmEnd::Again) return;
-    {
-      auto state = replay_state().lock();  // most films are none of ours
-      if (!state->on_air || end.cue->source != state->on_air->clip->path.string()) return;
-    }
+    if (!is_ours(replay_state().lock()->screens[end.window], *end.cue, end.taken)) return;  // like most films
     run_blocking([&app, end] { after_clip(app, end); });
+  });
+  services.published.push_back([](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
+    for (const ProgramChange& change : program_changes(*before, *now)) {
+      if (is_replay_taken_by_hand(change)) note_way_back(shown_on(*before, change.window));
+    }
   });
 }
 

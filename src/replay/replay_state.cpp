@@ -53,6 +53,10 @@ const ReplayEvent* ReplayState::find_event(std::optional<uint32_t> id) const {
   return found == events.end() ? nullptr : &*found;
 }
 
+bool ReplayState::is_replay_input(const Uuid& cue) const {
+  return std::ranges::any_of(channels, [&](const Channel& channel) { return channel.cue == cue; });
+}
+
 Guarded<ReplayState>& replay_state() {
   static auto* state = new Guarded<ReplayState>;  // threads use it until the process ends
   return *state;
@@ -93,7 +97,9 @@ Json run_replay_get(App& app) {
   json["events"] = std::move(events);
   json["export"] = state->exported ? export_entry(*state->exported) : Json();
   json["markIn"] = state->mark_in.has_value();
-  json["queue"] = state->queue ? state->queue->items.size() : 0;
+  size_t queued = 0;
+  for (const auto& [window, screen] : state->screens) queued += screen.queue ? screen.queue->items.size() : 0;
+  json["queue"] = queued;
   return json;
 }
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <chrono>
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,8 +40,7 @@ enum class ReplayChannels { A, B, AB, C, D, All };
 
 // What was on Program when a replay came, and where it stood.
 struct LeftProgram {
-  uint64_t window = 0;  // the screen's window number
-  CuePtr cue;           // it may leave the show meanwhile
+  CuePtr cue;  // it may leave the show meanwhile
   std::optional<uint32_t> item = {};
   std::optional<double> position = {};
   bool toggled = false;  // stopped though it plays by itself, or the other way round
@@ -58,10 +58,18 @@ struct ReplayQueue {
 
 // The clip on air whose end brings what follows: the next event, or what was there before.
 struct ReplayOnAir {
-  uint64_t window = 0;
   ClipPtr clip;
   std::chrono::steady_clock::time_point since;
   uint32_t next_id = 0;  // events from this one on were marked while it played
+};
+
+// Each screen plays its own replays and returns to what it showed itself.
+struct ReplayScreen {
+  std::optional<ReplayQueue> queue;
+  std::optional<ReplayOnAir> on_air;
+  bool back = false;  // after the clip on air
+  std::optional<LeftProgram> left;
+  uint64_t takes = 0;  // so far
 };
 
 struct ReplayExport {
@@ -87,14 +95,12 @@ struct ReplayState {
   std::optional<Mark> mark_in;
   ReplayChannels selection = ReplayChannels::A;
   std::array<Channel, 4> channels;
-  std::optional<ReplayQueue> queue;
-  std::optional<ReplayOnAir> on_air;
-  bool back = false;  // after the clip on air
-  std::optional<LeftProgram> left;
+  std::map<uint64_t, ReplayScreen> screens;  // by window number
   std::optional<ReplayExport> exported;
 
   // The newest without an id; null when there is none.
   const ReplayEvent* find_event(std::optional<uint32_t> id) const;
+  bool is_replay_input(const Uuid& cue) const;
 };
 Guarded<ReplayState>& replay_state();
 

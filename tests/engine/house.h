@@ -155,7 +155,7 @@ class House : public testing::Test {
     ASSERT_TRUE(start_engine(app, services(), outputs));
   }
 
-  EngineServices services() {
+  virtual EngineServices services() {
     World& world = this->world;
     EngineServices services;
     services.screen = [](const std::shared_ptr<OutputChannel>& output) {

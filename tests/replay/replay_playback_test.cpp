@@ -1,0 +1,74 @@
+#include "replay/replay_playback.h"
+
+#include "cast/cast_engine.h"
+#include "engine/house.h"
+
+namespace zuno {
+namespace {
+
+// Two screens that show a picture each, and two events that were marked.
+class ReplayPlayback : public House {
+ protected:
+  void SetUp() override {
+    app.cast = std::make_shared<CastEngine>();
+    app.outputs = std::make_shared<OutputChannels>();
+    for (uint64_t ch = 0; ch < 2; ++ch) app.outputs->append(std::make_shared<OutputChannel>(app, ch + 1, ch, false));
+    start(2);
+    std::filesystem::create_directories(replay_folder());
+    for (uint32_t id : {1, 2}) {
+      const auto clip = std::make_shared<const ClipFile>(replay_folder() / fmt::format("event_{}.mp4", id));
+      std::ofstream(clip->path) << "x";
+      replay_state().lock()->events.push_back({.id = id, .name = "", .secs = 8, .angles = {{"Program", clip}}});
+    }
+    put_on_air(picture("a.png"), 0);
+    put_on_air(picture("b.png"), 1);
+  }
+  void TearDown() override { *replay_state().lock() = {}; }
+  EngineServices services() override {
+    EngineServices services = House::services();
+    follow_replays(app, services);
+    return services;
+  }
+
+  ChannelPtr screen(uint64_t ch) { return get_channel(app, ch); }
+  testing::AssertionResult shows(uint64_t ch, const std::string& name) {
+    return eventually([&] { return file_of(query(ch).program->render) == name; });
+  }
+  void end_clip(uint64_t ch) {
+    const std::string clip = video_on(ch).path;
+    std::this_thread::sleep_for(std::chrono::milliseconds(160));  // reports right after a take are about the time before it
+    report(ch + 1, clip, 8, 8, false);
+  }
+};
+
+TEST_F(ReplayPlayback, EveryScreenPlaysItsOwnAndReturnsToWhatItShowed) {
+  ASSERT_TRUE(play_replay_queue(screen(0), {{1, 0}, {2, 0}}, 0.5, true, true));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  ASSERT_TRUE(play_replay(screen(1), {.event = 1}));
+  ASSERT_TRUE(shows(1, "event_1.mp4"));
+  end_clip(0);
+  EXPECT_TRUE(shows(0, "event_2.mp4"));
+  end_clip(1);
+  EXPECT_TRUE(shows(1, "b.png"));
+  end_clip(0);
+  EXPECT_TRUE(shows(0, "a.png"));
+}
+
+TEST_F(ReplayPlayback, ReturnsToWhatAReplayTakenByHandCameInThePlaceOf) {
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1}));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  end_clip(0);
+  ASSERT_TRUE(shows(0, "a.png"));
+  put_on_air(picture("c.png"));
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1, .to_program = false}));
+  ASSERT_TRUE(eventually([&] { return query().preview && query().preview->info.state == SessionState::Ready; }));
+  take();
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  ASSERT_TRUE(play_replay(screen(0), {.event = 2}));
+  ASSERT_TRUE(shows(0, "event_2.mp4"));
+  end_clip(0);
+  EXPECT_TRUE(shows(0, "c.png"));
+}
+
+}  // namespace
+}  // namespace zuno
