@@ -1,6 +1,7 @@
 #include "data/table.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/strings.h"
 #include "base/text.h"
@@ -8,6 +9,19 @@
 namespace zuno {
 
 Error source_too_large() { return Error(tr("The file is too large (over 8 MB)", "Tệp quá lớn (trên 8 MB)")); }
+
+std::vector<std::string> mark_rows(const DataTable& table) {
+  std::vector<size_t> sums;
+  std::map<size_t, size_t> alike;
+  for (const TableRow& row : table.rows) {
+    std::string text;
+    for (const std::string& cell : row) text += cell + '\n';
+    ++alike[sums.emplace_back(std::hash<std::string>()(text))];
+  }
+  std::vector<std::string> marks;
+  for (const size_t sum : sums) marks.push_back(fmt::format("{:x} {}", sum, alike[sum]));
+  return marks;
+}
 
 void TableRows::add(TableRow row) {
   if (std::ranges::all_of(row, is_blank)) return;

@@ -18,6 +18,10 @@ struct DataTable {
   std::vector<TableRow> rows;
 };
 
+// A mark for each row, by which a title finds its own again when others have been put in, taken out or sorted. Rows that
+// say the same share one, and have another when one of them is corrected: that one has not moved to where the others are.
+std::vector<std::string> mark_rows(const DataTable& table);
+
 // Collects the rows of a source as its reader finds them: the first that is not blank becomes the header. Keeps no
 // more than a table may have, however large the source says it is.
 class TableRows {

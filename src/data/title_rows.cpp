@@ -53,7 +53,7 @@ Result<TablePtr> read_table(const DataSource& source) {
 }
 
 // A table can hold megabytes: the title gets the columns that it shows.
-Json used_columns(const DataTable& table, const Json& title) {
+Json used_columns(const DataTable& table, const Json& marks, const Json& title) {
   std::set<std::string, std::less<>> names;
   if (const Json::Object* map = title["data"]["map"].as_object()) {
     for (const auto& [field, column] : *map) {
@@ -73,16 +73,17 @@ Json used_columns(const DataTable& table, const Json& title) {
     for (const size_t place : places) cells.emplace_back(row[place]);
     rows.emplace_back(std::move(cells));
   }
-  return Json::Object{{"columns", std::move(columns)}, {"rows", std::move(rows)}};
+  return Json::Object{{"columns", std::move(columns)}, {"rows", std::move(rows)}, {"marks", marks}};
 }
 
 // Every title of the source, or only one, goes to that row, or by `delta` further; 0 reads its row again.
 Result<> show_rows(App& app, const DataTable& table, const std::string& source, const CuePtr& only, int delta, const Json& row) {
   Result<> done;
+  const Json marks = mark_rows(table);
   for (const CuePtr& cue : app.shared->cues()) {
     if (source_of(*cue) != source || (only && cue->id != only->id)) continue;
     const Json given =
-        Json::Object{{"source", source}, {"table", used_columns(table, *cue->title)}, {"delta", delta}, {"row", row}};
+        Json::Object{{"source", source}, {"table", used_columns(table, marks, *cue->title)}, {"delta", delta}, {"row", row}};
     if (const auto changed = change_title(app, cue->id, "row", given); !changed) done = changed;
   }
   return done;

@@ -70,6 +70,16 @@ TEST(TextTables, AreReadAsTheirWritersMeantThem) {
   EXPECT_EQ(shown(parse_text_table(nested)), "Invalid XML: too deep");
 }
 
+TEST(TextTables, MarkTheirRows) {
+  const auto marks = [](std::string_view text) { return mark_rows(*parse_text_table(text)); };
+  const auto before = marks("line\nrefrain\nverse\nrefrain"), moved = marks("line\nnew\nrefrain\nrefrain\nverse");
+  EXPECT_EQ(before[0], before[2]);
+  EXPECT_EQ(moved[1], before[0]);
+  EXPECT_EQ(moved[3], before[1]);
+  const auto corrected = marks("line\nREFRAIN\nverse\nrefrain");
+  EXPECT_NE(corrected[2], before[0]) << "the first one has not moved there";
+}
+
 TEST(TextTables, KeepTheirLimits) {
   std::string rows = "n";
   for (int i = 0; i < 6000; ++i) rows += "\n1";

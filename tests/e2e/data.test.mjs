@@ -74,10 +74,17 @@ test('a title takes its texts from a file, and follows it on air', async () => {
   await reached(titleText('Ánh'));
   await seen('Ánh');
 
+  // It stays with its row when others are put in above.
+  fs.writeFileSync(file, 'Name,Role\nChi,Late\nÁnh,Host\n"Bình, Trần",Guest\n');
+  await reached('S.show.cues[0].title.data.row === 2');
+  assert.ok(await console_(titleText('Ánh')));
+  fs.writeFileSync(file, 'Name,Role\nÁnh,Host\n"Bình, Trần",Guest\n');
+  await reached('S.show.cues[0].title.data.row === 1');
+
   // Steps go round; a file without that row, as while it is being written, changes nothing.
   await console_("invoke('function_run', {function: 'DataSourcePreviousRow', input: '', value: ''})");
   await reached(titleText('Bình, Trần'));
-  await console_("invoke('title_save', {id: null, name: 'First', cfg: {...S.show.cues[0].title, title: '', data: {...S.show.cues[0].title.data, row: 1}}})");
+  await console_("invoke('title_save', {id: null, name: 'First', cfg: {...S.show.cues[0].title, title: '', data: {...S.show.cues[0].title.data, row: 1, mark: null}}})");
   await reached("S.show.cues[1]?.title.title === 'Ánh'");
   fs.writeFileSync(file, 'Name,Role\nAn,Host\n');
   await reached("S.show.cues[1].title.title === 'An'");  // both follow from one reading, this one last

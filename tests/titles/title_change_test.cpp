@@ -134,5 +134,23 @@ TEST_F(TitleChange, FollowsRows) {
   EXPECT_EQ(title(unnamed)["title"], Json("Chi"));
 }
 
+TEST_F(TitleChange, StaysWithItsRowAndKeepsWhatWasCorrectedOnAir) {
+  const Uuid id = add(R"({"template":"lower3","data":{"source":"s","row":1,"map":{"title":"name","subtitle":"role"}}})");
+  const auto read = [&](const char* rows, const char* marks, int delta = 0) {
+    const Json table =
+        Json::Object{{"columns", Json::Array{"name", "role"}}, {"rows", *parse_json(rows)}, {"marks", *parse_json(marks)}};
+    EXPECT_TRUE(change_title(*app_, id, "row", Json::Object{{"source", "s"}, {"delta", delta}, {"row", {}}, {"table", table}}));
+    return title(id)["title"].text_or("") + ", " + title(id)["subtitle"].text_or("");
+  };
+  EXPECT_EQ(read(R"([["An","Host"],["Bihn","Guest"]])", R"(["a","b"])", 1), "Bihn, Guest");
+  EXPECT_EQ(run("SetText", "title=Bình"), "");
+  EXPECT_EQ(read(R"([["An","Host"],["Bihn","Guest"]])", R"(["a","b"])"), "Bình, Guest");
+  const char* late = R"([["An","Host"],["Chi","Guest"],["Bihn","Guest"]])";
+  EXPECT_EQ(read(late, R"(["a","c","b"])"), "Bình, Guest") << "a row was put in above";
+  EXPECT_EQ(read(R"([["An","Host"],["Chi","Guest"],["Bihn","Judge"]])", R"(["a","c","d"])"), "Bình, Judge");
+  EXPECT_EQ(read(late, R"(["a","c","b"])", -1), "Chi, Guest");
+  EXPECT_EQ(read(late, R"(["a","c","b"])", 1), "Bihn, Guest");
+}
+
 }  // namespace
 }  // namespace zuno

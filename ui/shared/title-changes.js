@@ -113,28 +113,37 @@ const ZunoTitleChanges = (() => {
 
   // --- Rows of a table ---
 
-  // Before the first row comes the last. A column with an asterisk before its name gives the texts of all rows.
-  function bind(title, { columns, rows }, row) {
+  // Before the first row comes the last. A column with an asterisk before its name gives the texts of all rows. Where the
+  // table still says what it `said`, the title keeps its text: somebody may have corrected it on air.
+  function bind(title, { columns, rows, marks = [] }, row, said = {}) {
     if (!rows.length) return title;
     const at = ((Math.round(row) - 1) % rows.length + rows.length) % rows.length;
-    const bound = Object.assign({}, title, { data: Object.assign({}, title.data, { row: at + 1 }) });
+    const bound = Object.assign({}, title), says = {};
     for (const [field, name] of Object.entries(title.data?.map ?? {})) {
       const whole = name.startsWith('*'), column = columns.indexOf(whole ? name.slice(1) : name);
       if (column < 0) continue;
-      bound[field] = whole
+      says[field] = whole
         ? rows.map((cells) => String(cells[column] ?? '').trim()).filter(Boolean).join('   •   ')
         : String(rows[at][column] ?? '');
+      if (says[field] !== said[field]) bound[field] = says[field];
     }
+    bound.data = Object.assign({}, title.data, { row: at + 1, mark: marks[at], said: says });
     return bound;
+  }
+
+  // Where the title's row is by now: others may have been put in, taken out or sorted.
+  function placeOf({ row = 1, mark }, { marks = [] }) {
+    const places = marks.map((each, i) => (each === mark ? i + 1 : 0)).filter(Boolean);
+    return places.sort((a, b) => Math.abs(a - row) - Math.abs(b - row))[0] ?? row;
   }
 
   // Without a step the same row is read again; when the table no longer has it, the title keeps its texts: the file may
   // just be being written.
   function row(title, { source, table, delta, row: wanted }) {
     if (title.data?.source !== source) return title;
-    const current = title.data.row ?? 1;
-    if (wanted === null && !delta && current > table.rows.length) return title;
-    return bind(title, table, wanted ?? current + delta);
+    const current = placeOf(title.data, table);
+    if (wanted !== null || delta) return bind(title, table, wanted ?? current + delta);
+    return current > table.rows.length ? title : bind(title, table, current, title.data.said);
   }
 
   // --- For the program ---

@@ -119,7 +119,7 @@ const ZunoTitle = (() => {
     const rest = merged(title), { template } = rest;
     for (const key of Object.keys(values(title))) delete rest[key];
     delete rest.timer;
-    if (isObject(rest.data)) rest.data = Object.assign({}, rest.data, { row: undefined });
+    if (isObject(rest.data)) rest.data = Object.assign({}, rest.data, { row: undefined, mark: undefined, said: undefined });
     const sorted = (key, value) => {
       if (value === undefined) return null;
       return isObject(value) ? Object.fromEntries(Object.keys(value).sort().map((name) => [name, value[name]])) : value;
