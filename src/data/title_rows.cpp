@@ -94,8 +94,8 @@ Result<> read_and_show(App& app, const std::string& source) {
   return show_rows(app, *table, source, nullptr, 0, {});
 }
 
-// Whoever steps does not wait for a server that hangs: after a second the table as last read will do, and the new one
-// corrects the titles when it comes.
+// Whoever steps does not wait for a server: a file is read within this moment; else the table as last read will do, and the
+// new one corrects the titles when it comes.
 Result<TablePtr> table_for_step(App& app, const std::string& id) {
   const DataSource source = TRY(find_source(app, id));
   LastTable last = (*last_tables().lock())[id];
@@ -124,7 +124,7 @@ Result<TablePtr> table_for_step(App& app, const std::string& id) {
     report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}}, done);
   });
   std::unique_lock held(reading->lock);
-  if (reading->ended.wait_for(held, 1s, [&] { return reading->table.has_value(); })) {
+  if (reading->ended.wait_for(held, 200ms, [&] { return reading->table.has_value(); })) {
     if (*reading->table) return *reading->table;
     report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}},
                         std::unexpected(reading->table->error()));
