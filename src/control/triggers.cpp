@@ -197,12 +197,24 @@ void drop_shows_before(const Job& off, size_t slot) {
   });
 }
 
+// What is shown again stays as long as it does each time: only the newest "off" counts.
+void drop_same_off(const Job& newest) {
+  const auto change = slot_change(newest.trigger);
+  if (!change || !change->off) return;
+  timetable().drop([&](const Job& job) {
+    return job.cue->id == newest.cue->id && job.window == newest.window && job.trigger == newest.trigger;
+  });
+}
+
 void dispatch(App& app, Clock::time_point began, const std::vector<CueEvent>& events) {
   std::vector<Job> jobs = jobs_of(app.shared->cues(), events);
   if (jobs.empty()) return;
   if (!Run::has_room()) return warn_of_loop();
   auto run = std::make_shared<Run>();
-  for (Job& job : jobs) job.run = run;
+  for (Job& job : jobs) {
+    job.run = run;
+    drop_same_off(job);
+  }
   timetable().add(began, std::move(jobs));
 }
 

@@ -35,6 +35,10 @@ class Triggers : public testing::Test {
         return {};
       });
     }
+    app_->functions.add_family("OverlayInput", [this](const FunctionCall& call) -> Result<> {
+      calls_.lock()->push_back(call.name);
+      return {};
+    });
     start_triggers(*app_, services_);
   }
   void TearDown() override {
@@ -182,10 +186,6 @@ TEST_F(Triggers, ThatWaitAreLimited) {
 }
 
 TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenItOff) {
-  app_->functions.add_family("OverlayInput", [this](const FunctionCall& call) -> Result<> {
-    calls_.lock()->push_back(call.name);
-    return {};
-  });
   const CuePtr cue = add_cue({{"in", "OverlayInput1In", "", "", 150}, {"in", "OverlayInput2In", "", "", 150},
                               {"out", "OverlayInput1Off", "", "", 0},
                               {"out", "OverlayInput1In", "", "", 150},  // of the same moment: meant to follow
@@ -195,6 +195,16 @@ TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenItOff) {
   run_triggers(*app_, {{cue->id, "ovlIn", 10}});  // another stands in that slot by now
   std::this_thread::sleep_for(400ms);
   EXPECT_THAT(calls(), ElementsAre("OverlayInput1Off", "OverlayInput2In", "OverlayInput1In"));
+}
+
+TEST_F(Triggers, ThatTakeATitleOffLeaveItItsTimeWhenItIsShownAgain) {
+  const CuePtr cue = add_cue({{"in", "OverlayInput1Off", "", "", 400}, {"in", "OverlayInput2Off", "", "", 450}});
+  for (int round = 0; round < 3; ++round) {
+    publish({{cue, nullptr}});
+    publish({{nullptr, nullptr}});
+  }
+  std::this_thread::sleep_for(600ms);
+  EXPECT_THAT(calls(), ElementsAre("OverlayInput1Off", "OverlayInput2Off"));
 }
 
 TEST_F(Triggers, GoWithTheirShow) {
