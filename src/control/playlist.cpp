@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 
 #include "base/log.h"
@@ -22,6 +23,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 constexpr std::string_view target = "zuno::playlist";
+constexpr auto rest = 5s;  // between two tries when nothing can be shown
 constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
 constexpr double picture_time = 10;
 constexpr auto longest_entry = 6h;
@@ -80,7 +82,13 @@ class Turn {
     for (;;) {
       const Playlist list = app_.shared->show.lock()->playlist;
       const size_t count = list.items.size();
-      if (count == 0 || misses > count || is_screen_gone()) return finish();
+      if (count == 0 || is_screen_gone()) return finish();
+      if (misses > count) {
+        // A network drive that is away may come back, and perhaps nobody is there to press Start.
+        const auto is_in_show = [&](const PlaylistItem& each) { return cue_of(app_, each) != nullptr; };
+        if (!list.looped || std::ranges::none_of(list.items, is_in_show)) return finish();
+        if (!wait_in_turn(turn_, rest)) return;
+      }
       if (at >= count) {
         if (!list.looped && step > 0) return finish();
         at = step > 0 ? 0 : count - 1;
@@ -127,8 +135,7 @@ class Turn {
     const std::string name(is_blank(item.transition) ? "Fade" : trimmed(item.transition));
     taken_ = Clock::now();
     if (const auto transition = transition_named(name)) {
-      app_.engine->send(request::TakeCue{.ch = screen_->index, .cue = cue, .transition = transition, .from_start = true, .lent = true});
-      return wait_until_on_air(cue);
+      return take({.ch = screen_->index, .cue = cue, .transition = transition, .from_start = true, .lent = true});
     }
     app_.engine->send(request::LoadPreview{.cue = cue, .index = {}, .ch = screen_->index, .lent = true});
     if (!wait_for(cue, &ChannelSnapshot::preview)) return false;
@@ -136,15 +143,31 @@ class Turn {
     return true;
   }
 
-  bool wait_until_on_air(const CuePtr& cue) {
-    if (wait_for(cue, &ChannelSnapshot::program)) return true;
+  // True also when the operator has put something else on air meanwhile: it stays for the entry's time.
+  bool take(request::TakeCue wanted) {
+    const CuePtr cue = wanted.cue;
+    app_.engine->send(wanted);
+    wanted.again = true;
+    std::optional<Uuid> before;  // on Program
+    const auto watch = [&](const ChannelSnapshot& state) {
+      const Uuid program = state.program ? state.program->cue->id : Uuid();
+      if (program != before.value_or(program)) return true;
+      before = program;
+      // His next choice in Preview calls off the take of what still opens. He gets it back afterwards.
+      const bool is_off = !state.preview || state.preview->cue->id != cue->id;
+      if (is_off && wait_in_turn(turn_, 0s)) app_.engine->send(wanted);
+      return false;
+    };
+    if (wait_for(cue, &ChannelSnapshot::program, watch)) return true;
     if (wait_in_turn(turn_, 0s)) {
       log_warn(target, "{}", trf("Playlist: '{}' did not get on air", "Playlist: '{}' không lên hình được", cue->display_name));
     }
     return false;
   }
 
-  bool wait_for(const CuePtr& cue, std::optional<BusState> ChannelSnapshot::* bus) {
+  // `watch` sees every state before that, and may end the wait.
+  bool wait_for(const CuePtr& cue, std::optional<BusState> ChannelSnapshot::* bus,
+                const std::function<bool(const ChannelSnapshot&)>& watch = {}) {
     for (const auto end = taken_ + longest_load; Clock::now() < end && !is_screen_gone();) {
       const auto state = app_.engine->query(screen_->index);
       const auto is_there = [&](const std::optional<BusState>& shown, SessionState as) {
@@ -152,6 +175,7 @@ class Turn {
       };
       if (state && is_there((*state).*bus, SessionState::Ready)) return true;
       if (state && is_there(state->preview, SessionState::Error)) return false;
+      if (state && watch && watch(*state)) return true;
       if (!wait_in_turn(turn_, 50ms)) return false;
     }
     return false;

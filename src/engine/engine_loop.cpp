@@ -122,7 +122,7 @@ void EngineLoop::handle(PostedRequest& posted) {
             engine->program_command(wanted.action, posted.sent, wanted.transition);
           },
           [&](request::TakeCue& wanted) {
-            if (!engine || !wanted.cue) return;
+            if (!engine || !wanted.cue || (wanted.again && engine->awaits_program())) return;
             engine->swap_on_take = links_.shared->settings.lock()->swap_on_take;
             engine->lend_preview(wanted.lent ? wanted.cue : nullptr, true);
             engine->load_and_take(wanted);

@@ -97,6 +97,7 @@ struct TakeCue {
   bool from_start = false;  // a film begins anew, also when it is on Program already
   bool lent = false;        // see LoadPreview
   bool returns = false;     // it was on air before: no arrival in Preview, which would move its camera
+  bool again = false;       // asked for once more: not while something else is on its way to Program
 };
 // `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out.
 // `lent`: Preview is the way of this cue to Program and no more. After its take, or when it fails, Preview holds again what

@@ -2,7 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "base/channel.h"
 #include "control/entry_end.h"
+#include "engine/requests.h"
+#include "output/channels.h"
+#include "state/app.h"
+#include "state/save_queue.h"
+#include "temporary_folder.h"
 
 namespace zuno {
 
@@ -31,6 +39,87 @@ TEST(Playlist, FollowsTheEntryOnAirThroughAnEdit) {
   for (const Case& each : cases) {
     EXPECT_EQ(place_after_edit(list(each.before), list(each.after), each.at), each.expected) << each.before << " -> " << each.after;
   }
+}
+
+namespace {
+
+// A screen whose engine does with each take what the test says.
+class PlaylistOnAir : public testing::Test {
+ protected:
+  void SetUp() override {
+    setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
+    auto requests = make_channel<PostedRequest>();
+    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender), [](uint64_t ch) { return ch; },
+                                                  std::make_shared<EngineBoard>());
+    screen_ = std::make_shared<OutputChannel>(*app_, 0, 0, false);
+    engine_ = std::thread([this, requests = std::move(requests.receiver)]() mutable { work(requests); });
+  }
+  void TearDown() override {
+    stop_playlist();
+    app_->engine->stop();
+    engine_.join();
+    wait_until_saved();
+  }
+
+  void work(Receiver<PostedRequest>& requests) {
+    for (auto got = requests.receive(); got; got = requests.receive()) {
+      if (auto* query = std::get_if<request::Query>(&got->request)) query->reply.send(state_);
+      if (auto* take = std::get_if<request::TakeCue>(&got->request)) on_take_(*take, ++takes_);
+      if (auto* stop = std::get_if<request::Stop>(&got->request)) {
+        stop->reply.send(Done{});
+        return;
+      }
+    }
+  }
+
+  static BusState shown(const CuePtr& cue, SessionState state) {
+    BusState bus{cue, {}, {}};
+    bus.info.state = state;
+    return bus;
+  }
+  // Until this many takes were asked for; false when the playlist has ended before.
+  bool plays_on_to(int take, const std::vector<CuePtr>& cues, bool looped) {
+    app_->shared->show.lock()->cues = cues;
+    save_playlist(*app_, {{{(cues.empty() ? *new_uuid() : cues[0]->id).text(), 0, "Cut"}}, looped});
+    start_playlist(screen_, 0);
+    while (takes_ < take && playlist_status().running) std::this_thread::sleep_for(2ms);
+    return takes_ >= take;
+  }
+  static CuePtr picture() {
+    auto cue = std::make_shared<Cue>();
+    cue->id = *new_uuid();
+    cue->kind = SourceKind::Image;
+    return cue;
+  }
+
+  TemporaryFolder folder_;
+  App* app_ = new App;  // threads may still use it
+  ChannelPtr screen_;
+  std::thread engine_;
+  ChannelSnapshot state_;  // the engine's own
+  std::function<void(const request::TakeCue&, int)> on_take_ = [this](const request::TakeCue& take, int) {
+    state_.preview = shown(take.cue, SessionState::Error);
+  };
+  std::atomic<int> takes_ = 0;
+};
+
+}  // namespace
+
+TEST_F(PlaylistOnAir, GoesOnWhenWhatItCouldNotShowIsBack) {
+  EXPECT_FALSE(plays_on_to(1, {}, true)) << "its inputs have left the show";
+  EXPECT_FALSE(plays_on_to(2, {picture()}, false));
+  takes_ = 0;
+  EXPECT_TRUE(plays_on_to(3, {picture()}, true)) << "a drive may be away for a moment";
+}
+
+TEST_F(PlaylistOnAir, IsNotHeldUpByWhatTheOperatorChoosesInPreview) {
+  on_take_ = [&, chosen = picture()](const request::TakeCue& take, int number) {
+    if (number == 1) state_.preview = shown(chosen, SessionState::Ready);
+    else state_.program = shown(take.cue, SessionState::Ready);
+  };
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(plays_on_to(2, {picture()}, false));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 8s);
 }
 
 namespace {

@@ -505,6 +505,18 @@ TEST_F(Sessions, preview_that_was_lent_comes_back_as_it_was) {
   send(request::TakeCue{.ch = 0, .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
   take();
   EXPECT_TRUE(eventually([&] { return query().program->cue->id == a->id; }));
+
+  // Asked for again, it comes after another choice in Preview, and never into another take.
+  world.pdf_is_slow = true;
+  auto deck = cue(SourceKind::Pdf, file("deck.pdf"));
+  send(request::TakeCue{.ch = 0, .cue = deck});
+  send(request::TakeCue{.ch = 0, .cue = b, .lent = true, .again = true});
+  EXPECT_EQ(in_preview(), "deck.pdf");
+  load(film);
+  send(request::TakeCue{.ch = 0, .cue = b, .lent = true, .again = true});
+  EXPECT_TRUE(eventually([&] { return query().program->cue->id == b->id; }));
+  EXPECT_EQ(in_preview(), "film.mp4");
+  world.pdf_is_slow = false;
 }
 
 TEST_F(Sessions, an_ended_film_starts_again_with_one_press) {
