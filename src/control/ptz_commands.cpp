@@ -4,6 +4,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "control/ptz_cameras.h"
+#include "model/new_names.h"
 #include "model/ptz_inputs.h"
 #include "state/exit_steps.h"
 
@@ -11,39 +12,6 @@ namespace zuno {
 namespace {
 
 bool is_preset_recall(const Trigger& trigger) { return lower_ascii(trimmed(trigger.function)) == "ptzrecall"; }
-
-// A camera's old name, in small letters, and its new one.
-using NewNames = std::vector<std::pair<std::string, std::string>>;
-
-// Functions name a camera as people do. Without this, one that gets another name would be found no more.
-template <class Call>
-bool rename_camera(Call& call, const NewNames& names) {
-  if (!is_ptz_function(call.function)) return false;
-  const auto found = std::ranges::find(names, lower_ascii(trimmed(call.input)), &NewNames::value_type::first);
-  if (found == names.end()) return false;
-  call.input = found->second;
-  return true;
-}
-
-NewNames new_names(const std::vector<PtzCam>& before, const std::vector<PtzCam>& now) {
-  NewNames names;
-  for (const PtzCam& old : before) {
-    const auto same = std::ranges::find(now, old.id, &PtzCam::id);
-    if (same == now.end() || same->name == old.name || is_blank(old.name) || is_blank(same->name)) continue;
-    names.emplace_back(lower_ascii(trimmed(old.name)), same->name);
-  }
-  return names;
-}
-
-void rename_cameras(ShowFile& show, const NewNames& names) {
-  for (Shortcut& shortcut : show.shortcuts) rename_camera(shortcut, names);
-  for (CuePtr& cue : show.cues) {
-    if (std::ranges::none_of(cue->triggers, [&](Trigger each) { return rename_camera(each, names); })) continue;
-    auto changed = std::make_shared<Cue>(*cue);
-    for (Trigger& trigger : changed->triggers) rename_camera(trigger, names);
-    cue = std::move(changed);
-  }
-}
 
 float speed_from_value(std::string_view value) {
   const double speed = read_decimal(value).value_or(0);
@@ -84,7 +52,7 @@ void set_ptz_cameras(App& app, std::vector<PtzCam> cameras) {
   std::erase_if(cameras, [](const PtzCam& each) { return each.id.empty() || is_blank(each.host); });
   {
     auto show = app.shared->show.lock();
-    rename_cameras(*show, new_names(show->ptz, cameras));
+    follow_new_names(*show, new_names(show->ptz, cameras), is_ptz_function);
     show->ptz = std::move(cameras);
   }
   close_ptz_links();

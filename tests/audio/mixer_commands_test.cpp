@@ -29,7 +29,6 @@ class MixerCommands : public testing::Test {
   }
   AppSettings settings() { return app_.shared->settings.copy(); }
 
- private:
   TemporaryFolder folder_;
   App& app_ = *new App;  // saving goes on in the background
 };
@@ -70,4 +69,22 @@ TEST_F(MixerCommands, change_an_input_as_asked) {
   EXPECT_EQ(run("audio_input_set", R"({"id":"none","volume":1})").text_or(""), "no such input");
   run("audio_input_remove", fmt::format(R"({{"id":"{}"}})", settings().audio_inputs.at(0).id));
   EXPECT_TRUE(settings().audio_inputs.empty());
+}
+
+TEST_F(MixerCommands, give_keys_lights_and_triggers_an_input_s_new_name) {
+  run("audio_input_add", R"({"deviceId":"a","name":"Mic 1"})");
+  run("audio_input_add", R"({"deviceId":"b","name":"mic 1"})");
+  auto cue = std::make_shared<Cue>();
+  cue->triggers = {{"in", "AudioOn", "MIC 1", "", 0}, {"in", "SetText", "Mic 1", "", 0}};
+  {
+    auto show = app_.shared->show.lock();
+    show->cues = {cue};
+    show->shortcuts = {{"F1", " setvolume", " mic 1 ", "50"}, {"F2", "AudioOff", "Master", ""}};
+    show->activators = {{"F1", "AudioMuted", "Mic 1", ""}, {"F2", "Input", "Mic 1", ""}};
+  }
+  set_input(R"("name":" Anna ")");
+  const auto show = app_.shared->show.lock();
+  EXPECT_EQ(show->cues[0]->triggers, (std::vector<Trigger>{{"in", "AudioOn", "Anna", "", 0}, {"in", "SetText", "Mic 1", "", 0}}));
+  EXPECT_EQ(show->shortcuts, (std::vector<Shortcut>{{"F1", " setvolume", "Anna", "50"}, {"F2", "AudioOff", "Master", ""}}));
+  EXPECT_EQ(show->activators, (std::vector<Activator>{{"F1", "AudioMuted", "Anna", ""}, {"F2", "Input", "Mic 1", ""}}));
 }
