@@ -28,7 +28,10 @@ std::string guest_name(std::string_view typed) {
   return std::string(typed.substr(0, end));
 }
 
-std::string voice_name(const Cue& cue) { return fmt::format("{} ({})", cue.display_name, tr("audio", "tiếng")); }
+constexpr std::string_view sound[] = {"audio", "tiếng"};
+std::string voice_name(const Cue& cue, std::string_view word = tr(sound[0], sound[1])) {
+  return fmt::format("{} ({})", cue.display_name, word);
+}
 
 Json call_info(App& app) {
   const auto settings = app.shared->settings.copy();
@@ -64,9 +67,13 @@ Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
 void rename_call_voice(App& app, const Cue& before, const Cue& after) {
   const auto call = parse_call_source(after.source);
   if (!call || before.display_name == after.display_name) return;
+  // The guest may have been invited in the other language.
+  const auto is_own = [&](const std::string& name) {
+    return std::ranges::any_of(sound, [&](std::string_view word) { return name == voice_name(before, word); });
+  };
   (void)change_mixer(app, [&](AppSettings& settings) -> Result<> {
     for (AudioInputCfg& voice : settings.audio_inputs) {
-      if (voice.device_id == "call:" + call->room && voice.name == voice_name(before)) voice.name = voice_name(after);
+      if (voice.device_id == "call:" + call->room && is_own(voice.name)) voice.name = voice_name(after);
     }
     return {};
   });

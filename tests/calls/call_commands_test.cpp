@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "audio/audio_mixer.h"
+#include "base/text.h"
 #include "calls/call_feed.h"
 #include "calls/calls.h"
 #include "platform/secrets.h"
@@ -56,6 +57,13 @@ TEST_F(CallCommands, invite_a_guest_who_is_heard_with_the_picture) {
   renamed.display_name = "Mai";
   rename_call_voice(*app_, *cues[0], renamed);
   EXPECT_EQ(settings().audio_inputs[0].name, "Mai (audio)");
+  set_ui_language(Language::Vietnamese);
+  renamed.display_name = "An";
+  Cue before = renamed;
+  before.display_name = "Mai";
+  rename_call_voice(*app_, before, renamed);
+  set_ui_language(Language::English);
+  EXPECT_EQ(settings().audio_inputs[0].name, "An (tiếng)");
   app_->shared->settings.lock()->audio_inputs[0].name = "Host";
   rename_call_voice(*app_, renamed, *cues[0]);
   EXPECT_EQ(settings().audio_inputs[0].name, "Host") << "a name that the operator gave stays";
