@@ -25,11 +25,9 @@ using namespace std::chrono_literals;
 // A virtual output is recorded, not heard: its sound comes from elsewhere.
 RenderSpec mute_for_recording(RenderSpec render) {
   if (auto* video = std::get_if<RenderVideo>(&render)) video->muted = true;
+  if (auto* stream = std::get_if<RenderStream>(&render)) stream->muted = true;
   if (auto* multi = std::get_if<RenderMulti>(&render)) {
-    for (MultiItem& item : multi->items) {
-      if (auto* video = std::get_if<RenderVideo>(&item.render)) video->muted = true;
-      if (auto* stream = std::get_if<RenderStream>(&item.render)) stream->muted = true;
-    }
+    for (MultiItem& item : multi->items) item.render = mute_for_recording(std::move(item.render));
   }
   return render;
 }

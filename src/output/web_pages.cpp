@@ -33,9 +33,10 @@ struct Sound {
   bool muted = false;
 };
 Sound program_sound(const OutputChannel& channel, const ChannelState& state) {
-  if (!state.program_cue) return {1, channel.released};
+  const bool silent = channel.released || channel.is_virtual;  // what is only recorded is not heard
+  if (!state.program_cue) return {1, silent};
   const Cue& cue = *state.program_cue;
-  return {static_cast<float>(std::min<uint8_t>(cue.volume, 100)) / 100, cue.muted || channel.released};
+  return {static_cast<float>(std::min<uint8_t>(cue.volume, 100)) / 100, cue.muted || silent};
 }
 
 std::string web_label(const OutputChannel& channel, size_t window) {

@@ -134,7 +134,9 @@ TEST_F(Channels, ARecordedPictureMakesNoSound) {
   Json items = last_event(window_label("program", *channel), "render")["render"]["items"];
   for (const Json& item : *items.as_array()) EXPECT_TRUE(item["render"]["muted"].bool_or(false));
   ASSERT_TRUE(set_program_render(*channel, RenderStream{"http://localhost/"}, nullptr));
-  EXPECT_FALSE(last_event(window_label("program", *channel), "render")["render"]["muted"].bool_or(true));
+  EXPECT_TRUE(last_event(window_label("program", *channel), "render")["render"]["muted"].bool_or(false));
+  ASSERT_TRUE(set_program_render(*channel, RenderBrowser{"https://example.org"}, make_cue(SourceKind::WebPage)));
+  EXPECT_TRUE(fake_web_windows().muted(web_window_label(*channel, false)));
   emit_output_status(*channel);
   EXPECT_EQ(count_events("main", "output-status"), 0u);
 }
