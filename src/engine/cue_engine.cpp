@@ -563,6 +563,7 @@ void CueEngine::update_cue(const request::CueUpdated& update) {
   auto arriving = [](std::optional<Arrival>& arrival) { return arrival ? arrival->session.get() : nullptr; };
   for (SourceSession* session :
        {preview_.get(), program_.get(), input_.get(), arriving(next_program_), arriving(next_input_)}) {
+    if (session && muted) found |= session->layer_op(edited.id, VideoMute{*muted});
     if (!session || session->cue()->id != edited.id) continue;
     // What the session itself has changed since (loop, sound) and what its source was opened from stay.
     auto merged = std::make_shared<Cue>(*session->cue());

@@ -186,7 +186,11 @@ void refresh_output_for_cue(OutputChannel& channel, const Cue& cue) {
     }
     for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
       for (auto& item : *slots) {
-        if (!item || item->cue_id != cue.id) continue;
+        if (!item) continue;
+        for (OverlayItem& layer : item->subs) {
+          if (layer.cue_id == cue.id) overlays_changed |= std::exchange(layer.muted, cue.muted) != cue.muted;
+        }
+        if (item->cue_id != cue.id) continue;
         // With layers over it, the cue's own picture is the lowest of them and carries the layout.
         OverlayItem* picture = item->kind != "multi" ? &*item : item->subs.empty() ? nullptr : &item->subs.front();
         if (!picture || picture->cue_id != cue.id) continue;

@@ -377,6 +377,10 @@ TEST_F(Sessions, layers_make_one_picture) {
   command(Action::PlayPause);
   EXPECT_TRUE(program().playing);
 
+  // What is muted in the list is silent in every picture.
+  send(request::CueUpdated{clip, true});
+  EXPECT_TRUE(std::get<RenderVideo>(items()[0].render).muted);
+
   // The marks hold for the lighter copy, too.
   settle();
   report(1, clip->source + ".small", 6);

@@ -186,6 +186,10 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
   EXPECT_EQ(get_overlay_slots(screen, false)[2]->subs[0].layout->zoom, 4);
   EXPECT_TRUE(get_overlay_slots(screen, false)[2]->subs[0].muted);
   EXPECT_FALSE(get_overlay_slots(screen, false)[2]->layout);
+  Cue silent = *logo;
+  silent.muted = true;
+  refresh_output_for_cue(screen, silent);
+  EXPECT_TRUE(get_overlay_slots(screen, false)[2]->subs[1].muted);
 
   // This output may hide an overlay that the console still sees.
   OutputSettings settings = get_output_settings(screen);

@@ -200,6 +200,14 @@ Result<> LayeredSession::video_op(const VideoOp& op) {
   return {};
 }
 
+bool LayeredSession::layer_op(const Uuid& input, const VideoOp& op) {
+  bool done = false;
+  for (Layer& layer : layers_) {
+    if (layer.session->cue()->id == input) done |= layer.session->video_op(op).has_value();
+  }
+  return done;
+}
+
 std::optional<double> LayeredSession::position() { return base() ? base()->position() : std::nullopt; }
 
 void LayeredSession::start_at(double seconds) {
