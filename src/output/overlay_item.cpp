@@ -21,6 +21,7 @@ OverlayItem make_overlay_item(const Cue& cue, const RenderSpec& picture) {
   if (const auto* video = std::get_if<RenderVideo>(&picture)) {
     show("video", video->path);
     item.loop = true;  // an overlay stays until it is taken off
+    item.file = keep_file(item.src);
   }
   return item;
 }

@@ -9,6 +9,7 @@
 #include "base/record.h"
 #include "base/uuid.h"
 #include "model/render.h"
+#include "platform/file_scope.h"
 
 namespace zuno {
 
@@ -23,6 +24,7 @@ struct OverlayItem {
   uint8_t volume = 100;
   std::vector<OverlayItem> subs;  // the layers of a "multi", lowest first
   bool paused = false;
+  KeptFile file;  // of a film, for as long as it is shown
   bool operator==(const OverlayItem&) const = default;
 };
 const JsonShape& json_shape(const OverlayItem*);

@@ -159,6 +159,8 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
     EXPECT_EQ(item ? item->kind : item.error().text, each.answer);
     if (item && each.kind == SourceKind::Video) {
       EXPECT_TRUE(item->loop);
+      std::filesystem::remove(each.source);
+      EXPECT_TRUE(keep_file(item->src)) << "its page asks for it again at every round";
     }
     if (item && each.kind == SourceKind::Camera) {
       EXPECT_EQ(item->src, "|Cam|1920|1080|30");  // found by its name
