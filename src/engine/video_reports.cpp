@@ -33,7 +33,7 @@ void store_video_report(const std::string& key, VideoReport report, bool lowest)
   auto table = reports().lock();
   WindowReports& window = (*table)[key];
   std::erase_if(window.others, [&](const VideoReport& other) {
-    return other.source == report.source || report.arrived - other.arrived > lifetime;
+    return (other.source == report.source && other.run == report.run) || report.arrived - other.arrived > lifetime;
   });
   if (lowest) {
     window.lowest = std::move(report);
@@ -48,13 +48,16 @@ std::optional<VideoReport> find_video_report(const std::string& key) {
   return found == table->end() ? std::nullopt : found->second.lowest;
 }
 
-std::optional<VideoReport> find_video_report(const std::string& key, std::string_view path) {
+std::optional<VideoReport> find_video_report(const std::string& key, std::string_view path, std::string_view run) {
   auto table = reports().lock();
   auto found = table->find(key);
   if (found == table->end()) return {};
   const auto& [lowest, others] = found->second;
-  if (lowest && lowest->is_of_file(path)) return lowest;
-  auto other = std::ranges::find_if(others, [&](const VideoReport& report) { return report.is_of_file(path); });
+  const auto fits = [&](const VideoReport& report) {
+    return report.is_of_file(path) && (run.empty() || report.run.empty() || report.run == run);
+  };
+  if (lowest && fits(*lowest)) return lowest;
+  auto other = std::ranges::find_if(others, fits);
   return other == others.end() ? std::nullopt : std::optional(*other);
 }
 

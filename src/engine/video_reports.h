@@ -28,7 +28,8 @@ struct VideoReport {
 void store_video_report(const std::string& key, VideoReport report, bool lowest = true);
 // Of the lowest video, or of the one that plays this file, wherever it lies.
 std::optional<VideoReport> find_video_report(const std::string& key);
-std::optional<VideoReport> find_video_report(const std::string& key, std::string_view path);
+// It may play twice in one picture: with `run` only what is said of that one counts.
+std::optional<VideoReport> find_video_report(const std::string& key, std::string_view path, std::string_view run = {});
 
 struct VideoTime {
   double position = 0, duration = 0;

@@ -392,6 +392,28 @@ TEST_F(Sessions, layers_make_one_picture) {
   EXPECT_EQ(preview().error, "no layer can be shown");
 }
 
+TEST_F(Sessions, two_parts_of_one_film_side_by_side_end_at_their_own_marks) {
+  start(1);
+  auto film = video("film.mp4"), part = std::make_shared<Cue>(*film);
+  part->id = new_uuid().value();
+  part->mark_in = 30;
+  part->mark_out = 40;
+  app.shared->show.lock()->cues = {film, part};
+  auto view = cue(SourceKind::Image, "");
+  view->layers = {LayerCfg{film->id, {}}, LayerCfg{part->id, {}}};
+  put_on_air(view);
+  auto on_air = [&](size_t i) { return std::get<RenderVideo>(std::get<RenderMulti>(query().program->render).items[i].render); };
+  settle();
+  const auto tell = [&](const RenderVideo& one, double position, bool lowest) {
+    const std::string run = fmt::format("{}/{}", one.restart, one.seek);
+    store_video_report("program-1", {.source = one.path, .duration = 60, .position = position, .playing = true, .run = run}, lowest);
+  };
+  tell(on_air(0), 10, true);
+  tell(on_air(1), 40.5, false);
+  EXPECT_TRUE(eventually([&] { return !on_air(1).playing; }));
+  EXPECT_TRUE(on_air(0).playing);
+}
+
 TEST_F(Sessions, pages_beside_a_film_turn_without_it) {
   start(1);
   auto clip = video("clip.mp4"), document = cue(SourceKind::Pdf, file("a.pdf"));

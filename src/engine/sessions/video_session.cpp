@@ -299,10 +299,9 @@ void VideoSession::cue_updated(const Cue& previous) {
 
 // What the page says of this very file, unless it has not obeyed the last command yet.
 std::optional<VideoReport> VideoSession::fresh_report() const {
-  auto report = find_video_report(context_->report_key, played_file());
-  if (!report) return {};
   // On a busy machine a page still tells of the end of a film when it has been taken again.
-  if (!report->run.empty() && report->run != run()) return {};
+  auto report = find_video_report(context_->report_key, played_file(), run());
+  if (!report) return {};
   if (report->arrived < moved_at_ + (report->failed ? 0ms : page_delay)) return {};  // a failure is reported only once
   return report;
 }
