@@ -9,6 +9,7 @@
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "engine/services.h"
+#include "model/layers.h"
 #include "model/ptz_inputs.h"
 #include "state/exit_steps.h"
 #include "state/saved_settings.h"
@@ -278,7 +279,8 @@ void AudioMixer::run_meter() {
 static std::vector<Uuid> cues_on_program(const EngineSnapshot& state) {
   std::vector<Uuid> cues;
   for (const ChannelSnapshot& channel : state.channels) {
-    if (channel.program && channel.program->cue) cues.push_back(channel.program->cue->id);
+    if (!channel.program || !channel.program->cue) continue;
+    for (const Uuid& cue : cues_in_picture(*channel.program->cue)) cues.push_back(cue);
   }
   return cues;
 }

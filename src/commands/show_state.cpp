@@ -7,6 +7,7 @@
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "model/call_source.h"
+#include "model/layers.h"
 #include "state/running.h"
 
 namespace zuno {
@@ -30,9 +31,7 @@ std::set<Uuid> inputs_seen_by_audience(App& app) {
   std::set<Uuid> seen;
   const auto add = [&seen](const std::optional<BusState>& bus) {
     if (!bus || !bus->cue) return;
-    seen.insert(bus->cue->id);
-    for (const LayerCfg& layer : bus->cue->layers.value_or(std::vector<LayerCfg>{})) seen.insert(layer.cue);
-    for (const LayerCfg& layer : bus->cue->input_layers) seen.insert(layer.cue);
+    for (const Uuid& cue : cues_in_picture(*bus->cue)) seen.insert(cue);
   };
   const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
   for (const ChannelSnapshot& screen : state->channels) {

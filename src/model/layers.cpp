@@ -29,6 +29,13 @@ std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_
   return resolve_layers(show_cues, cue, cue.input_layers);
 }
 
+std::vector<Uuid> cues_in_picture(const Cue& cue) {
+  std::vector<Uuid> cues{cue.id};
+  for (const LayerCfg& layer : cue.layers.value_or(std::vector<LayerCfg>{})) cues.push_back(layer.cue);
+  for (const LayerCfg& layer : cue.input_layers) cues.push_back(layer.cue);
+  return cues;
+}
+
 bool has_input_layers(const Cue& cue) {
   return !cue.input_layers.empty() && !cue.layers && cue.kind != SourceKind::PowerPoint &&
          cue.kind != SourceKind::WebPage;

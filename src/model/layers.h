@@ -27,6 +27,9 @@ std::vector<ResolvedLayer> resolve_layers(const std::vector<CuePtr>& show_cues, 
 std::vector<ResolvedLayer> resolve_multi_layers(const std::vector<CuePtr>& show_cues, const Cue& cue);
 std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_cues, const Cue& cue);
 
+// The cue and those that it shows as layers.
+std::vector<Uuid> cues_in_picture(const Cue& cue);
+
 // Whether layers lie over the cue's own picture.
 bool has_input_layers(const Cue& cue);
 // The layout of the whole picture that shows this cue. None when its own picture is one of several layers: its

@@ -48,11 +48,17 @@ std::set<Uuid> inputs_of_camera(const ShowFile& show, const PtzCam& camera) {
 
 std::vector<Uuid> with_own_inputs_of_cameras(const ShowFile& show, std::vector<Uuid> cues) {
   const std::vector<Uuid> given = cues;
+  const auto add = [&cues](const Uuid& id) {
+    if (std::ranges::find(cues, id) == cues.end()) cues.push_back(id);
+  };
+  for (const CuePtr& cue : show.cues) {
+    if (cue->opts.virtual_of && std::ranges::find(given, cue->id) != given.end()) add(*cue->opts.virtual_of);
+  }
   for (const PtzCam& camera : show.ptz) {
     const std::set<Uuid> inputs = inputs_of_camera(show, camera);
     if (std::ranges::none_of(given, [&](const Uuid& id) { return inputs.contains(id); })) continue;
     const auto own = std::ranges::find_if(inputs, [&](const Uuid& id) { return id.text() == camera.input; });
-    if (own != inputs.end() && std::ranges::find(cues, *own) == cues.end()) cues.push_back(*own);
+    if (own != inputs.end()) add(*own);
   }
   return cues;
 }

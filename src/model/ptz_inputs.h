@@ -21,8 +21,8 @@ bool recalls_ptz_position(const Trigger& trigger);
 // The camera's own input, those that send it to a position when Preview shows them, and the virtual copies of these.
 std::set<Uuid> inputs_of_camera(const ShowFile& show, const PtzCam& camera);
 
-// With the cameras' own inputs for those of their other inputs that are among them: a microphone follows the camera,
-// wherever it looks.
+// With the inputs that virtual copies among them are of, and the cameras' own inputs for their other ones: a microphone
+// follows the camera, wherever it looks.
 std::vector<Uuid> with_own_inputs_of_cameras(const ShowFile& show, std::vector<Uuid> cues);
 
 }  // namespace zuno

@@ -4,10 +4,15 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "audio/audio_mixer.h"
+#include "engine/requests.h"
+#include "engine/services.h"
 #include "temporary_folder.h"
 
 using namespace zuno;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -28,6 +33,16 @@ class MixerCommands : public testing::Test {
     return run("audio_input_set", fmt::format(R"({{"id":"{}",{}}})", id, change))["inputs"].as_array()->at(0).dump();
   }
   AppSettings settings() { return app_.shared->settings.copy(); }
+  // What microphones may follow while this is on Program.
+  std::vector<Uuid> followed(const Cue& cue) {
+    EngineServices services;
+    add_audio_services(app_, services);
+    EngineSnapshot now;
+    now.channels.push_back({.program = BusState{std::make_shared<Cue>(cue), {}, {}}});
+    services.published.at(0)({}, std::make_shared<EngineSnapshot>(now));
+    for (int i = 0; i < 1'000 && app_.audio->on_program().empty(); ++i) std::this_thread::sleep_for(10ms);
+    return app_.audio->on_program();
+  }
 
   TemporaryFolder folder_;
   App& app_ = *new App;  // saving goes on in the background
@@ -87,4 +102,11 @@ TEST_F(MixerCommands, give_keys_lights_and_triggers_an_input_s_new_name) {
   EXPECT_EQ(show->cues[0]->triggers, (std::vector<Trigger>{{"in", "AudioOn", "Anna", "", 0}, {"in", "SetText", "Mic 1", "", 0}}));
   EXPECT_EQ(show->shortcuts, (std::vector<Shortcut>{{"F1", " setvolume", "Anna", "50"}, {"F2", "AudioOff", "Master", ""}}));
   EXPECT_EQ(show->activators, (std::vector<Activator>{{"F1", "AudioMuted", "Anna", ""}, {"F2", "Input", "Mic 1", ""}}));
+}
+
+TEST_F(MixerCommands, a_microphone_follows_a_camera_beside_slides) {
+  Cue view;
+  view.id = Uuid{{1}};
+  view.layers = {LayerCfg{Uuid{{2}}, {}}, LayerCfg{Uuid{{3}}, {}}};
+  EXPECT_EQ(followed(view), (std::vector{view.id, Uuid{{2}}, Uuid{{3}}}));
 }

@@ -25,9 +25,8 @@ TEST(PtzInputs, AMicrophoneFollowsItsCameraWhereverItLooks) {
   show.ptz = {{"a", "Stage", "host", 0, "", 1, own.text()}, {"b", "Roof", "host", 0, "", 1, ""}};
 
   EXPECT_THAT(with_own_inputs_of_cameras(show, {own}), ElementsAre(own));
-  for (const Uuid& each : {preset, copy}) {
-    EXPECT_THAT(with_own_inputs_of_cameras(show, {each}), ElementsAre(each, own));
-  }
+  EXPECT_THAT(with_own_inputs_of_cameras(show, {preset}), ElementsAre(preset, own));
+  EXPECT_THAT(with_own_inputs_of_cameras(show, {copy}), ElementsAre(copy, preset, own));
   for (const Uuid& each : {other, slides}) EXPECT_THAT(with_own_inputs_of_cameras(show, {each}), ElementsAre(each));
 }
 
