@@ -38,15 +38,18 @@ void keep_whether_layered(Cue& cue, const Cue& playing) {
   if (cue.input_layers.empty() != playing.input_layers.empty()) cue.input_layers = playing.input_layers;
 }
 
-// Whether a session already plays what `cue` asks for. Its layout and the like reach a
+// Whether a session was opened from what `cue` asks for. Its layout and the like reach a
 // session while it plays; another file, camera, list or set of layers needs a new session.
-bool plays(SourceSession& session, const Cue& cue) {
+bool is_opened_from(SourceSession& session, const Cue& cue) {
   const Cue& opened = *session.opened();
   return opened.id == cue.id && opened.kind == cue.kind && opened.source == cue.source && opened.list == cue.list &&
-         session.cue()->page_version == cue.page_version &&
          same_camera(opened.camera, cue.camera) && opened.layers.has_value() == cue.layers.has_value() &&
-         (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers) &&
-         !session.outdated();
+         (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers);
+}
+
+// Whether a session already plays it, as its files are now.
+bool plays(SourceSession& session, const Cue& cue) {
+  return is_opened_from(session, cue) && session.cue()->page_version == cue.page_version && !session.outdated();
 }
 
 bool is_ready(SourceSession& session) { return session.status().state == SessionState::Ready; }
@@ -538,6 +541,12 @@ void CueEngine::put_on_screen(SessionPtr input) {
   source_ = ScreenSource::Input;
   refresh_output();
   log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source_)));
+}
+
+void CueEngine::renew_input(const CuePtr& edited) {
+  SourceSession* newest = next_input_ ? next_input_->session.get() : input_.get();
+  if (!newest || newest->cue()->id != edited->id || is_opened_from(*newest, *edited)) return;
+  set_screen_source(ScreenSource::Input, edited, newest->status().item_index);
 }
 
 void CueEngine::input_step(bool forward) {

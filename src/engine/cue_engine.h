@@ -73,6 +73,8 @@ class CueEngine {
 
   // `cue` only for Input; without one the input that is there is shown again.
   void set_screen_source(ScreenSource source, CuePtr cue, uint32_t item);
+  // Opens the input anew when an edit asks for that. What is there stays until the new one is ready.
+  void renew_input(const CuePtr& edited);
   void input_step(bool forward);
 
   void update_cue(const request::CueUpdated& update);

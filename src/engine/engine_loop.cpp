@@ -160,6 +160,10 @@ void EngineLoop::handle(PostedRequest& posted) {
             for (VirtualOutput& each : virtual_outputs_) {
               if (each.engine) each.engine->update_cue(wanted);
             }
+            // What is recorded or streamed by itself cannot be taken again.
+            for (VirtualOutput& each : virtual_outputs_) {
+              if (each.engine) each.engine->renew_input(wanted.cue);
+            }
           },
           [&](request::SetScreenSource& wanted) {
             if (engine) engine->set_screen_source(wanted.source, wanted.cue, wanted.index);

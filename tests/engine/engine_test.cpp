@@ -168,6 +168,10 @@ TEST_F(Engine, mirrors_preview_and_plays_inputs_on_virtual_outputs) {
   EXPECT_TRUE(eventually([&] { return file_of(input->last()) == "a.png"; }));
   query();
   EXPECT_THAT(mirror->files(), ElementsAre("black", "a.png", "b.png"));
+  auto edited = std::make_shared<Cue>(*a);
+  edited->source = b->source;
+  send(request::CueUpdated{edited});
+  EXPECT_TRUE(eventually([&] { return file_of(input->last()) == "b.png"; }));
   send(request::RemoveVirtualOutput{"in"});
   send(request::RemoveVirtualOutput{"in"});
   query();
