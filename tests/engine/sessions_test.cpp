@@ -595,6 +595,8 @@ TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   EXPECT_EQ(video().seek_to, 9);
   control(VideoLoop{true});
   EXPECT_TRUE(query().program->cue->loop_video);  // so the loop goes with it to another bus
+  control(VideoVolume{40});
+  EXPECT_EQ(program().video, (VideoFlags{.looped = true, .volume = 40}));  // what its fader in the mixer shows
 
   // A document goes on air at the page that Preview shows.
   auto document = cue(SourceKind::Pdf, file("a.pdf"));

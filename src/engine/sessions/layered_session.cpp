@@ -107,13 +107,14 @@ std::optional<FilmEnd> LayeredSession::take_end() {
 
 SessionInfo LayeredSession::status() {
   SessionInfo info;
-  // A cue with others over it is still that cue: its pages and its place in them.
+  // A cue with others over it is still that cue: its pages and its place in them, its sound and its loop.
   if (base()) {
     SessionInfo own = base()->status();
     info.item_index = own.item_index;
     info.item_count = own.item_count;
     info.position_known = own.position_known;
     info.thumbnails = std::move(own.thumbnails);
+    info.video = own.video;
   }
   info.state = state_;
   info.error = error_;
