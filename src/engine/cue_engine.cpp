@@ -573,6 +573,7 @@ void CueEngine::update_cue(const request::CueUpdated& update) {
   for (SourceSession* session :
        {preview_.get(), program_.get(), input_.get(), arriving(next_program_), arriving(next_input_)}) {
     if (session && muted) found |= session->layer_op(edited.id, VideoMute{*muted});
+    if (session && volume) found |= session->layer_op(edited.id, VideoVolume{static_cast<float>(*volume)});
     if (!session || session->cue()->id != edited.id) continue;
     // What the session itself has changed since (loop, sound) and what its source was opened from stay.
     auto merged = std::make_shared<Cue>(*session->cue());
