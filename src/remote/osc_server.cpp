@@ -9,6 +9,7 @@
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
 #include "remote/reported_packets.h"
+#include "state/function_calls.h"
 
 namespace zuno {
 namespace {
@@ -77,9 +78,11 @@ class OscServer {
     for (const OscMessage& message : messages) {
       const auto function = osc_function(message);
       if (!function) continue;
-      if (auto done = app_.functions.run(function->name, function->input, function->value); !done) {
-        log_warn(target, "OSC {}: {}", message.address, done.error().full());
-      }
+      call_in_turn("osc " + last_sender_->host(), [&app = app_, function = *function, address = message.address] {
+        const auto done = app.functions.run(function.name, function.input, function.value);
+        if (!done) log_warn(target, "OSC {}: {}", address, done.error().full());
+        return done;
+      });
     }
   }
 

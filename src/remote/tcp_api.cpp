@@ -9,6 +9,7 @@
 #include "remote/http_text.h"
 #include "remote/remote_servers.h"
 #include "remote/state_documents.h"
+#include "state/function_calls.h"
 
 // The TCP API of control surfaces: one command a line, one answer a line, and pushed lines for who subscribes. Its
 // words are fixed: clients made for other switchers know them.
@@ -20,6 +21,7 @@ using namespace std::chrono_literals;
 
 constexpr auto poll_time = 200ms;   // how late a pushed line can be
 constexpr auto write_limit = 5s;    // without progress
+constexpr auto function_time = 1s;  // after which the client's next command is heard
 
 std::string activity_line(const Activity& activity) {
   const auto& [name, input, on] = activity;
@@ -70,13 +72,17 @@ class Client {
     while (still_serving()) {
       const auto state = lines.next(line, poll_time);
       if (state == LineReader::State::Failed) return;
-      if (state != LineReader::State::TimedOut && !take_line(line)) return;
-      if (state == LineReader::State::Ended) return;
-      if (!push_changes()) return;
+      const bool leaves = (state != LineReader::State::TimedOut && !take_line(line)) || state == LineReader::State::Ended;
+      if (!answer_late_calls(leaves) || leaves || !push_changes()) return;
     }
   }
 
  private:
+  struct Call {
+    std::string function;
+    std::shared_future<Result<>> done;
+  };
+
   bool write(std::string_view text) { return connection_->write_all(text, write_limit).has_value(); }
 
   // False ends the connection.
@@ -131,11 +137,33 @@ class Client {
     const QueryPairs query = parse_query(text);
     const std::string value =
         compose_function_value(name, query_value(query, "selectedname"), query_value(query, "value"));
-    const auto done = app_.functions.run(name, query_value(query, "input"), value);
-    if (done) return fmt::format("FUNCTION OK {}\r\n", name);
+    Call call{std::string(name), {}};
+    call.done = call_in_turn("tcp " + connection_->peer().text(),
+                             [&app = app_, name = call.function, input = query_value(query, "input"), value] {
+                               return app.functions.run(name, input, value);
+                             });
+    if (call.done.wait_for(function_time) == std::future_status::ready) return function_line(call);
+    late_calls_.push_back(std::move(call));
+    return {};
+  }
+
+  static std::string function_line(const Call& call) {
+    const Result<>& done = call.done.get();
+    if (done) return fmt::format("FUNCTION OK {}\r\n", call.function);
     std::string reason = done.error().full();
     std::ranges::replace_if(reason, [](char each) { return each == '\n' || each == '\r'; }, ' ');
     return fmt::format("FUNCTION ER {}\r\n", reason);
+  }
+
+  // Those that have come to their end; who leaves waits for the others, too.
+  bool answer_late_calls(bool leaves) {
+    std::string answers;
+    std::erase_if(late_calls_, [&](const Call& call) {
+      if (!leaves && call.done.wait_for(0s) != std::future_status::ready) return false;
+      answers += function_line(call);
+      return true;
+    });
+    return write(answers);
   }
 
   std::string subscribe(const std::string& topic) {
@@ -163,6 +191,7 @@ class Client {
 
   App& app_;
   ConnectionPtr connection_;
+  std::vector<Call> late_calls_;
   bool wants_tally_ = false, wants_activities_ = false;
   std::string last_tally_;
   std::vector<Activity> last_activities_;

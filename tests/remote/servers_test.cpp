@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "network/line_reader.h"
+#include "remote/osc.h"
 
 namespace zuno {
 namespace {
@@ -42,6 +43,47 @@ TEST(RemoteServers, TakeFunctionsInPiecesAndNeverFromAWebPage) {
   ASSERT_TRUE(client->write_all("POST / HTTP/1.1\r\n\r\nFUNCTION PreviewInput Input=3\r\nQUIT\r\n", 20s));
   serve(server);
   EXPECT_THAT(called, IsEmpty());
+}
+
+// A camera that is off answers after seconds, a drive that has gone away never.
+TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
+  auto& app = *new App;  // functions may outlast this test
+  static std::atomic<bool> cut = false;
+  std::promise<void> camera;
+  app.functions.add("PTZPreset", [answer = camera.get_future().share()](const FunctionCall&) -> Result<> {
+    answer.wait();
+    return {};
+  });
+  app.functions.add("Cut", [](const FunctionCall&) -> Result<> {
+    cut = true;
+    return {};
+  });
+
+  const UdpSocketPtr tablet = *bind_udp("127.0.0.1", 0);
+  const uint16_t port = (*bind_udp("127.0.0.1", 0))->local().port();
+  app.shared->settings.lock()->remote.enabled = true;
+  app.shared->settings.lock()->remote.osc_port = port;
+  std::jthread osc([&] { run_osc_server(app); });
+  for (int i = 0; i < 100 && !cut; ++i) {  // the port may not be open yet
+    for (const char* address : {"/zuno/PTZPreset", "/zuno/Cut"}) {
+      EXPECT_TRUE(tablet->send_to(encode_osc_message(address, int64_t{1}), resolve("127.0.0.1", port, {})->front()));
+    }
+    std::this_thread::sleep_for(100ms);
+  }
+  EXPECT_TRUE(cut);
+
+  const ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
+  const ConnectionPtr client = *connect_tcp("127.0.0.1", listener->port(), 20s);
+  std::jthread api([&, server = *listener->accept(20s)] { serve_tcp_api_connection(app, server, [] { return true; }); });
+  ASSERT_TRUE(client->write_all("FUNCTION PTZPreset\r\nFUNCTION Cut\r\nQUIT\r\n", 20s));
+  LineReader answers(client);
+  std::string line;
+  answers.next(line, 10s);
+  EXPECT_EQ(line, "FUNCTION OK Cut\r\n");
+  camera.set_value();
+  answers.next(line, 20s);
+  EXPECT_EQ(line, "FUNCTION OK PTZPreset\r\n");
+  app.exiting = true;
 }
 
 // Somebody who says one thing and leaves.
