@@ -71,7 +71,11 @@ void resend_picture(const ChannelPtr& channel) {
 }
 
 // Until its page has the first picture a hidden screen is black, and a recording must not begin with that.
-void wait_for_first_picture(const OutputChannel& channel, int32_t width) {
+void wait_for_first_picture(App& app, const CaptureSource& source, const OutputChannel& channel, int32_t width) {
+  if (source.form == SourceForm::Preview) {
+    const auto previewed = app.engine->query(*source.screen, std::chrono::seconds(1));
+    if (previewed && !previewed->preview) return;
+  }
   const std::string page = window_label("program", channel);
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   while (std::chrono::steady_clock::now() < end) {
@@ -117,11 +121,8 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   arrange_output_windows(*channel);
   wanted.output = channel;
   const std::string source = wanted.key;
-  const auto previewed = wanted.cue ? std::nullopt : app.engine->query(wanted.ch, std::chrono::seconds(1));
-  const bool is_empty = previewed && !previewed->preview;
   app.engine->send(std::move(wanted));
   resend_picture(channel);
-  if (!is_empty) wait_for_first_picture(*channel, static_cast<int32_t>(width));
   log_message(LogLevel::Info, log_target,
               trf("Virtual output for source {} ({}x{})", "Đầu ra ảo cho nguồn {} ({}x{})", source, width, height));
   return channel;
@@ -153,7 +154,8 @@ std::string keep_to_screen(App& app, std::string_view text) {
   return kept;
 }
 
-Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height) {
+Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height,
+                                          Beginning beginning) {
   CaptureSource source = parse_capture_source(text);
   if (source.form == SourceForm::Multiview) {
     if (is_window_capture_supported()) return hold_first_wall(app);
@@ -170,6 +172,7 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
 
   std::string key = normal_source(text);
   std::unique_lock one_at_a_time(making);
+  ChannelPtr made;
   if (!find_hidden_screen(key)) {
     if (!is_window_capture_supported()) {
       return fail(tr("Preview / Input sources need a display that can capture single windows",
@@ -177,11 +180,14 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
     }
     if (!app.engine) return fail("not ready");
     auto wanted = TRY(hidden_screen_request(app, source, key));
-    ChannelPtr channel = TRY(make_hidden_screen(app, std::move(wanted), width, height));
-    hidden_screens.lock()->emplace(key, HiddenScreen{channel, 0});
+    made = TRY(make_hidden_screen(app, std::move(wanted), width, height));
+    hidden_screens.lock()->emplace(key, HiddenScreen{made, 0});
   }
   ++(*hidden_screens.lock())[key].users;
-  return SourceHold(nullptr, [&app, key](void*) { take_down(app, key); });
+  one_at_a_time.unlock();
+  SourceHold hold(nullptr, [&app, key](void*) { take_down(app, key); });
+  if (made && beginning == Beginning::WithPicture) wait_for_first_picture(app, source, *made, static_cast<int32_t>(width));
+  return hold;
 }
 
 CaptureTarget resolve_capture_target(App& app, std::string_view text) {

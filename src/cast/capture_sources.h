@@ -20,9 +20,14 @@ using SourceHold = std::shared_ptr<void>;
 // The same source for something that goes on for long: it keeps to the screen that is named now when others are removed.
 std::string keep_to_screen(App& app, std::string_view text);
 
+// A recording must not begin with black: it waits up to five seconds for the first picture of a new hidden screen. What
+// runs all day begins without.
+enum class Beginning { WithPicture, AtOnce };
+
 // Makes the picture of a source exist before a pipeline takes it; may wait for windows. A hidden screen is made in the
 // size asked for by the first who needs it. Fails with a text for the operator.
-Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height);
+Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height,
+                                          Beginning beginning = Beginning::WithPicture);
 
 // What shows the source now. Any thread, never waits.
 CaptureTarget resolve_capture_target(App& app, std::string_view text);

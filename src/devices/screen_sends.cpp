@@ -91,7 +91,7 @@ Result<> start_srt(App& app, const WantedSend& send, const CastConfig& config) {
   stream.video.height = send.height;
   stream.video.fps = 0;  // the engine's
   stream.video.video_kbps = srt_send_kbps(send.width, send.height, config.fps);
-  stream.source = TRY(prepare_capture_source(app, send.source, send.width, send.height));
+  stream.source = TRY(prepare_capture_source(app, send.source, send.width, send.height, Beginning::AtOnce));
   return start_stream_pipeline(*app.cast, config.fps, audio_mode(config), std::move(stream));
 }
 
@@ -120,7 +120,8 @@ Result<> start(App& app, const WantedSend& send, const CastConfig& config) {
   order.kind = kind_of(send);
   order.label = label_of(send);
   order.picture = {keep_to_screen(app, send.source), uint32_t(size.w), uint32_t(size.h)};
-  order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height));
+  order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height,
+                                            Beginning::AtOnce));
   order.with_sound = send.owner != SendOwner::Input;
   order.fps = config.fps;
   order.sound = audio_mode(config);
