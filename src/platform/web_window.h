@@ -95,19 +95,6 @@ void set_web_window_events(WebWindowEvents events);
 bool run_on_ui(std::function<void()> task);
 bool on_ui_thread();
 
-// Asks the operator for files; the answer comes to `done` on the UI thread, empty when cancelled.
-struct FileFilter {
-  std::string name;
-  std::vector<std::string> extensions;
-};
-struct FileDialog {
-  enum class Kind { OpenFiles, OpenFile, OpenFolder, Save } kind = Kind::OpenFile;
-  std::string title;
-  std::vector<FileFilter> filters;
-  std::string default_path;
-};
-void ask_for_files(const FileDialog& dialog, std::function<void(std::vector<std::string>)> done);
-
 // Content that exists only in memory and is served to pages under "zupage:" and a key (rendered PDF pages).
 struct PageContent {
   std::string mime;

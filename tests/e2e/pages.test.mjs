@@ -110,14 +110,19 @@ test('the operator chooses a file', async () => {
   const file = path.join(data, 'cache', 'a picture.png');
   fs.writeFileSync(file, '');
   const wish = {title: 'Choose', defaultPath: path.dirname(file), filters: [{name: 'Pictures', extensions: ['png']}]};
-  const pick = () => zuno.evaluate('main',
-    `window.picked = undefined; pickFiles(${JSON.stringify(wish)}).then((paths) => { window.picked = paths; }); 0`);
+  const pick = (answer = 'picked') => zuno.evaluate('main',
+    `window.${answer} = undefined; pickFiles(${JSON.stringify(wish)}).then((paths) => { window.${answer} = paths; }); 0`);
   const focused = () => { try { return xdotool('getwindowfocus', 'getwindowname'); } catch { return ''; } };
   await pick();
   await until(() => focused() === 'Choose', 'the dialog');
   xdotool('key', 'Escape');
   assert.deepEqual(await zuno.waitFor('main', 'window.picked'), []);
+  // One that hangs over a drive that has gone away holds up nobody, and makes room for the next.
+  await pick('hanging');
+  await until(() => focused() === 'Choose', 'the dialog');
+  execFileSync('pkill', ['-STOP', '-P', `${zuno.child.pid}`, 'zuno-files']);
   await pick();
+  assert.deepEqual(await zuno.waitFor('main', 'window.hanging'), []);
   await until(() => focused() === 'Choose', 'the dialog');
   xdotool('type', path.basename(file));
   xdotool('key', 'Return');

@@ -104,11 +104,13 @@ Object.assign(window, (() => {
     return connect().then(() => socket.send(message));
   }
 
-  // While a file dialog is open, the body has the attribute "picking".
+  // While a file dialog is open, the body has the attribute "picking". A second one takes the place of the first.
+  let picking = 0;
   const pick = (kind, options) => {
+    ++picking;
     document.body.setAttribute('picking', '');
     return ask('pick', kind, (head) => head + JSON.stringify(options || {})).finally(() => {
-      document.body.removeAttribute('picking');
+      document.body.toggleAttribute('picking', --picking > 0);
     });
   };
   if (link) connect();

@@ -20,6 +20,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "base/uuid.h"
+#include "base/worker_pool.h"
 #include "platform/linux/web_internal.h"
 #include "platform/page_bridge.h"
 #include "platform/web_window.h"
@@ -127,7 +128,11 @@ class Bridge : public QObject {
 
     PageReply reply(message.head[2], answer_to(socket, message.head[1]));
     if (message.head[0] == "place") return reply.json(place_text(web_window_rect(label).value_or(Rect())));
-    if (message.head[0] == "pick") return pick(message.head[2], message.content.toStdString(), reply);
+    if (message.head[0] == "pick") {
+      return run_blocking([reply, kind = message.head[2], wish = message.content.toStdString()] {
+        web::ask_for_files(kind, wish, reply);
+      });
+    }
 
     PageCall call{label, message.head[2], std::string(), {}, reply};
     if (binary) {
@@ -161,33 +166,6 @@ class Bridge : public QObject {
         }
       }, Qt::QueuedConnection);
     };
-  }
-
-  static void pick(const std::string& kind, const std::string& options, const PageReply& reply) {
-    const Json wish = parse_json(options).value_or(Json());
-    FileDialog dialog;
-    using Kind = FileDialog::Kind;
-    const bool many = kind == "files" && wish["multiple"].bool_or(true);
-    dialog.kind = kind == "folder" ? Kind::OpenFolder
-                  : kind == "save" ? Kind::Save
-                  : many           ? Kind::OpenFiles
-                                   : Kind::OpenFile;
-    dialog.title = wish["title"].text_or("");
-    dialog.default_path = wish["defaultPath"].text_or("");
-    if (const Json::Array* filters = wish["filters"].as_array()) {
-      for (const Json& filter : *filters) {
-        FileFilter entry{filter["name"].text_or(""), {}};
-        if (const Json::Array* extensions = filter["extensions"].as_array()) {
-          for (const Json& extension : *extensions) entry.extensions.push_back(extension.text_or(""));
-        }
-        dialog.filters.push_back(std::move(entry));
-      }
-    }
-    run_on_ui([dialog = std::move(dialog), list = kind == "files", reply] {
-      ask_for_files(dialog, [list, reply](std::vector<std::string> paths) {
-        reply.json(list ? Json(paths).dump() : paths.empty() ? "null" : Json(paths.front()).dump());
-      });
-    });
   }
 
   QWebSocketServer server_;

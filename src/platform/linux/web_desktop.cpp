@@ -4,7 +4,6 @@
 #include <QFile>
 #include <QIcon>
 #include <QMessageBox>
-#include <QPalette>
 #include <QQuickWindow>
 #include <QScreen>
 #include <QTimer>
@@ -20,7 +19,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "platform/desktop.h"
-#include "platform/linux/dialog_words.h"
+#include "platform/linux/dialog_looks.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/linux/x11_display.h"
@@ -59,22 +58,6 @@ void make_profile(const std::filesystem::path& folder) {
   settings->setAttribute(QWebEngineSettings::WebRTCPublicInterfacesOnly, false);
   web::install_page_scheme(*browser_profile);
   web::limit_pages(*browser_profile);
-}
-
-// File dialogs and questions look like the console that they open over.
-void use_dark_dialogs() {
-  QApplication::setStyle("fusion");
-  const QColor back("#16181b"), field("#0d0f11"), text("#e6e8ea"), faint("#7d838a"), accent("#1f5fae");
-  QPalette colours(text, back, back.lighter(150), back.darker(150), back.lighter(125), text, text, field, back);
-  colours.setColor(QPalette::Highlight, accent);
-  colours.setColor(QPalette::HighlightedText, text);
-  colours.setColor(QPalette::PlaceholderText, faint);
-  colours.setColor(QPalette::ToolTipBase, back);
-  colours.setColor(QPalette::ToolTipText, text);
-  for (auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText}) {
-    colours.setColor(QPalette::Disabled, role, faint);
-  }
-  QApplication::setPalette(colours);
 }
 
 // Qt tells much about itself; only what is wrong is worth a line.
@@ -150,12 +133,11 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   // nothing would use it.
   if (options.software_drawing) qputenv("QT_XCB_GL_INTEGRATION", "none");
   auto app = std::make_unique<QApplication>(count, arguments.data());
-  web::install_dialog_words();
+  web::dress_dialogs();
   qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
   if (options.software_drawing) qunsetenv("QT_XCB_GL_INTEGRATION");
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);
-  use_dark_dialogs();
   if (const QString logo = ":/ui/logo.svg"; QFile::exists(logo)) QApplication::setWindowIcon(QIcon(logo));
   make_profile(options.browser_data);
   if (!web::start_bridge()) return fail("no local port for the pages could be opened");

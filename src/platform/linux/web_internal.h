@@ -10,6 +10,10 @@
 
 class QWebEngineProfile;
 
+namespace zuno {
+class PageReply;
+}
+
 // What the files behind the web windows share. Everything here belongs to the UI thread unless a line says
 // otherwise.
 namespace zuno::web {
@@ -47,5 +51,10 @@ bool start_bridge();
 void halt_bridge();  // it answers nobody from here on; its thread stands still until the process ends
 QByteArray page_link(std::string_view label);
 void send_window_place(const std::string& label, Rect rect);  // event "window-moved"
+
+// Asks the operator for "files", a "folder" or where to "save", as a page wishes (ui/shared/bridge.js), and answers the
+// page. The dialog is a program of its own: one that looks into a folder whose drive has gone away holds up nothing else,
+// and the next takes its place. Any thread; starting a program may take a moment.
+void ask_for_files(const std::string& kind, const std::string& options, const PageReply& reply);
 
 }  // namespace zuno::web

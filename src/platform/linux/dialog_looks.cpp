@@ -1,6 +1,7 @@
-#include "platform/linux/dialog_words.h"
+#include "platform/linux/dialog_looks.h"
 
-#include <QCoreApplication>
+#include <QApplication>
+#include <QPalette>
 #include <QTranslator>
 #include <map>
 #include <string_view>
@@ -74,8 +75,26 @@ class DialogWords : public QTranslator {
   bool isEmpty() const override { return false; }
 };
 
+void use_dark_colours() {
+  QApplication::setStyle("fusion");
+  const QColor back("#16181b"), field("#0d0f11"), text("#e6e8ea"), faint("#7d838a"), accent("#1f5fae");
+  QPalette colours(text, back, back.lighter(150), back.darker(150), back.lighter(125), text, text, field, back);
+  colours.setColor(QPalette::Highlight, accent);
+  colours.setColor(QPalette::HighlightedText, text);
+  colours.setColor(QPalette::PlaceholderText, faint);
+  colours.setColor(QPalette::ToolTipBase, back);
+  colours.setColor(QPalette::ToolTipText, text);
+  for (auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText}) {
+    colours.setColor(QPalette::Disabled, role, faint);
+  }
+  QApplication::setPalette(colours);
+}
+
 }  // namespace
 
-void install_dialog_words() { QCoreApplication::installTranslator(new DialogWords(QCoreApplication::instance())); }
+void dress_dialogs() {
+  QApplication::installTranslator(new DialogWords(qApp));
+  use_dark_colours();
+}
 
 }  // namespace zuno::web
