@@ -4,8 +4,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <map>
+#include <memory>
 #include <mutex>
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/thread.h"
 
@@ -74,6 +77,35 @@ void run_task(std::function<void()> task) {
 void run_blocking(std::function<void()> task) {
   static Pool& pool = *new Pool("zuno-blocking", 512);
   pool.run(std::move(task));
+}
+
+std::future<void> start_blocking(std::function<void()> task) {
+  const auto ended = std::make_shared<std::promise<void>>();
+  auto end = ended->get_future();
+  run_blocking([task = std::move(task), ended] {
+    guarded("task", task);
+    ended->set_value();
+  });
+  return end;
+}
+
+bool read_in_time(const std::filesystem::path& file, std::chrono::milliseconds patience, std::function<void()> task) {
+  using Clock = std::chrono::steady_clock;
+  using Beginnings = std::multimap<std::filesystem::path, Clock::time_point>;  // by folder, the oldest first
+  static auto& running = *new Guarded<Beginnings>;
+  Beginnings::iterator beginning;
+  {
+    const auto all = running.lock();
+    const auto now = Clock::now();
+    const auto [oldest, end] = all->equal_range(file.parent_path());
+    if (oldest != end && now - oldest->second >= patience) return false;
+    beginning = all->emplace(file.parent_path(), now);
+  }
+  const auto end = start_blocking([beginning, task = std::move(task)] {
+    guarded("reading", task);
+    running.lock()->erase(beginning);
+  });
+  return end.wait_for(patience) == std::future_status::ready;
 }
 
 }  // namespace zuno

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <chrono>
+#include <filesystem>
 #include <functional>
+#include <future>
 
 namespace zuno {
 
@@ -9,5 +12,12 @@ namespace zuno {
 // a dozen commands. `run_blocking` is for work that is known to wait long (devices, the network, another program).
 void run_task(std::function<void()> task);
 void run_blocking(std::function<void()> task);
+// The same for whoever waits for the task's end, or for some time: dropping the future stops nothing.
+std::future<void> start_blocking(std::function<void()> task);
+
+// Runs a task that reads this file, whose drive may have gone away and never answer. The caller waits no longer than
+// `patience`; then the task goes on alone, with what it owns. Once one has taken that long, no other is begun in the same
+// folder until it ends. False when the task has not been done.
+bool read_in_time(const std::filesystem::path& file, std::chrono::milliseconds patience, std::function<void()> task);
 
 }  // namespace zuno

@@ -127,10 +127,12 @@ struct OpenDocument {
 // whoever asks again gets it. The document that was looked at last stays open.
 std::optional<RenderSpec> find_page(const Cue& cue) {
   static auto& last = *new OpenDocument;
-  std::lock_guard held(last.lock);
+  std::unique_lock held(last.lock);
   if (last.path != cue.source || !last.view || last.view->outdated()) {
+    held.unlock();  // this one's drive may have gone away
     auto opened = pdf_renderer().open_view(cue.source);
     if (!opened) return std::nullopt;
+    held.lock();
     last.path = cue.source;
     last.view = std::move(*opened);
   }

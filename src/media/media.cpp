@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
-#include <mutex>
+#include <memory>
 
 #include "base/strings.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "cast/cast_engine.h"
 #include "engine/requests.h"
 #include "engine/services.h"
@@ -59,21 +60,23 @@ void reload_previews(App& app, const std::string& path) {
   }
 }
 
-// The console asks after every change of the show. Where a drive hangs below one search, the calls that follow answer
-// with what was found before, else they would soon hold every thread that commands run on.
+// The film itself while its drive does not say which it is.
+std::string film_for_pages(const std::string& film) {
+  const auto playable = std::make_shared<std::string>();
+  const bool known = read_in_time(film, std::chrono::milliseconds(250),
+                                  [film, playable] { *playable = resolve_playable_video(film); });
+  return path_for_pages(known ? *playable : film);
+}
+
+// The console asks after every change of the show, and never waits long for a drive that has gone away.
 Result<CommandAnswer> cue_thumbs(App& app) {
-  static std::timed_mutex searching;
-  static auto& found = *new Guarded<Json>(Json(Json::Array{}));
-  std::unique_lock turn(searching, std::chrono::seconds(1));
-  if (!turn) return found.copy();
   Json::Array all;
   for (const CuePtr& cue : app.shared->cues()) {
     Json entry(Json::Object{{"id", cue->id.text()}, {"thumb", nullptr}, {"video", nullptr}});
     if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = valid_utf8(path_for_pages(*picture));
-    if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(path_for_pages(resolve_playable_video(cue->source)));
+    if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(film_for_pages(cue->source));
     all.push_back(std::move(entry));
   }
-  *found.lock() = all;
   return Json(std::move(all));
 }
 

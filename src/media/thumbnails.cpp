@@ -4,9 +4,10 @@
 #include <chrono>
 #include <filesystem>
 #include <map>
-#include <mutex>
 
+#include "base/guarded.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "engine/media_file.h"
 #include "media/image_file.h"
 #include "media/image_sequence.h"
@@ -18,6 +19,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds remembered_time(5);
+constexpr std::chrono::milliseconds moment(250);
 
 // The page's thumbnail, else any picture of it that was made for a screen.
 std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t page) {
@@ -34,51 +36,65 @@ std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t 
   return {};
 }
 
-std::optional<std::string> first_of_sequence(const Json& title) {
-  if (title["template"] != Json("sequence")) return {};
-  const std::filesystem::path folder = title["folder"].text_or("");
-  const std::vector<std::string> images = list_sequence_images(folder.native());
+std::optional<std::string> first_of_sequence(const std::string& folder) {
+  const std::vector<std::string> images = list_sequence_images(folder);
   if (images.empty()) return {};
-  return (folder / images.front()).native();
+  return (std::filesystem::path(folder) / images.front()).native();
 }
 
-std::optional<std::string> find_picture(const Cue& cue) {
-  const uint32_t page = std::max(1u, cue.start_index);
+// What a picture is made from: a page of a file, or a folder of pictures.
+struct Subject {
+  SourceKind kind = SourceKind::Image;
+  std::string path;
+  uint32_t page = 1;
+  auto operator<=>(const Subject&) const = default;
+};
+
+std::optional<Subject> subject_of(const Cue& cue) {
   switch (cue.kind) {
     case SourceKind::Image:
-      if (const auto shown = get_displayable_image(cue.source)) return shown->string();
+    case SourceKind::Pdf:
+    case SourceKind::PowerPoint: return Subject{cue.kind, cue.source, std::max(1u, cue.start_index)};
+    case SourceKind::WebPage:
+      if (!cue.title || (*cue.title)["template"] != Json("sequence")) return {};
+      return Subject{cue.kind, (*cue.title)["folder"].text_or("")};
+    default: return {};
+  }
+}
+
+std::optional<std::string> find_picture(const Subject& subject) {
+  switch (subject.kind) {
+    case SourceKind::Image:
+      if (const auto shown = get_displayable_image(subject.path)) return shown->string();
       return {};
-    case SourceKind::Pdf: return find_pdf_picture(cue.source, page);
+    case SourceKind::Pdf: return find_pdf_picture(subject.path, subject.page);
     case SourceKind::PowerPoint:
-      if (const auto folder = get_media_cache_dir("ppt", cue.source)) {
-        const auto slide = *folder / fmt::format("{}.png", page);
+      if (const auto folder = get_media_cache_dir("ppt", subject.path)) {
+        const auto slide = *folder / fmt::format("{}.png", subject.page);
         if (is_file(slide)) return slide.string();
       }
       return {};
-    case SourceKind::WebPage: return cue.title ? first_of_sequence(*cue.title) : std::nullopt;
-    default: return {};
+    default: return first_of_sequence(subject.path);
   }
 }
 
 }  // namespace
 
 std::optional<std::string> list_cue_thumbnails(const Cue& cue) {
-  struct Entry {
+  struct Found {
     std::optional<std::string> picture;
     Clock::time_point searched;
   };
-  static std::mutex lock;
-  static auto& known = *new std::map<std::string, Entry>;
-  const std::string key = fmt::format("{}|{}|{}", cue.id.text(), cue.source, cue.start_index);
-  {
-    std::lock_guard held(lock);
-    const auto found = known.find(key);
-    if (found != known.end() && Clock::now() - found->second.searched < remembered_time) return found->second.picture;
-  }
-  auto picture = find_picture(cue);
-  std::lock_guard held(lock);
-  known[key] = {picture, Clock::now()};
-  return picture;
+  static auto& found = *new Guarded<std::map<Subject, Found>>;
+  const auto subject = subject_of(cue);
+  if (!subject) return {};
+  const Found known = (*found.lock())[*subject];
+  if (Clock::now() - known.searched < remembered_time) return known.picture;
+  read_in_time(subject->path, moment, [subject = *subject] {
+    auto picture = find_picture(subject);
+    (*found.lock())[subject] = {std::move(picture), Clock::now()};
+  });
+  return (*found.lock())[*subject].picture;
 }
 
 }  // namespace zuno

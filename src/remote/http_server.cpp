@@ -1,14 +1,16 @@
 #include <fmt/format.h>
 
-#include <fstream>
+#include <memory>
 #include <mutex>
 
 #include "base/base64.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "media/image_file.h"
 #include "media/media_cache.h"
 #include "media/thumbnails.h"
+#include "model/atomic_file.h"
 #include "network/http_request.h"
 #include "platform/own_browser.h"
 #include "platform/picture_files.h"
@@ -80,11 +82,11 @@ struct Answer {
   std::string_view more_headers = {};
 };
 
-std::string head_of(const Answer& answer, uint64_t length) {
+std::string head_of(const Answer& answer) {
   return fmt::format(
       "HTTP/1.1 {}\r\nContent-Type: {}\r\nContent-Length: {}\r\nCache-Control: no-store\r\n"
       "Access-Control-Allow-Origin: *\r\nConnection: close\r\n{}\r\n",
-      answer.status, answer.type, length, answer.more_headers);
+      answer.status, answer.type, answer.body.size(), answer.more_headers);
 }
 
 // What a browser asks before it sends a page's request to another site. Without the password among what is allowed: no
@@ -99,10 +101,8 @@ class Reply {
   Reply(Connection& connection, const Request& request) : connection_(connection), whole_(request.method != "HEAD") {}
 
   void send(const Answer& answer) const {
-    if (begin(answer, answer.body.size())) write(answer.body);
+    if (write(head_of(answer)) && whole_) write(answer.body);
   }
-  // True when the body is to follow.
-  bool begin(const Answer& answer, uint64_t length) const { return write(head_of(answer, length)) && whole_; }
   bool write(std::string_view text) const { return connection_.write_all(text, write_limit).has_value(); }
 
  private:
@@ -144,21 +144,15 @@ std::string_view mime_of(const std::filesystem::path& picture) {
 void send_thumbnail(App& app, const Reply& reply, const QueryPairs& query) {
   const auto id = parse_uuid(query_value(query, "id"));
   const CuePtr cue = id ? app.shared->find_cue(*id) : nullptr;
-  const auto thumbnail = cue ? list_cue_thumbnails(*cue) : std::nullopt;
-  const std::filesystem::path path = thumbnail ? picture_for_phones(*thumbnail) : std::filesystem::path();
-  std::error_code error;
-  const uint64_t size = path.empty() ? 0 : std::filesystem::file_size(path, error);
-  std::ifstream file(path, std::ios::binary);
-  if (size == 0 || error || !file) return reply.send({"404 Not Found"});
-
-  if (!reply.begin({.type = mime_of(path), .more_headers = "Cache-Control: max-age=5\r\n"}, size)) return;
-  std::vector<char> piece(64 << 10);
-  for (uint64_t left = size; left > 0;) {
-    file.read(piece.data(), static_cast<std::streamsize>(std::min<uint64_t>(left, piece.size())));
-    const auto count = static_cast<size_t>(file.gcount());
-    if (count == 0 || !reply.write(std::string_view(piece.data(), count))) return;
-    left -= count;
-  }
+  const std::string thumbnail = cue ? list_cue_thumbnails(*cue).value_or("") : "";
+  // A browser has six connections to us: a drive that has gone away must leave them to CUT.
+  const auto answer = std::make_shared<Answer>();
+  const bool read = !thumbnail.empty() && read_in_time(thumbnail, 3s, [thumbnail, answer] {
+    const std::filesystem::path picture = picture_for_phones(thumbnail);
+    *answer = {.type = mime_of(picture), .body = read_file(picture).value_or(""), .more_headers = "Cache-Control: max-age=5\r\n"};
+  });
+  if (!read || answer->body.empty()) return reply.send({"404 Not Found"});
+  reply.send(*answer);
 }
 
 Answer run_function(App& app, const std::string& function, const Request& request) {

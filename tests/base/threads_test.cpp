@@ -94,6 +94,15 @@ TEST(WorkerPool, GetsTheNextTaskThroughThoughManyHang) {
   ended.wait();
 }
 
+TEST(WorkerPool, BeginsNoMoreWhereADriveHasGoneAway) {
+  std::latch back(1);
+  EXPECT_FALSE(read_in_time("/away/a", 10ms, [&] { back.wait(); }));
+  EXPECT_FALSE(read_in_time("/away/b", 10ms, [] { ADD_FAILURE() << "one more thread hangs"; }));
+  EXPECT_TRUE(read_in_time("/here/b", 60s, [] {}));
+  back.count_down();
+  while (!read_in_time("/away/b", 10ms, [] {})) std::this_thread::yield();
+}
+
 TEST(Threads, KeepTheirFullName) {
   std::string name;
   start_thread("zuno-a-rather-long-role", [&] { name = current_thread_name(); })->join();

@@ -1,6 +1,7 @@
 #include "commands/commands.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -313,6 +314,20 @@ TEST_F(Commands, AWallNoticesTwoEditsBetweenTwoLooks) {
     }
     EXPECT_NE(version(), before);
   }
+}
+
+TEST_F(Commands, WallAndConsoleGoOnWhenADriveHasGoneAway) {
+  add_media_commands(*app_);
+  app_->cast = std::make_shared<CastEngine>();
+  app_->audio = std::make_shared<AudioMixer>(app_->shared);
+  const fs::path photo = touch("here/photo.jpg"), lost = touch("away/photo.jpg");
+  fs::remove(lost);
+  ASSERT_EQ(mkfifo(lost.c_str(), 0600), 0);  // whoever opens it waits for ever
+  add_cue({.source = lost});
+  add_cue({.source = photo});
+  const auto shown = [](const Json& inputs) { return (*inputs.as_array())[1]["thumb"].text_or(""); };
+  EXPECT_EQ(shown(std::get<Json>(*run("multiview_state", "{}"))["cues"]), photo);
+  EXPECT_EQ(shown(std::get<Json>(*run("cue_thumbs", "{}"))), photo);
 }
 
 TEST_F(Commands, InputsMoveAndGoAndTheConsoleHearsTheReason) {

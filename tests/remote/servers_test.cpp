@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <thread>
 
 #include "network/line_reader.h"
+#include "platform/picture_files.h"
 #include "remote/osc.h"
+#include "temporary_folder.h"
 
 namespace zuno {
 namespace {
@@ -139,6 +142,24 @@ TEST(RemoteServers, RunFunctionsForThoseWhoMeanItOnly) {
     EXPECT_EQ(caller->heard.substr(9, 3), each.status) << each.method << " " << each.header;
     EXPECT_EQ(std::exchange(called, 0), int{each.runs}) << each.method << " " << each.header;
   }
+}
+
+TEST(RemoteServers, APhoneGetsItsAnswerWhenADriveHasGoneAway) {
+  const TemporaryFolder folder;
+  const std::string photo = folder / "photo.png";
+  ASSERT_TRUE(write_png(photo, {std::vector<uint8_t>(16), 2, 2}));
+  App app;
+  const Uuid id = *new_uuid();
+  app.shared->show.lock()->cues.push_back(std::make_shared<const Cue>(Cue{.id = id, .source = photo}));
+  const auto status = [&] {
+    const auto phone = std::make_shared<Caller>("GET /thumb?id=" + id.text() + " HTTP/1.1\r\n\r\n", "192.0.2.1");
+    serve_http_connection(app, phone);
+    return phone->heard.substr(9, 3);
+  };
+  EXPECT_EQ(status(), "200");
+  std::filesystem::remove(photo);
+  ASSERT_EQ(mkfifo(photo.c_str(), 0600), 0);  // whoever opens it waits for ever
+  EXPECT_EQ(status(), "404");
 }
 
 TEST(RemoteServers, APasswordKeepsOutWhoeverHasNone) {

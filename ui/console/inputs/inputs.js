@@ -239,7 +239,8 @@ async function pollThumbs() {
       S.thumbs = Object.fromEntries(answer.map(({ id, thumb, video }) => [id, { thumb, video }]));
       if (JSON.stringify(S.thumbs) !== before) renderCues();
     }
-    if (!S.show.cues.some(cue => ['PowerPoint', 'Pdf'].includes(cue.kind) && !S.thumbs[cue.id]?.thumb)) return;
+    const isMissing = cue => cue.source && ['Image', 'PowerPoint', 'Pdf'].includes(cue.kind) && !S.thumbs[cue.id]?.thumb;
+    if (!S.show.cues.some(isMissing)) return;
     await new Promise(done => setTimeout(done, 3000));
   }
 }
