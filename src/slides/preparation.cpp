@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "engine/media_file.h"
 #include "media/media_cache.h"
 #include "model/atomic_file.h"
@@ -176,9 +177,11 @@ void Preparation::work_on(const PreparedDeckPtr& deck) {
 
 Result<> Preparation::open_in_office(PreparedDeck& deck, const std::string& path) {
   if (!is_powerpoint_installed()) return std::unexpected(not_installed());
-  if (link_ && !link_->gone() && opened_ == path) return {};
-  if (!link_ || link_->gone()) {
+  const bool answers = link_ && !link_->gone() && !link_->is_behind();  // it may hang over a file
+  if (answers && opened_ == path) return {};
+  if (!answers) {
     opened_.clear();
+    link_.reset();  // an office that hangs ends with it
     link_ = TRY(PresenterLink::start(PresenterLink::Purpose::Pictures));
     TRY(get_powerpoint_version(*link_));
   }
@@ -296,8 +299,10 @@ void Preparation::look_for_edits() {
     decks = decks_;
   }
   for (const auto& [path, deck] : decks) {
-    const auto folder = get_media_cache_dir("ppt", path);
-    if (folder && *folder != deck->folder) deck->outdated = true;
+    read_in_time(path, 250ms, [path = path, deck = deck] {
+      const auto folder = get_media_cache_dir("ppt", path);
+      if (folder && *folder != deck->folder) deck->outdated = true;
+    });
   }
 }
 

@@ -71,18 +71,19 @@ Called<ComValue> PresenterLink::invoke_step(const Dispatch& view, std::string_vi
   return call(view, member, CallKind::MethodOrGet, std::move(args), longest_step);
 }
 
-Called<ComValue> PresenterLink::invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args) {
-  return call(object, member, CallKind::MethodOrGet, std::move(args), long_work);
+Called<ComValue> PresenterLink::invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args,
+                                            const Wanted& wanted) {
+  return call(object, member, CallKind::MethodOrGet, std::move(args), long_work, wanted);
 }
 
 Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view member, CallKind kind,
-                                     std::vector<ComValue> args, std::chrono::milliseconds limit) {
+                                     std::vector<ComValue> args, std::chrono::milliseconds limit, const Wanted& wanted) {
   const auto failed = [&](int32_t code) { return std::unexpected(ComError{code, fmt::format("{}: ", member)}); };
   // A step that was given up may still be done: it is not sent twice, and nothing overtakes it. The next one waits as
   // long as for an answer of its own, or a busy office would lose it.
   const auto in_turn = Clock::now() + std::min<std::chrono::milliseconds>(limit, longest_step);
   if (unanswered_) {
-    const auto late = wait_for(unanswered_, in_turn);
+    const auto late = wait_for(unanswered_, in_turn, wanted);
     if (!late && !gone()) return failed(ComError::rejected);
     if (late && !*late && late->error().hr == ComError::exception) log_warn("zuno::sessions", "{}", late->error().text());
     unanswered_ = 0;
@@ -90,15 +91,18 @@ Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view me
   if (gone() || !companion_->send(call_line({++last_id_, object.object, std::string(member), kind, std::move(args)}))) {
     return failed(ComError::disconnected);
   }
-  if (auto answer = wait_for(last_id_, Clock::now() + limit)) return std::move(*answer);
+  if (auto answer = wait_for(last_id_, Clock::now() + limit, wanted)) return std::move(*answer);
   if (gone()) return failed(ComError::disconnected);
   unanswered_ = last_id_;
   return failed(ComError::rejected);
 }
 
-std::optional<Called<ComValue>> PresenterLink::wait_for(uint64_t id, Clock::time_point limit) {
+std::optional<Called<ComValue>> PresenterLink::wait_for(uint64_t id, Clock::time_point limit, const Wanted& wanted) {
   std::unique_lock held(inbox_->lock);
-  inbox_->changed.wait_until(held, limit, [&] { return inbox_->gone || inbox_->answers.contains(id); });
+  const auto is_over = [&] { return inbox_->gone || inbox_->answers.contains(id); };
+  while (!inbox_->changed.wait_until(held, std::min(limit, Clock::now() + 100ms), is_over)) {
+    if (Clock::now() >= limit || (wanted && !wanted())) break;
+  }
   auto answer = inbox_->answers.extract(id);
   if (answer.empty()) return {};
   return std::move(answer.mapped());

@@ -32,8 +32,10 @@ class PresenterLink {
   Called<ComValue> invoke(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args = {});
   // A step of a show: it waits for the transition that runs.
   Called<ComValue> invoke_step(const Dispatch& view, std::string_view member, std::vector<ComValue> args);
-  // What may take its time: opening, starting, drawing.
-  Called<ComValue> invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args);
+  // What may take its time: opening, starting, drawing. Given up once `wanted` answers no.
+  using Wanted = std::function<bool()>;
+  Called<ComValue> invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args,
+                               const Wanted& wanted = {});
 
   bool gone() const { return inbox_->gone; }
   // Whether it still works on a call that was given up.
@@ -56,9 +58,9 @@ class PresenterLink {
   };
   explicit PresenterLink(std::shared_ptr<Inbox> inbox) : inbox_(std::move(inbox)) {}
   Called<ComValue> call(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args,
-                        std::chrono::milliseconds limit);
+                        std::chrono::milliseconds limit, const Wanted& wanted = {});
   // None when it takes longer, or the program has ended.
-  std::optional<Called<ComValue>> wait_for(uint64_t id, Clock::time_point limit);
+  std::optional<Called<ComValue>> wait_for(uint64_t id, Clock::time_point limit, const Wanted& wanted);
 
   std::shared_ptr<Inbox> inbox_;
   std::unique_ptr<Companion> companion_;

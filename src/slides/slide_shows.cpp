@@ -19,6 +19,7 @@ constexpr std::string_view target = "zuno::sessions";
 constexpr auto looked_after = 250ms;
 constexpr auto spare_after = 5s;   // the show has begun undisturbed
 constexpr auto spare_again = 60s;  // when it ends by itself
+constexpr auto office_start = 5s;   // about as long as another one takes to come
 constexpr size_t most_waiting = 4;
 constexpr auto refusal_lasts = 10min;
 
@@ -72,7 +73,7 @@ std::unique_ptr<SlideShow> SlideShows::start(SlideShowOrder order) {
   show->order = std::move(order);
   show->serial = ++last_serial_;
   show->status.lock()->slide = show->order.place.slide;
-  owners_.lock()->push_back({show->order.screen, show->serial});
+  owners_.lock()->push_back({show->order.screen, show->serial, show->order.path, Clock::now()});
   tasks_.send([this, show] { start_now(show); });
   return std::make_unique<Handle>(*this, show);
 }
@@ -129,6 +130,15 @@ void SlideShows::set_failed(Show& show, std::string reason) {
 }
 
 // Starting
+
+// Whether the office should go on with a deck that it opens or starts. Not when another deck has been waited for so long
+// that a new office is the quicker way, unless a show on air would go with this one.
+bool SlideShows::is_worth_its_time(const std::string& path) {
+  if (!shows_.empty()) return true;
+  const auto owners = owners_.lock();
+  return owners->empty() || Clock::now() - owners->back().since < office_start ||
+         std::ranges::find(*owners, path, &Owner::path) != owners->end();
+}
 
 Result<std::unique_ptr<PresenterLink>> SlideShows::start_office() {
   using enum PresenterLink::Purpose;
@@ -189,7 +199,8 @@ Result<SlideShows::OpenDeck> SlideShows::take_or_open(const std::string& path, s
   publish_waiting();
   OpenDeck open{deck, link, {}, {}, 0, *place, false, false, Clock::now()};
   const std::string title = valid_utf8(path_stem(path_file_name(path)));
-  auto opened = link->invoke_long({"presentations"}, "Open", {file_address(deck->shown), title});
+  auto opened = link->invoke_long({"presentations"}, "Open", {file_address(deck->shown), title},
+                                  [&] { return is_worth_its_time(path); });
   if (!opened) return fail(trf("open {}", "mở {}", path), why_not_opened(opened.error()));
   open.presentation = TRY(com_value_to_dispatch(*opened));
   return open;
@@ -206,7 +217,8 @@ Result<> SlideShows::run_deck(OpenDeck& deck, Size size) {
   const Dispatch window = TRY(com_value_to_dispatch(TRY(deck.link->invoke_long(
       settings, "Run",
       {size.w, size.h, static_cast<int32_t>(deck.place.slide), static_cast<int32_t>(deck.place.step), clicks,
-       plain_colours(picture, complete)}))));
+       plain_colours(picture, complete)},
+      [&] { return is_worth_its_time(deck.deck->source); }))));
   deck.window = TRY(get_int_property(*deck.link, window, "HWND"));
   deck.link->note_window(deck.window);
   deck.view = TRY(com_value_to_dispatch(TRY(deck.link->invoke(window, "View", CallKind::PropertyGet))));
@@ -217,7 +229,7 @@ Result<SlideShows::OpenDeck> SlideShows::open_and_run(const std::string& path, s
   const auto attempt = [&]() -> Result<OpenDeck> {
     OpenDeck deck = TRY(take_or_open(path, place));
     if (auto running = run_deck(deck, size); !running) {
-      close(deck);
+      if (!deck.link->is_behind()) close(deck);
       return std::unexpected(running.error());
     }
     return deck;
@@ -244,6 +256,8 @@ Result<> SlideShows::bring_up(Show& show) {
 }
 
 void SlideShows::start_now(const ShowPtr& show) {
+  const std::vector<ShowPtr> leaving = leaving_.copy();
+  if (std::ranges::find(leaving, show) != leaving.end()) return;  // before its turn came
   if (auto up = bring_up(*show); !up) return set_failed(*show, up.error().full());
   shows_.push_back(show);
   next_spare_ = Clock::now() + spare_after;
@@ -330,6 +344,7 @@ void SlideShows::open_one_ahead(const std::string& path) {
     deck = fail("Exit");
   }
   if (!deck) {
+    if (!is_worth_its_time(path)) return;  // it is tried again later
     log_warn("zuno::worker", "{}", trf("Could not open '{}' in advance: {}", "Không mở sẵn được '{}': {}", path,
                                        deck.error().full()));
     refused_ahead_[path] = Clock::now();

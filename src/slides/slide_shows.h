@@ -65,6 +65,8 @@ class SlideShows {
   class Handle;
   struct Owner {
     uint64_t screen = 0, serial = 0;
+    std::string path;
+    Clock::time_point since;
   };
   struct Stand {
     std::filesystem::path folder;  // of the deck
@@ -78,6 +80,7 @@ class SlideShows {
   };
 
   std::optional<Owner> owner();
+  bool is_worth_its_time(const std::string& path);
   void open_one_ahead(const std::string& path);
   void start_now(const ShowPtr& show);
   Result<> bring_up(Show& show);

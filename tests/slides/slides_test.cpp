@@ -2,7 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
+#include "media/media_cache.h"
+#include "platform/process.h"
 #include "slides/com_value.h"
 #include "slides/deck_file.h"
 #include "platform/picture_files.h"
@@ -10,6 +13,7 @@
 #include "slides/plain_colours.h"
 #include "slides/ppt_meta.h"
 #include "slides/slide_shows.h"
+#include "support/silent_drive.h"
 #include "support/zip_maker.h"
 #include "temporary_folder.h"
 
@@ -101,6 +105,70 @@ TEST(SlideShows, the_one_on_air_keeps_its_place_when_the_next_does_not_come) {
   auto next = shows.start({.screen = 2});
   next.reset();
   EXPECT_EQ(shows.screen(), 2u);
+}
+
+// A deck that needs no office to be prepared.
+std::string make_ready_deck(const std::filesystem::path& path) {
+  std::filesystem::create_directories(path.parent_path());
+  std::ofstream(path) << "deck";
+  const std::filesystem::path made = *get_media_cache_dir("ppt", path);
+  EXPECT_TRUE(write_ppt_meta(made, {1, {0}, {}, {}, 1, 16. / 9, 1920, {}}));
+  std::ofstream(made / "1.png") << "slide";
+  return path;
+}
+
+TEST(Preparation, goes_on_when_the_drive_of_another_deck_has_gone_away) {
+  const TemporaryFolder folder;
+  setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
+  const std::string lost = make_ready_deck(folder / "away/lost.pptx"), here = make_ready_deck(folder / "here.pptx");
+  auto analysed = make_channel<std::string>();
+  auto& preparation = *new Preparation([] {}, [told = std::move(analysed.sender)](const std::string& path, const auto&) { told.send(path); });
+  ASSERT_TRUE(preparation.open(lost, 1));
+  const SilentDrive away(folder / "away");
+  std::thread([&] { preparation.run(); }).detach();
+  away.wait_for_visitor();
+  preparation.queue(here);
+  const auto path = analysed.receiver.receive_for(std::chrono::seconds(60));
+  ASSERT_TRUE(path);
+  EXPECT_EQ(*path.item, here);
+}
+
+// Stands in for the presenter. One deck never opens.
+constexpr std::string_view presenter = R"(#!/bin/sh
+while read -r call; do
+  case $call in
+    *slow.pptx*) touch "$ZUNO_DATA_DIR/opening"; exec cat >/dev/null ;;
+    *'"Version"'* | *'"Build"'*) value='"1"' ;;
+    *'"HWND"'*) value=1 ;;
+    *'"Position"'*) value='"1,0,0,1,0"' ;;
+    *) value='{"object":"deck"}' ;;
+  esac
+  id=${call#*'"id":'}
+  echo "{\"id\":${id%%[!0-9]*},\"value\":$value}" >&0
+done
+)";
+
+TEST(SlideShows, a_deck_that_does_not_open_makes_room_for_the_one_taken_instead) {
+  const TemporaryFolder folder;
+  setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
+  const std::string program = helper_path("zuno-presenter");
+  std::ofstream(program) << presenter;
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  const std::string slow = make_ready_deck(folder / "slow.pptx"), next = make_ready_deck(folder / "next.pptx");
+  static EngineWatch watch;
+  auto& preparation = *new Preparation([] {}, {});
+  auto& shows = *new SlideShows(preparation, [] {}, []() -> EngineWatch& { return watch; });
+  std::thread([&] { shows.run(); }).detach();
+  const auto comes_true = [](const std::function<bool()>& reached) {
+    for (int look = 0; look < 6000 && !reached(); ++look) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return reached();
+  };
+  auto given_up = shows.start({.path = slow, .name = "slow", .wake = [] {}});
+  ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(folder / "data/opening"); }));
+  given_up.reset();
+  const auto taken = shows.start({.path = next, .name = "next", .wake = [] {}});
+  EXPECT_TRUE(comes_true([&] { return taken->status().state == SessionState::Ready; })) << taken->status().error.value_or("");
+  std::filesystem::remove(program);
 }
 
 TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
