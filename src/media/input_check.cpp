@@ -6,6 +6,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "engine/media_file.h"
+#include "media/folder_visits.h"
 #include "media/image_file.h"
 #include "media/image_sequence.h"
 #include "media/pdf_document.h"
@@ -201,8 +202,9 @@ InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show) {
 }
 
 void run_input_check(App& app, const std::vector<CuePtr>& cues) {
-  for (const CuePtr& cue : cues) commit(app, cue->id, check_input(*cue, app.shared->cues()));
-  app.shared->autosave_and_emit_show();
+  const auto publish = [&app] { app.shared->autosave_and_emit_show(); };
+  visit_by_folder(cues, [&app](const Cue& cue) { commit(app, cue.id, check_input(cue, app.shared->cues())); }, publish);
+  publish();
 }
 
 }  // namespace zuno

@@ -25,7 +25,8 @@ InputFinding check_input(const Cue& cue, const std::vector<CuePtr>& show);
 void set_live_status_reader(std::function<LiveInputStatus(const std::string& key)> reader);
 
 // Checks a batch, writes each result into its cue as soon as it is known, and saves and publishes the show once
-// at the end (also for an empty batch). On a thread of its own: see spawn_input_check.
+// at the end (also for an empty batch); inputs whose drive does not answer follow when it does. On a thread of its own:
+// see spawn_input_check.
 void run_input_check(App& app, const std::vector<CuePtr>& cues);
 
 }  // namespace zuno

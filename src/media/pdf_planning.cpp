@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
-#include <filesystem>
 #include <thread>
 
 #include "base/json.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "engine/media_file.h"
+#include "media/folder_visits.h"
 #include "media/pdf_renderer.h"
 #include "output/channels.h"
 #include "output/geometry.h"
@@ -42,19 +43,13 @@ std::string progress_json(const std::vector<PrerenderProgress>& all) {
 }  // namespace
 
 void plan_pdf_prerender(App& app, const std::vector<CuePtr>& cues) {
-  const std::vector<Size> sizes = picture_sizes(app);
-  for (const CuePtr& cue : cues) {
-    std::error_code ignored;
-    if (cue->kind != SourceKind::Pdf || !std::filesystem::is_regular_file(cue->source, ignored)) continue;
-    if (const auto file = identify_pdf(cue->source)) pdf_renderer().queue.plan(*file, sizes);
-  }
+  visit_by_folder(cues, [sizes = picture_sizes(app)](const Cue& cue) {
+    if (cue.kind != SourceKind::Pdf || !is_file(cue.source)) return;
+    if (const auto file = identify_pdf(cue.source)) pdf_renderer().queue.plan(*file, sizes);
+  });
 }
 
-void replan_pdf_prerender(App& app) {
-  std::vector<CuePtr> cues = app.shared->cues();
-  std::erase_if(cues, [](const CuePtr& cue) { return cue->kind != SourceKind::Pdf; });
-  plan_pdf_prerender(app, cues);
-}
+void replan_pdf_prerender(App& app) { plan_pdf_prerender(app, app.shared->cues()); }
 
 void withdraw_pdf_prerender(const std::string& path) { pdf_renderer().queue.withdraw_plan(path); }
 

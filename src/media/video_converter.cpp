@@ -9,6 +9,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "containers/probe_mp4.h"
 #include "engine/media_file.h"
 #include "media/transcoder.h"
@@ -21,6 +22,7 @@ namespace {
 constexpr const char* log_target = "zuno::video_conv";
 constexpr const char* transcode_target = "zuno_cast::transcode";
 
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using Path = std::filesystem::path;
 
@@ -138,17 +140,24 @@ class Conversion {
   Clock::time_point last_shown_{};
 };
 
+void convert(ConversionQueue& queue, const ConverterEvents& events, const ConversionJob& job) {
+  // The show comes first.
+  const auto ran = run_nicely("zuno-video-copy", job.proxy ? 19 : 10, [&] { Conversion(queue, events, job).run(); });
+  const auto state = queue.state(job.path);
+  if (!ran || (state && state->kind == ConversionState::Running)) {  // no thread, or it broke off
+    const std::string reason = ran ? "the conversion broke off" : ran.error().full();
+    queue.set_state(job.path, ConversionState{ConversionState::Failed, 0, reason});
+  }
+}
+
 }  // namespace
 
 void convert_videos(ConversionQueue& queue, const ConverterEvents& events) {
   while (const auto job = queue.take(events.casting)) {
-    // The show comes first.
-    const auto ran = run_nicely("zuno-video-copy", job->proxy ? 19 : 10, [&] { Conversion(queue, events, *job).run(); });
-    const auto state = queue.state(job->path);
-    if (!ran || (state && state->kind == ConversionState::Running)) {  // no thread, or it broke off
-      const std::string reason = ran ? "the conversion broke off" : ran.error().full();
-      queue.set_state(job->path, ConversionState{ConversionState::Failed, 0, reason});
-    }
+    const auto end = start_blocking([&queue, events, job = *job] { convert(queue, events, job); });
+    // A film whose drive has gone away goes on alone once it is back.
+    const auto drive_answers = [&] { return read_in_time(job->path, 1s, [path = job->path] { (void)is_file(path); }); };
+    while (end.wait_for(5s) != std::future_status::ready && drive_answers()) {}
   }
 }
 

@@ -12,6 +12,7 @@
 #include "base/thread.h"
 #include "engine/media_file.h"
 #include "engine/requests.h"
+#include "media/folder_visits.h"
 #include "platform/left_windows.h"
 #include "slides/installed_fonts.h"
 #include "slides/slide_shows.h"
@@ -153,9 +154,9 @@ void start_slides(App& app) {
 }
 
 void prepare_presentations(App&, const std::vector<CuePtr>& cues) {
-  for (const CuePtr& cue : cues) {
-    if (cue->kind == SourceKind::PowerPoint) slides()->preparation.queue(cue->source);
-  }
+  visit_by_folder(cues, [](const Cue& cue) {
+    if (cue.kind == SourceKind::PowerPoint) slides()->preparation.queue(cue.source);
+  });
 }
 
 }  // namespace zuno

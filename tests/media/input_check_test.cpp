@@ -3,6 +3,10 @@
 #include "media/file_lists.h"
 #include "media_fixture.h"
 #include "platform/picture_files.h"
+#include "state/app.h"
+#include "state/events.h"
+#include "state/save_queue.h"
+#include "support/silent_drive.h"
 
 namespace zuno {
 namespace {
@@ -74,6 +78,25 @@ TEST_F(InputCheckTest, EveryFilmThatAnInputCanPlayIsConverted) {
     EXPECT_TRUE(found.issues.back().starts_with("old.mp4: ")) << found.issues.back();
     EXPECT_TRUE(found.issues.back().ends_with("%")) << found.issues.back();
   }
+}
+
+TEST_F(InputCheckTest, ADriveThatHasGoneAwayHoldsUpItsOwnInputsOnly) {
+  std::filesystem::create_directory(folder / "away");
+  App& app = *new App;  // the program keeps it for life, too
+  app.shared->show.lock()->cues = {cue(SourceKind::Image, write("away/empty.png", "")), cue(SourceKind::Image, folder / "here/none.png")};
+  const auto health = [&](size_t input) { return app.shared->cues()[input]->health; };
+  std::atomic<int> published = 0;
+  set_event_sink([&](const auto&...) { ++published; });
+  {
+    const SilentDrive away(folder / "away");
+    run_input_check(app, app.shared->cues());
+    EXPECT_EQ(health(0), CueHealth::Unknown);
+    EXPECT_EQ(health(1), CueHealth::Error);
+  }
+  EXPECT_TRUE(wait_until([&] { return published == 2; }));
+  EXPECT_EQ(health(0), CueHealth::Error);
+  set_event_sink({});
+  wait_until_saved();
 }
 
 TEST_F(InputCheckTest, FoldersGiveTheFilesThatSuit) {

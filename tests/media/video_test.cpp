@@ -6,6 +6,7 @@
 #include "media/video_reader.h"
 #include "media_fixture.h"
 #include "model/atomic_file.h"
+#include "support/silent_drive.h"
 
 namespace zuno {
 namespace {
@@ -157,6 +158,20 @@ TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {
   ASSERT_TRUE(small_video_copy(large));
   EXPECT_EQ(probe_mp4(*small_video_copy(large))->height, 1080);
   EXPECT_EQ(small_video_copy(needed), std::nullopt);
+}
+
+TEST_F(ConverterTest, AFilmWhoseDriveHasGoneAwayHoldsUpNoOther) {
+  std::filesystem::create_directory(folder / "away");
+  const std::string lost = make_clip("away/a.avi", "-c:v mpeg4 -an"), here = make_clip("b.avi", "-c:v mpeg4 -an");
+  auto& queue = *new ConversionQueue;  // the film that is left behind still uses it
+  queue.send({lost, 1, copy_box});
+  queue.send({here, 1, copy_box});
+  {
+    const SilentDrive away(folder / "away");
+    EXPECT_EQ(convert(queue, here), std::nullopt);
+    std::filesystem::remove(lost);
+  }
+  EXPECT_TRUE(wait_until([&] { return !queue.state(lost); }));
 }
 
 TEST_F(ConverterTest, PhoneClipsStandUpright) {
