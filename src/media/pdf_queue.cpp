@@ -1,6 +1,7 @@
 #include "media/pdf_queue.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/text.h"
 #include "media/media_cache.h"
@@ -251,9 +252,13 @@ bool PdfRenderQueue::has_thumbnail(const std::string& key, uint32_t page) const 
 }
 
 std::optional<PdfRenderQueue::Taken> PdfRenderQueue::take_from(Place place) {
-  if (queues_[place].empty()) return {};
-  Entry& entry = jobs_[queues_[place].front()];
-  queues_[place].pop_front();
+  Names& names = queues_[place];
+  const auto next = std::ranges::find_if(names, [&](const std::string& name) {
+    return std::ranges::count(set_aside_ | std::views::values, jobs_[name].job.file->path) < 2;
+  });
+  if (next == names.end()) return {};
+  Entry& entry = jobs_[*next];
+  names.erase(next);
   entry.place = Running;
   return Taken{entry.job, entry.number};
 }
@@ -276,8 +281,15 @@ std::optional<PdfRenderQueue::Taken> PdfRenderQueue::take(bool urgent_only) {
     for (const Place place : {Background, Prerender}) {
       if (auto taken = take_from(place)) return taken;
     }
+    changed_.wait(held);  // what is left has been set aside
   }
   return {};
+}
+
+void PdfRenderQueue::set_aside(const Taken& taken) {
+  std::lock_guard held(lock_);
+  const auto job = jobs_.find(taken.job.name());
+  if (job != jobs_.end() && job->second.number == taken.number) set_aside_[taken.number] = taken.job.file->path;
 }
 
 void PdfRenderQueue::finish(const Taken& taken, const Result<>& outcome) {
@@ -285,6 +297,7 @@ void PdfRenderQueue::finish(const Taken& taken, const Result<>& outcome) {
   {
     const std::string name = taken.job.name();
     std::lock_guard held(lock_);
+    if (set_aside_.erase(taken.number)) changed_.notify_all();
     const auto found = jobs_.find(name);
     if (found == jobs_.end() || found->second.number != taken.number) return;
     replies = std::move(found->second.replies);

@@ -106,6 +106,8 @@ class PdfRenderQueue {
   };
   // Waits for work; none once the queue is closed.
   std::optional<Taken> take(bool urgent_only);
+  // The job takes long, perhaps for ever. While two such jobs of a file go on, nobody gets a third.
+  void set_aside(const Taken& taken);
   void expand_plan(const Taken& taken, uint32_t pages);
   void finish(const Taken& taken, const Result<>& outcome);
   void close();
@@ -132,6 +134,7 @@ class PdfRenderQueue {
   std::condition_variable changed_;
   std::unordered_map<std::string, Entry> jobs_;
   std::array<Names, PlaceCount> queues_;
+  std::map<uint64_t, std::string> set_aside_;  // paths of the files, by the number of the job
   std::unordered_map<std::string, std::string> failures_;
   std::map<std::string, PrerenderProgress> progress_;  // by path
   std::unordered_map<std::string, uint32_t> page_counts_;

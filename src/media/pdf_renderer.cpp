@@ -8,6 +8,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "engine/media_file.h"
 #include "media/media_cache.h"
 #include "media/pdf_document.h"
@@ -21,18 +22,47 @@ namespace {
 
 constexpr const char* log_target = "zuno::pdf_render";
 constexpr size_t most_open_documents = 4;
+constexpr std::chrono::seconds longest_page(3);  // others are not kept waiting for one that takes longer
 
 Result<BgraImage> load_page(const std::filesystem::path& path) { return decode_page_jpeg(TRY(read_page_jpeg(path))); }
 
 // One thread's share of the work, with documents that no other thread touches.
 class Worker {
  public:
-  explicit Worker(PdfRenderer& renderer) : queue_(renderer.queue), cache_(renderer.cache) {}
+  Worker(PdfRenderer& renderer, const std::function<void()>& page_done)
+      : queue_(renderer.queue), cache_(renderer.cache), page_done_(page_done) {}
+
+  void serve(const PdfRenderQueue::Taken& taken) {
+    std::function<void()> afterwards;
+    Result<> outcome = fail("the job was given up");
+    guarded("PDF page", [&] { outcome = run(taken, afterwards); });
+    if (!outcome) {
+      const std::string text = outcome.error().full();
+      const std::string path = valid_utf8(taken.job.file->path);
+      if (told_ != path + text) {
+        told_ = path + text;
+        log_message(LogLevel::Warn, log_target,
+                    trf("Render PDF {} page {} failed: {}", "Render PDF {} trang {} lỗi: {}", path, taken.job.page, text));
+      }
+    }
+    queue_.finish(taken, outcome);
+    if (page_done_) page_done_();
+    if (afterwards) {
+      guarded("PDF page on disk", afterwards);
+      if (page_done_) page_done_();
+    }
+  }
+
+ private:
+  struct Document {
+    OpenPdf pdf;
+    bool current = false;  // still the version that was asked for; else nothing of it goes to the disk
+  };
 
   // What is left to do once the waiting are answered goes into `afterwards`.
   Result<> run(const PdfRenderQueue::Taken& taken, std::function<void()>& afterwards) {
     const PdfJob& job = taken.job;
-    if (job.kind == PdfJobKind::Page && cache_.contains(job.file->page_key(job.page, job.box))) return {};
+    if (is_made(job)) return {};  // then its drive may have gone away
     auto opened = open(job.file);
     if (!opened) return fail(tr("open PDF", "mở PDF"), opened.error());
     const Document& document = **opened;
@@ -45,12 +75,6 @@ class Worker {
     }
     return {};
   }
-
- private:
-  struct Document {
-    OpenPdf pdf;
-    bool current = false;  // still the version that was asked for; else nothing of it goes to the disk
-  };
 
   Result<const Document*> open(const PdfFilePtr& file) {
     if (const auto known = documents_.find(file->key); known != documents_.end()) return &known->second;
@@ -67,13 +91,33 @@ class Worker {
     return &(documents_[file->key] = std::move(document));
   }
 
+  // In this run of the program or an earlier one.
+  bool is_made(const PdfJob& job) {
+    const std::filesystem::path page_file = job.file->page_file(job.page, job.box);
+    switch (job.kind) {
+      case PdfJobKind::Info:
+      case PdfJobKind::Plan: return false;
+      case PdfJobKind::Page: {
+        const std::string key = job.file->page_key(job.page, job.box);
+        if (cache_.contains(key)) return true;
+        auto stored = read_page_jpeg(page_file);
+        if (stored) cache_.insert(key, std::move(*stored));
+        return stored.has_value();
+      }
+      case PdfJobKind::Pre:
+        if (!is_file(page_file)) return false;
+        [[fallthrough]];
+      case PdfJobKind::Thumb:
+        if (!is_file(job.file->thumbnail_file(job.page))) return false;
+        queue_.add_thumbnail(job.file->key, job.page);
+        return true;
+    }
+    return false;
+  }
+
   Result<> make_page(const Document& document, const PdfJob& job, std::function<void()>& afterwards) {
     const std::string key = job.file->page_key(job.page, job.box);
     const std::filesystem::path page_file = job.file->page_file(job.page, job.box);
-    if (auto stored = read_page_jpeg(page_file)) {
-      cache_.insert(key, std::move(*stored));
-      return {};
-    }
     auto picture = std::make_shared<BgraImage>(TRY(render_pdf_page(document.pdf, job.page, job.box)));
     auto jpeg = TRY(encode_page_jpeg(*picture));
     cache_.insert(key, jpeg);
@@ -89,14 +133,7 @@ class Worker {
   Result<> prerender(const Document& document, const PdfJob& job) {
     if (!document.current) return {};  // the file has changed; its new version has a plan of its own
     const std::filesystem::path page_file = job.file->page_file(job.page, job.box);
-    if (is_file(page_file)) {
-      if (is_file(job.file->thumbnail_file(job.page))) {
-        queue_.add_thumbnail(job.file->key, job.page);
-        return {};
-      }
-      const auto picture = load_page(page_file);
-      if (picture) return write_thumbnail(*job.file, job.page, *picture);
-    }
+    if (const auto picture = load_page(page_file)) return write_thumbnail(*job.file, job.page, *picture);
     const BgraImage picture = TRY(render_pdf_page(document.pdf, job.page, job.box));
     auto jpeg = TRY(encode_page_jpeg(picture));
     const auto written = write_cache_file(page_file, jpeg.data(), jpeg.size());
@@ -109,10 +146,6 @@ class Worker {
   }
 
   Result<> make_thumbnail(const Document& document, const PdfJob& job) {
-    if (is_file(job.file->thumbnail_file(job.page))) {
-      queue_.add_thumbnail(job.file->key, job.page);
-      return {};
-    }
     if (!document.current) return {};
     // The page will be made for the screens as well: drawing it once serves both.
     if (const auto progress = queue_.progress_of(job.file->path)) {
@@ -140,7 +173,9 @@ class Worker {
 
   PdfRenderQueue& queue_;
   PageCache& cache_;
+  const std::function<void()>& page_done_;
   std::unordered_map<std::string, Document> documents_;  // by the key of their version
+  std::string told_;  // a full disk fails every page: one line says so
 };
 
 // Pages whose thumbnails lie in the document's folder.
@@ -233,27 +268,13 @@ void PdfRenderer::start() {
 }
 
 void PdfRenderer::work(bool urgent_only) {
-  Worker worker(*this);
-  std::string told;  // a full disk fails every page: one line says so
+  auto worker = std::make_shared<Worker>(*this, page_done_);
   while (const auto taken = queue.take(urgent_only)) {
-    std::function<void()> afterwards;
-    Result<> outcome = fail("the job was given up");
-    guarded("PDF page", [&] { outcome = worker.run(*taken, afterwards); });
-    if (!outcome) {
-      const std::string text = outcome.error().full();
-      const std::string path = valid_utf8(taken->job.file->path);
-      if (told != path + text) {
-        told = path + text;
-        log_message(LogLevel::Warn, log_target,
-                    trf("Render PDF {} page {} failed: {}", "Render PDF {} trang {} lỗi: {}", path, taken->job.page, text));
-      }
-    }
-    queue.finish(*taken, outcome);
-    if (page_done_) page_done_();
-    if (afterwards) {
-      guarded("PDF page on disk", afterwards);
-      if (page_done_) page_done_();
-    }
+    const auto end = start_blocking([worker, taken = *taken] { worker->serve(taken); });
+    if (end.wait_for(longest_page) == std::future_status::ready) continue;
+    // The file's drive may have gone away, and with it whoever reads there.
+    queue.set_aside(*taken);
+    worker = std::make_shared<Worker>(*this, page_done_);
   }
 }
 

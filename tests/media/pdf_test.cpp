@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+
+#include "media/media_cache.h"
 #include "media/pdf_document.h"
 #include "media/pdf_renderer.h"
 #include "media/picture.h"
@@ -198,12 +201,27 @@ TEST_F(RendererTest, ADocumentIsShownAlsoWhenNothingCanBeKeptOfIt) {
 
 TEST_F(RendererTest, AFailureReachesTheSession) {
   const std::string path = make_pdf("a.pdf", 2);
-  std::ofstream((*identify_pdf(path))->folder / "doc.json") << R"({"pages":2})";
+  const PdfFilePtr document = *identify_pdf(path);
+  std::ofstream(document->folder / "doc.json") << R"({"pages":2})";
+  const auto drawn = encode_page_jpeg({std::vector<uint8_t>(4 * 16 * 9, 90), 16, 9});
+  ASSERT_TRUE(write_cache_file(document->page_file(1, page_box), drawn->data(), drawn->size()));
   auto view = renderer.open_view(path);  // knows the page count without opening the document
   std::filesystem::remove(path);
+  EXPECT_EQ(shown(**view, 1), 90);  // drawn before
   (*view)->want_page(2, page_box, PdfPriority::OnAir);
   ASSERT_TRUE(wait_until([&] { return (*view)->page_state(2, page_box) == PdfPageState::Failed; }));
   EXPECT_EQ((*view)->page_error(2, page_box), "open PDF: cannot open PDF file: No such file or directory");
+}
+
+TEST_F(RendererTest, ADocumentWhoseDriveHasGoneAwayHoldsUpNoOther) {
+  const std::string lost = folder / "away.pdf";
+  ASSERT_EQ(mkfifo(lost.c_str(), 0600), 0);  // whoever opens it waits for ever
+  std::ofstream((*identify_pdf(lost))->folder / "doc.json") << R"({"pages":40})";
+  auto left = renderer.open_view(lost);
+  for (uint32_t page = 1; page <= 40; ++page) (*left)->want_page(page, page_box, PdfPriority::OnAir);
+  auto view = renderer.open_view(make_pdf("a.pdf", 2));
+  ASSERT_TRUE(view) << view.error().full();
+  EXPECT_EQ(shown(**view, 2), 0);
 }
 
 }  // namespace
