@@ -4,6 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -106,6 +107,10 @@ bool read_in_time(const std::filesystem::path& file, std::chrono::milliseconds p
     running.lock()->erase(beginning);
   });
   return end.wait_for(patience) == std::future_status::ready;
+}
+
+bool does_drive_answer(const std::filesystem::path& file) {
+  return start_blocking([file] { std::ifstream(file).get(); }).wait_for(std::chrono::seconds(2)) == std::future_status::ready;
 }
 
 }  // namespace zuno

@@ -19,5 +19,7 @@ std::future<void> start_blocking(std::function<void()> task);
 // `patience`; then the task goes on alone, with what it owns. Once one has taken that long, no other is begun in the same
 // folder until it ends. False when the task has not been done.
 bool read_in_time(const std::filesystem::path& file, std::chrono::milliseconds patience, std::function<void()> task);
+// Whether this file can be read now, or says at once that it cannot; whatever else is being read beside it.
+bool does_drive_answer(const std::filesystem::path& file);
 
 }  // namespace zuno

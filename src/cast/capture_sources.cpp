@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -33,6 +34,8 @@ constexpr std::string_view log_target = "zuno::cast_ui";
 // The hidden screens by the source they play, and how many hold each.
 struct HiddenScreen {
   ChannelPtr channel;
+  int32_t width = 0;
+  std::chrono::steady_clock::time_point made;
   int users = 0;
 };
 Guarded<std::map<std::string, HiddenScreen>> hidden_screens;
@@ -70,19 +73,19 @@ void resend_picture(const ChannelPtr& channel) {
   });
 }
 
-// Until its page has the first picture a hidden screen is black, and a recording must not begin with that.
-void wait_for_first_picture(App& app, const CaptureSource& source, const OutputChannel& channel, int32_t width) {
+// Until its page has the first picture a new hidden screen is black, and a recording must not begin with that.
+void wait_for_first_picture(App& app, const CaptureSource& source, const HiddenScreen& screen) {
   if (source.form == SourceForm::Preview) {
     const auto previewed = app.engine->query(*source.screen, std::chrono::seconds(1));
     if (previewed && !previewed->preview) return;
   }
-  const std::string page = window_label("program", channel);
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  const std::string page = window_label("program", *screen.channel);
+  const auto end = screen.made + std::chrono::seconds(5);
   while (std::chrono::steady_clock::now() < end) {
     // Web pages, titles and guests have a window of their own: this page stays empty beneath it.
     const auto shows = evaluate_script(page, "covered || current !== null", std::chrono::milliseconds(200));
     if (shows && shows->bool_or(false)) {
-      wait_until_page_drawn(page, width, std::chrono::seconds(1));
+      wait_until_page_drawn(page, screen.width, std::chrono::seconds(1));
       return;
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -172,7 +175,6 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
 
   std::string key = normal_source(text);
   std::unique_lock one_at_a_time(making);
-  ChannelPtr made;
   if (!find_hidden_screen(key)) {
     if (!is_window_capture_supported()) {
       return fail(tr("Preview / Input sources need a display that can capture single windows",
@@ -180,13 +182,18 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
     }
     if (!app.engine) return fail("not ready");
     auto wanted = TRY(hidden_screen_request(app, source, key));
-    made = TRY(make_hidden_screen(app, std::move(wanted), width, height));
-    hidden_screens.lock()->emplace(key, HiddenScreen{made, 0});
+    const ChannelPtr made = TRY(make_hidden_screen(app, std::move(wanted), width, height));
+    hidden_screens.lock()->emplace(key, HiddenScreen{made, static_cast<int32_t>(width), std::chrono::steady_clock::now()});
   }
-  ++(*hidden_screens.lock())[key].users;
+  HiddenScreen screen;
+  {
+    auto all = hidden_screens.lock();
+    ++(*all)[key].users;
+    screen = (*all)[key];
+  }
   one_at_a_time.unlock();
   SourceHold hold(nullptr, [&app, key](void*) { take_down(app, key); });
-  if (made && beginning == Beginning::WithPicture) wait_for_first_picture(app, source, *made, static_cast<int32_t>(width));
+  if (beginning == Beginning::WithPicture) wait_for_first_picture(app, source, screen);
   return hold;
 }
 

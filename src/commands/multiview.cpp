@@ -185,6 +185,10 @@ void add_multiview_commands(App& app) {
     give_keyboard(native_window(TRY(wall_argument(args))->label));
     return Json();
   });
+  add("console_keys", [](App&, const CommandArgs&) -> Result<CommandAnswer> {
+    bring_to_front(native_window("main"));
+    return Json();
+  });
 }
 
 }  // namespace zuno

@@ -14,6 +14,7 @@
 #include "commands/functions.h"
 #include "commands/show_state.h"
 #include "containers/file_names.h"
+#include "containers/recording_files.h"
 #include "engine/requests.h"
 #include "output/curtain.h"
 #include "output/output_capture.h"
@@ -146,8 +147,7 @@ Result<> take_snapshot(App& app, const FunctionCall& call) {
   const auto picture = capture_output_jpeg(*screen, 3840, 2160);
   if (!picture) return fail("Program is not visible (covered or not shown)");
   const std::filesystem::path folder = first_recording_folder(app);
-  std::error_code ignored;
-  std::filesystem::create_directories(folder, ignored);
+  TRY(reach_folder(folder));
   const std::filesystem::path path = choose_snapshot_file(folder, snapshot_name(call.value));
   errno = 0;
   std::ofstream file(path, std::ios::binary);

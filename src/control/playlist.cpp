@@ -148,13 +148,14 @@ class Turn {
     const CuePtr cue = wanted.cue;
     app_.engine->send(wanted);
     wanted.again = true;
-    std::optional<Uuid> before;  // on Program
+    const auto last_try = taken_ + longest_load - 2s;  // later it would come when nobody waits for it any more
+    std::optional<Uuid> before;                        // on Program
     const auto watch = [&](const ChannelSnapshot& state) {
       const Uuid program = state.program ? state.program->cue->id : Uuid();
       if (program != before.value_or(program)) return true;
       before = program;
       // His next choice in Preview calls off the take of what still opens. He gets it back afterwards.
-      const bool is_off = !state.preview || state.preview->cue->id != cue->id;
+      const bool is_off = Clock::now() < last_try && (!state.preview || state.preview->cue->id != cue->id);
       if (is_off && wait_in_turn(turn_, 0s)) app_.engine->send(wanted);
       return false;
     };

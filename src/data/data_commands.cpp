@@ -28,9 +28,7 @@ Result<CommandAnswer> data_read(App&, const CommandArgs& args) {
     if (i) text += ',';
     append_row(text, table.rows[i]);
   }
-  text += R"(],"marks":)";
-  append_row(text, mark_rows(table));
-  return JsonText{text + '}'};
+  return JsonText{text + "]}"};
 }
 
 Result<CommandAnswer> data_sources_set(App& app, const CommandArgs& args) {

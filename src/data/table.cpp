@@ -11,6 +11,7 @@ namespace zuno {
 Error source_too_large() { return Error(tr("The file is too large (over 8 MB)", "Tệp quá lớn (trên 8 MB)")); }
 
 std::vector<std::string> mark_rows(const DataTable& table) {
+  if (table.by_place) return {};
   std::vector<size_t> sums;
   std::map<size_t, size_t> alike;
   for (const TableRow& row : table.rows) {
@@ -72,7 +73,9 @@ Result<DataTable> NamedRows::finish() && {
   TableRows table;
   table.add(std::move(names_));
   for (TableRow& row : rows_) table.add(std::move(row));
-  return std::move(table).finish();
+  DataTable finished = TRY(std::move(table).finish());
+  finished.by_place = true;
+  return finished;
 }
 
 }  // namespace zuno

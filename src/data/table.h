@@ -16,10 +16,13 @@ using TableRow = std::vector<std::string>;
 struct DataTable {
   std::vector<std::string> columns;
   std::vector<TableRow> rows;
+  // A program's list, such as a feed: its first row is the newest or the best, whichever that is by now.
+  bool by_place = false;
 };
 
 // A mark for each row, by which a title finds its own again when others have been put in, taken out or sorted. Rows that
 // say the same share one, and have another when one of them is corrected: that one has not moved to where the others are.
+// None for a table that goes by place.
 std::vector<std::string> mark_rows(const DataTable& table);
 
 // Collects the rows of a source as its reader finds them: the first that is not blank becomes the header. Keeps no

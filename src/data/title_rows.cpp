@@ -53,7 +53,7 @@ Result<TablePtr> read_table(const DataSource& source) {
 }
 
 // A table can hold megabytes: the title gets the columns that it shows.
-Json used_columns(const DataTable& table, const Json& marks, const Json& title) {
+Json used_columns(const DataTable& table, const Json& title) {
   std::set<std::string, std::less<>> names;
   if (const Json::Object* map = title["data"]["map"].as_object()) {
     for (const auto& [field, column] : *map) {
@@ -61,29 +61,28 @@ Json used_columns(const DataTable& table, const Json& marks, const Json& title) 
       names.insert(name.starts_with('*') ? name.substr(1) : name);
     }
   }
-  Json::Array columns, rows;
+  DataTable used;
+  used.by_place = table.by_place;
   std::vector<size_t> places;
   for (size_t i = 0; i < table.columns.size(); ++i) {
     if (!names.erase(table.columns[i])) continue;
     places.push_back(i);
-    columns.emplace_back(table.columns[i]);
+    used.columns.push_back(table.columns[i]);
   }
   for (const TableRow& row : table.rows) {
-    Json::Array cells;
-    for (const size_t place : places) cells.emplace_back(row[place]);
-    rows.emplace_back(std::move(cells));
+    TableRow& cells = used.rows.emplace_back();
+    for (const size_t place : places) cells.push_back(row[place]);
   }
-  return Json::Object{{"columns", std::move(columns)}, {"rows", std::move(rows)}, {"marks", marks}};
+  return Json::Object{{"columns", used.columns}, {"rows", used.rows}, {"marks", mark_rows(used)}};
 }
 
 // Every title of the source, or only one, goes to that row, or by `delta` further; 0 reads its row again.
 Result<> show_rows(App& app, const DataTable& table, const std::string& source, const CuePtr& only, int delta, const Json& row) {
   Result<> done;
-  const Json marks = mark_rows(table);
   for (const CuePtr& cue : app.shared->cues()) {
     if (source_of(*cue) != source || (only && cue->id != only->id)) continue;
     const Json given =
-        Json::Object{{"source", source}, {"table", used_columns(table, marks, *cue->title)}, {"delta", delta}, {"row", row}};
+        Json::Object{{"source", source}, {"table", used_columns(table, *cue->title)}, {"delta", delta}, {"row", row}};
     if (const auto changed = change_title(app, cue->id, "row", given); !changed) done = changed;
   }
   return done;

@@ -71,6 +71,7 @@ class DesktopCapture {
       return monitors[wanted_.number - 1].rect;
     }
     if (wanted_.kind == DesktopTarget::Kind::Output) {
+      screen_.find(app_);  // its place in the list may have changed
       const CaptureTarget target = resolve_capture_target(app_, source_);
       if (std::holds_alternative<std::monostate>(target)) return fail(not_shown());
       return target;

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
-#include <memory>
+#include <map>
 
+#include "base/guarded.h"
 #include "base/strings.h"
 #include "base/thread.h"
 #include "base/worker_pool.h"
@@ -60,12 +61,16 @@ void reload_previews(App& app, const std::string& path) {
   }
 }
 
-// The film itself while its drive does not say which it is.
-std::string film_for_pages(const std::string& film) {
-  const auto playable = std::make_shared<std::string>();
-  const bool known = read_in_time(film, std::chrono::milliseconds(250),
-                                  [film, playable] { *playable = resolve_playable_video(film); });
-  return path_for_pages(known ? *playable : film);
+// The film, or its copy that the pages can play. While its drive does not answer that is what was found last.
+Json film_for_pages(const std::string& film) {
+  static auto& found = *new Guarded<std::map<std::string, std::string>>;
+  read_in_time(film, std::chrono::milliseconds(250), [film] {
+    const std::string playable = path_for_pages(resolve_playable_video(film));
+    (*found.lock())[film] = playable;
+  });
+  const auto known = found.lock();
+  const auto playable = known->find(film);
+  return playable == known->end() ? Json() : Json(valid_utf8(playable->second));
 }
 
 // The console asks after every change of the show, and never waits long for a drive that has gone away.
@@ -74,7 +79,7 @@ Result<CommandAnswer> cue_thumbs(App& app) {
   for (const CuePtr& cue : app.shared->cues()) {
     Json entry(Json::Object{{"id", cue->id.text()}, {"thumb", nullptr}, {"video", nullptr}});
     if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = valid_utf8(path_for_pages(*picture));
-    if (cue->kind == SourceKind::Video) entry["video"] = valid_utf8(film_for_pages(cue->source));
+    if (cue->kind == SourceKind::Video) entry["video"] = film_for_pages(cue->source);
     all.push_back(std::move(entry));
   }
   return Json(std::move(all));

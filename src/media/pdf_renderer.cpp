@@ -22,7 +22,7 @@ namespace {
 
 constexpr const char* log_target = "zuno::pdf_render";
 constexpr size_t most_open_documents = 4;
-constexpr std::chrono::seconds longest_page(3);  // others are not kept waiting for one that takes longer
+constexpr std::chrono::seconds usual_page(3);
 
 Result<BgraImage> load_page(const std::filesystem::path& path) { return decode_page_jpeg(TRY(read_page_jpeg(path))); }
 
@@ -271,9 +271,10 @@ void PdfRenderer::work(bool urgent_only) {
   auto worker = std::make_shared<Worker>(*this, page_done_);
   while (const auto taken = queue.take(urgent_only)) {
     const auto end = start_blocking([worker, taken = *taken] { worker->serve(taken); });
-    if (end.wait_for(longest_page) == std::future_status::ready) continue;
-    // The file's drive may have gone away, and with it whoever reads there.
-    queue.set_aside(*taken);
+    bool is_done = false;
+    while (!(is_done = end.wait_for(usual_page) == std::future_status::ready) && does_drive_answer(taken->job.file->path)) {}
+    if (is_done) continue;
+    queue.set_aside(*taken);  // its drive has gone away, and with it whoever reads there
     worker = std::make_shared<Worker>(*this, page_done_);
   }
 }

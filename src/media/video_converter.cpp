@@ -156,8 +156,7 @@ void convert_videos(ConversionQueue& queue, const ConverterEvents& events) {
   while (const auto job = queue.take(events.casting)) {
     const auto end = start_blocking([&queue, events, job = *job] { convert(queue, events, job); });
     // A film whose drive has gone away goes on alone once it is back.
-    const auto drive_answers = [&] { return read_in_time(job->path, 1s, [path = job->path] { (void)is_file(path); }); };
-    while (end.wait_for(5s) != std::future_status::ready && drive_answers()) {}
+    while (end.wait_for(5s) != std::future_status::ready && does_drive_answer(job->path)) {}
   }
 }
 

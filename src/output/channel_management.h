@@ -18,7 +18,7 @@ void set_active_channel(App& app, uint64_t active_channel);
 // Called for each channel that becomes the active one, or no longer is; must not wait. Given during set-up.
 void on_active_changed(std::function<void(OutputChannel& channel)> listener);
 
-// Called on a worker after screens were added, removed or changed; given during set-up.
+// Called on a worker after screens were added, removed or changed, or the monitors were; given during set-up.
 void on_outputs_changed(std::function<void(App& app)> listener);
 void outputs_changed(App& app);
 

@@ -188,7 +188,9 @@ void refresh_output_for_cue(OutputChannel& channel, const Cue& cue) {
       for (auto& item : *slots) {
         if (!item) continue;
         for (OverlayItem& layer : item->subs) {
-          if (layer.cue_id == cue.id) overlays_changed |= std::exchange(layer.muted, cue.muted) != cue.muted;
+          if (layer.cue_id != cue.id) continue;
+          overlays_changed |= std::exchange(layer.muted, cue.muted) != cue.muted;
+          overlays_changed |= std::exchange(layer.volume, cue.volume) != cue.volume;
         }
         if (item->cue_id != cue.id) continue;
         // With layers over it, the cue's own picture is the lowest of them and carries the layout.

@@ -66,7 +66,7 @@ Result<> start(App& app) {
   order.thread = "zuno-replay";
   VideoEncodeSettings video = picture_of(settings.cast);
   video.source = keep_to_screen(app, video.source);
-  order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height));
+  order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height, Beginning::AtOnce));
   order.picture = video;
   order.fps = settings.cast.fps;
   order.sound = audio_mode(settings.cast);

@@ -9,6 +9,7 @@
 #include "cast/recording_plan.h"
 #include "containers/file_names.h"
 #include "containers/probe_mp4.h"
+#include "containers/recording_files.h"
 #include "media/video_reader.h"
 #include "platform/video_encoder.h"
 #include "state/app.h"
@@ -167,8 +168,7 @@ Result<> export_replay_highlights(App& app, const std::vector<ReplayItem>& items
   ClipJob job;
   job.speed = std::isfinite(speed) ? std::clamp(speed, 0.1, 2.0) : 1;
   const std::filesystem::path folder = first_recording_folder(app);
-  std::error_code ignored;  // shows when the file is made
-  std::filesystem::create_directories(folder, ignored);
+  TRY(reach_folder(folder));
   job.path = folder / (expand_name_template("Highlights_{date}_{time}", 1) + ".mp4");
   {
     auto state = replay_state().lock();

@@ -155,6 +155,7 @@ void take(const ChannelPtr& screen, request::TakeCue wanted) {
   screen->app.engine->send(wanted);
   const std::string old = before && before->program ? before->program->cue->source : "";
   if (!old.starts_with(replay_folder().string() + "/") || old == wanted.cue->source) return;
+  wanted.again = true;  // what the operator takes meanwhile comes on air
   start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old, number]() mutable {
     for (const auto end = Clock::now() + longest_load; Clock::now() < end;) {
       std::this_thread::sleep_for(usual_load);

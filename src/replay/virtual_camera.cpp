@@ -42,7 +42,8 @@ Result<> start_camera(App& app) {
   order.label = camera_name(config);
   order.thread = "zuno-vcam";
   order.picture = clamp_picture({keep_to_screen(app, config.ndi_source), config.ndi_width, config.ndi_height});
-  order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height));
+  order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height,
+                                            Beginning::AtOnce));
   order.with_sound = false;
   order.fps = config.fps;
   order.sound = AudioCaptureMode::Off;

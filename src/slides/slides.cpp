@@ -3,6 +3,8 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <atomic>
+#include <memory>
 #include <numeric>
 #include <thread>
 
@@ -10,6 +12,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "engine/media_file.h"
 #include "engine/requests.h"
 #include "media/folder_visits.h"
@@ -102,7 +105,10 @@ class View : public DeckView {
 std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
   std::vector<std::string> paths;
   const auto add = [&](const CuePtr& cue) {
-    if (cue && cue->kind == SourceKind::PowerPoint && is_file(cue->source)) paths.push_back(cue->source);
+    if (!cue || cue->kind != SourceKind::PowerPoint) return;
+    const auto is_there = std::make_shared<std::atomic<bool>>(false);
+    read_in_time(cue->source, 250ms, [is_there, path = cue->source] { *is_there = is_file(path); });
+    if (*is_there) paths.push_back(cue->source);
   };
   for (const ChannelSnapshot& channel : state.channels) {
     if (channel.preview) add(channel.preview->cue);

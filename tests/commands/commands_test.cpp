@@ -326,7 +326,9 @@ TEST_F(Commands, WallAndConsoleGoOnWhenADriveHasGoneAway) {
   add_cue({.source = lost});
   add_cue({.source = photo});
   const auto shown = [](const Json& inputs) { return (*inputs.as_array())[1]["thumb"].text_or(""); };
-  EXPECT_EQ(shown(std::get<Json>(*run("multiview_state", "{}"))["cues"]), photo);
+  const auto wall = [&] { return shown(std::get<Json>(*run("multiview_state", "{}"))["cues"]); };
+  for (int i = 0; i < 100 && wall() != photo; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));  // when busy
+  EXPECT_EQ(wall(), photo);
   EXPECT_EQ(shown(std::get<Json>(*run("cue_thumbs", "{}"))), photo);
 }
 

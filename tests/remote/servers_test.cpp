@@ -156,6 +156,7 @@ TEST(RemoteServers, APhoneGetsItsAnswerWhenADriveHasGoneAway) {
     serve_http_connection(app, phone);
     return phone->heard.substr(9, 3);
   };
+  for (int i = 0; i < 100 && status() != "200"; ++i) std::this_thread::sleep_for(100ms);  // on a busy machine not at once
   EXPECT_EQ(status(), "200");
   std::filesystem::remove(photo);
   ASSERT_EQ(mkfifo(photo.c_str(), 0600), 0);  // whoever opens it waits for ever

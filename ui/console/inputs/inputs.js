@@ -239,7 +239,9 @@ async function pollThumbs() {
       S.thumbs = Object.fromEntries(answer.map(({ id, thumb, video }) => [id, { thumb, video }]));
       if (JSON.stringify(S.thumbs) !== before) renderCues();
     }
-    const isMissing = cue => cue.source && ['Image', 'PowerPoint', 'Pdf'].includes(cue.kind) && !S.thumbs[cue.id]?.thumb;
+    const hasPicture = ({ kind, title, list }) =>
+      ['Image', 'PowerPoint', 'Pdf'].includes(kind) || (kind === 'Video' && !list) || title?.template === 'sequence';
+    const isMissing = cue => cue.source && hasPicture(cue) && !S.thumbs[cue.id]?.thumb && !S.thumbs[cue.id]?.video;
     if (!S.show.cues.some(isMissing)) return;
     await new Promise(done => setTimeout(done, 3000));
   }

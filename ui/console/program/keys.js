@@ -154,6 +154,7 @@ function onKey(event) {
   used();
   if (event.repeat && !REPEATED.includes(command)) return;
   if (command === 'Jump') {
+    if (!event.isTrusted) call('console_keys').catch(() => {});  // pressed in another window: the number is typed here
     $('jumpInput').focus();
     return $('jumpInput').select();
   }

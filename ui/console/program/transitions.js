@@ -104,6 +104,7 @@ export let tbar = {
   preview: '',
 };
 let leftMixes = {};  // window label -> {value, program, preview} of channels that were left half way
+let begun = {};      // window label -> how many mixes so far
 
 function drawTbar(animate = false) {
   const node = $('tbar');
@@ -144,6 +145,7 @@ function shownBy(bus) { return bus ? bus.cue.id + '|' + (bus.render?.path ?? '')
 
 function beginMix() {
   tbar.active = true;
+  begun[tbar.label] = (begun[tbar.label] ?? 0) + 1;
   sent = 0;
   tbar.program = shownBy(S.engine.program);
   tbar.preview = shownBy(S.engine.preview);
@@ -210,7 +212,7 @@ function moveTbar(value) {
 }
 
 async function finishTbar() {
-  const ch = S.active, wanted = S.engine?.preview?.cue.id;
+  const ch = S.active, wanted = S.engine?.preview?.cue.id, { label } = tbar, mix = begun[label];
   tbar.active = false;
   tbar.done = true;
   setTimeout(() => {
@@ -226,7 +228,7 @@ async function finishTbar() {
   const taken = await cmd('command', { ch, cmd: 'Take', transition: 'Cut' }).then(() => true, () => false);
   for (let waited = 0; taken && !onAir() && (waited < 2000 || screen()?.coming === wanted); waited += 50)
     await new Promise(done => setTimeout(done, 50));
-  if (!onAir()) sendTbar('cancel', 0, ch);
+  if (!onAir() && mix === begun[label]) sendTbar('cancel', 0, ch);  // a newer mix is not this take's
 }
 
 // `fader` names the controller's fader that stands there; a function called from elsewhere has none.

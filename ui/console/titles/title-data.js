@@ -26,7 +26,8 @@ menuEntries.push(
 
 let drawnBinding = '';
 export async function drawBinding(root, title, change) {
-  const sources = S.show.dataSources ?? [], data = title.data ?? {}, fields = ZunoTitle.fields(title);
+  const sources = S.show.dataSources ?? [], fields = ZunoTitle.fields(title);
+  const { mark, said, ...data } = title.data ?? {};  // these change with the texts of the table
   const key = JSON.stringify([sources, data, fields]);
   if (root.hasChildNodes() && key === drawnBinding) return;
   drawnBinding = key;

@@ -137,6 +137,7 @@ export async function openTitleDialog(cue, design = null) {
   fillSelect($('ttTemplate'), ZunoTitle.TEMPLATES.map(name => [name, ZunoTitleChanges.templateName(name)]), opened.template);
   fillSelect($('ttGround'), [['none', t('tt.bg.none')], ['black', t('tt.bg.black')], ['custom', t('tt.bg.custom')]]);
   session.name = cue ? ownName(cue) : design ? design.title || 'GT Title' : '';
+  session.called = cue?.displayName;
   $('ttName').value = session.name;
   $('ttName').placeholder = t('tt.name.usual');
   $('ttPrev').replaceWith(Object.assign(newTitleFrame(), { id: 'ttPrev' }));
@@ -164,7 +165,10 @@ function changesOf({ id, title, changed }) {
 function followShow() {
   const cue = editing?.id && findCue(editing.id);
   if (!cue || !isTitle(cue)) return;
-  if (ownName(cue) !== editing.name) $('ttName').value = editing.name = ownName(cue);
+  if (cue.displayName !== editing.called) {  // a new text alone is no new name
+    editing.called = cue.displayName;
+    if (ownName(cue) !== editing.name) $('ttName').value = editing.name = ownName(cue);
+  }
   const newest = cue.title, title = { ...editing.title };
   let differs = false;
   for (const key of new Set([...Object.keys(newest), ...Object.keys(title)])) {

@@ -3,7 +3,7 @@
 import { t } from '../../shared/i18n.js';
 import { $, el, fillSelect } from '../common/core.js';
 
-// While the dialog is open: {id, name, title, changed: keys, undo: [titles before], step}. The title is never changed in
+// While the dialog is open: {id, name, called, title, changed: keys, undo: [titles before], step}. The title is never changed in
 // place.
 export let editing = null;
 let draw = null;
