@@ -23,21 +23,19 @@ Page get_page(const OpenPdf& pdf, uint32_t page) {
   return Page(poppler_document_get_page(static_cast<PopplerDocument*>(pdf.document.get()), static_cast<int>(index)));
 }
 
-Result<> check_readable(const std::filesystem::path& path) {
-  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) return std::unexpected(system_error(errno));
-  ::close(file);
-  return {};
-}
-
 }  // namespace
 
+bool can_be_read(const OpenPdf& pdf) {
+  posix_fadvise(pdf.file->get(), 0, 1 << 20, POSIX_FADV_DONTNEED);  // memory may still hold what the drive no longer gives
+  char first;
+  return pread(pdf.file->get(), &first, 1, 0) == 1;
+}
+
 Result<OpenPdf> open_pdf_document(const std::filesystem::path& path) {
-  if (auto readable = check_readable(path); !readable) {
-    return fail(trf("cannot open PDF file: {}", "không mở được tệp PDF: {}", readable.error().text));
-  }
-  std::unique_ptr<GFile, Release> file(g_file_new_for_path(path.c_str()));
-  std::unique_ptr<char, decltype(&g_free)> address(g_file_get_uri(file.get()), g_free);
+  auto file = std::make_shared<const FileDescriptor>(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!*file) return fail(trf("cannot open PDF file: {}", "không mở được tệp PDF: {}", system_error(errno).text));
+  std::unique_ptr<GFile, Release> name(g_file_new_for_path(path.c_str()));
+  std::unique_ptr<char, decltype(&g_free)> address(g_file_get_uri(name.get()), g_free);
   GError* reason = nullptr;
   PopplerDocument* opened = poppler_document_new_from_file(address.get(), nullptr, &reason);
   if (!opened) {
@@ -45,7 +43,7 @@ Result<OpenPdf> open_pdf_document(const std::filesystem::path& path) {
     if (reason) g_error_free(reason);
     return fail(trf("PDF is corrupt or password-protected: {}", "PDF hỏng hoặc có mật khẩu: {}", text));
   }
-  OpenPdf pdf{std::shared_ptr<void>(opened, Release()), 0};
+  OpenPdf pdf{std::shared_ptr<void>(opened, Release()), std::move(file), 0};
   const int pages = poppler_document_get_n_pages(opened);
   if (pages <= 0) return fail(tr("PDF has no pages", "PDF không có trang nào"));
   pdf.page_count = static_cast<uint32_t>(pages);
@@ -80,6 +78,8 @@ Result<BgraImage> render_pdf_page(const OpenPdf& pdf, uint32_t page, Size box) {
   cairo_surface_finish(surface);
   cairo_surface_destroy(surface);
   if (status != CAIRO_STATUS_SUCCESS) return fail(cairo_status_to_string(status));
+  // The library leaves out what it can't read, and says nothing.
+  if (!can_be_read(pdf)) return fail(tr("the file can no longer be read", "không đọc được tệp nữa"));
   return picture;
 }
 

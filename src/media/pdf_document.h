@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <memory>
 
+#include "base/file_descriptor.h"
 #include "base/geometry.h"
 #include "base/result.h"
 #include "platform/window_tools.h"
@@ -14,8 +15,12 @@ namespace zuno {
 // has opened a document of its own.
 struct OpenPdf {
   std::shared_ptr<void> document;
+  std::shared_ptr<const FileDescriptor> file;
   uint32_t page_count = 0;  // never 0
 };
+
+// False once the file's drive has gone away, also when it is back: then the document has to be opened anew.
+bool can_be_read(const OpenPdf& pdf);
 
 // Fails with one of three texts: the file cannot be opened; it is corrupt or needs a password; it has no pages.
 Result<OpenPdf> open_pdf_document(const std::filesystem::path& path);

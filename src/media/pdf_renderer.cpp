@@ -77,7 +77,8 @@ class Worker {
   }
 
   Result<const Document*> open(const PdfFilePtr& file) {
-    if (const auto known = documents_.find(file->key); known != documents_.end()) return &known->second;
+    const auto known = documents_.find(file->key);
+    if (known != documents_.end() && can_be_read(known->second.pdf)) return &known->second;
     if (documents_.size() >= most_open_documents) documents_.clear();
     Document document{TRY(open_pdf_document(file->path))};
     const auto key = hash_media_file(file->path);

@@ -43,7 +43,7 @@ class CodedPictures {
   Result<AVPacket*> next() {
     do {
       av_packet_unref(packet_.get());
-      if (av_read_frame(file_.get(), packet_.get()) < 0) return nullptr;
+      if (!TRY(read_packet(*file_, *packet_))) return nullptr;
     } while (packet_->stream_index != stream->index);
     if (packet_->flags & AV_PKT_FLAG_DISCARD || packet_->dts == AV_NOPTS_VALUE) return fail("the film was cut");
     return packet_.get();

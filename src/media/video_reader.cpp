@@ -216,13 +216,13 @@ struct VideoReader::State {
     return true;
   }
 
-  void read_packet() {
-    if (av_read_frame(input.get(), packet.get()) < 0) {  // the end, or a torn file: what came so far counts
+  Result<> decode_packet() {
+    if (!TRY(read_packet(*input, *packet))) {
       input_ended = true;
       for (const Track* track : {&video, &audio}) {
         if (track->decoder) avcodec_send_packet(track->decoder.get(), nullptr);
       }
-      return;
+      return {};
     }
     for (Track* track : {&video, &audio}) {
       if (!track->decoder || packet->stream_index != track->stream->index) continue;
@@ -234,6 +234,7 @@ struct VideoReader::State {
       avcodec_send_packet(track->decoder.get(), packet.get());
     }
     av_packet_unref(packet.get());
+    return {};
   }
 };
 
@@ -292,7 +293,7 @@ Result<std::optional<VideoReader::Item>> VideoReader::next() {
     }
     if (moved) continue;
     if (state.input_ended) return item;
-    state.read_packet();
+    TRY(state.decode_packet());
   }
 }
 

@@ -5,6 +5,7 @@
 #include "media/pdf_renderer.h"
 #include "media/picture.h"
 #include "media_fixture.h"
+#include "support/lost_drive.h"
 
 namespace zuno {
 namespace {
@@ -197,6 +198,16 @@ TEST_F(RendererTest, ADocumentIsShownAlsoWhenNothingCanBeKeptOfIt) {
   auto view = renderer.open_view(make_pdf("a.pdf", 2));
   ASSERT_TRUE(view) << view.error().full();
   EXPECT_EQ(shown(**view, 2), 0);
+}
+
+TEST_F(RendererTest, NoPageIsDrawnOfAFileThatCannotBeRead) {
+  const std::string path = make_pdf("a.pdf", 3);
+  const OpenPdf open = *open_pdf_document(path);
+  auto view = renderer.open_view(path);
+  EXPECT_NEAR(shown(**view, 2), 85, 2);
+  lose_drive_of(path);
+  EXPECT_FALSE(render_pdf_page(open, 3, page_box));
+  EXPECT_EQ(shown(**view, 3), 0);  // the drive is back
 }
 
 TEST_F(RendererTest, AFailureReachesTheSession) {

@@ -6,6 +6,7 @@
 #include "media/video_reader.h"
 #include "media_fixture.h"
 #include "model/atomic_file.h"
+#include "support/lost_drive.h"
 #include "support/silent_drive.h"
 
 namespace zuno {
@@ -136,6 +137,19 @@ TEST_F(ConverterTest, AFailureLeavesNothingAndIsTriedAgainOnlyWhenAsked) {
   EXPECT_EQ(queue.send({path, 1, copy_box}).kind, ConversionState::Failed);
   queue.forget_failed();
   EXPECT_EQ(queue.send({path, 1, copy_box}).kind, ConversionState::Queued);
+}
+
+TEST_F(ConverterTest, ATornFilmCountsButNotOneWhoseDriveHasGoneAway) {
+  const std::string path = make_clip("a.avi", "-c:v mjpeg -q:v 1 -c:a pcm_s16le");  // more than a reader takes at once
+  TranscodeJob job{path, folder / "copy.part", 1, copy_box};
+  bool lost = false;
+  job.progress = [&](double) { if (!std::exchange(lost, true)) lose_drive_of(path); };
+  const auto failed = transcode_to_mp4(job);
+  ASSERT_FALSE(failed);
+  EXPECT_TRUE(failed.error().text.starts_with("cannot read the video")) << failed.error().full();
+
+  std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+  EXPECT_TRUE(transcode_to_mp4(job));
 }
 
 TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {

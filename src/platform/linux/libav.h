@@ -65,4 +65,11 @@ inline Error libav_error(int code) {
 }
 inline std::unexpected<Error> av_failed(std::string_view what, int code) { return fail(what, libav_error(code)); }
 
+// False at the end. A torn file ends where it is torn; one whose drive has gone away is an error.
+inline Result<bool> read_packet(AVFormatContext& file, AVPacket& packet) {
+  if (av_read_frame(&file, &packet) >= 0) return true;
+  if (file.pb && file.pb->error < 0) return av_failed("cannot read the video", file.pb->error);
+  return false;
+}
+
 }  // namespace zuno
