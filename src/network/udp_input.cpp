@@ -10,6 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 constexpr size_t receive_buffer = 4 << 20;  // a key frame comes in one burst
+constexpr auto longest_silence = 5s;        // of a multicast group that is believed to reach this computer
 constexpr uint8_t ts_sync = 0x47;
 constexpr int most_foreign = 50;
 
@@ -27,13 +28,33 @@ std::span<const uint8_t> ts_payload(std::span<const uint8_t> datagram) {
   return datagram.subspan(head, datagram.size() - head - padding);
 }
 
-void run_udp_ts_receiver(const StopFlag& stop, UdpSocket& socket, const StatusCallback& report, const TsSink& sink) {
+Result<UdpSocketPtr> open_socket(const UdpInputAddress& address) {
+  auto bound = bind_udp(address.bind_host, address.port, address.multicast ? PortUse::Shared : PortUse::Alone);
+  if (!bound) {
+    return fail(trf("cannot listen on UDP port {} ({})", "không nghe được ở cổng UDP {} ({})", address.port,
+                    bound.error().full()));
+  }
+  if (address.multicast) {
+    auto joined = (*bound)->join_group(address.group);
+    // The system joins where its way to the group leads. Without a router there is none.
+    if (const std::string own = lan_address(); !joined && own != "127.0.0.1") joined = (*bound)->join_group(address.group, own);
+    if (!joined) {
+      return fail(trf("cannot join multicast {} ({})", "không vào được nhóm multicast {} ({})", address.group,
+                      joined.error().full()));
+    }
+  }
+  (*bound)->want_buffer(receive_buffer);
+  return bound;
+}
+
+void run_udp_ts_receiver(const StopFlag& stop, const UdpInputAddress& address, UdpSocketPtr socket, const StatusCallback& report,
+                         const TsSink& sink) {
   std::vector<uint8_t> room(64 << 10);
   auto last = std::chrono::steady_clock::now();
   bool receiving = false;
   int foreign = 0;
   while (!stop.is_set()) {
-    const auto datagram = socket.receive(room, 200ms);
+    const auto datagram = socket->receive(room, 200ms);
     if (!datagram) {
       report("UDP: " + datagram.error().full());
       stop.wait(500ms);
@@ -44,6 +65,13 @@ void run_udp_ts_receiver(const StopFlag& stop, UdpSocket& socket, const StatusCa
       if (receiving && now - last > 2s) {
         receiving = false;
         report(std::string(tr("UDP: no data - waiting", "UDP: không có dữ liệu - đang chờ")));
+      }
+      if (address.multicast && now - last > longest_silence) {
+        // Its network adapter may have been away, and with it the group. First the old socket goes: the network is asked
+        // only for groups that nobody here is in.
+        socket = nullptr;
+        while (!stop.is_set() && !(socket = open_socket(address).value_or(nullptr))) stop.wait(1s);
+        last = std::chrono::steady_clock::now();
       }
       continue;
     }
@@ -65,28 +93,16 @@ void run_udp_ts_receiver(const StopFlag& stop, UdpSocket& socket, const StatusCa
 
 Result<LiveInput> open_udp_input(const LiveChannelPtr& channel, const std::string& text) {
   const UdpInputAddress address = TRY(parse_udp_address(text));
-  auto bound = bind_udp(address.bind_host, address.port, address.multicast ? PortUse::Shared : PortUse::Alone);
-  if (!bound) {
-    return fail(trf("cannot listen on UDP port {} ({})", "không nghe được ở cổng UDP {} ({})", address.port,
-                    bound.error().full()));
-  }
-  if (address.multicast) {
-    auto joined = (*bound)->join_group(address.group);
-    // The system joins where its way to the group leads. Without a router there is none.
-    if (const std::string own = lan_address(); !joined && own != "127.0.0.1") joined = (*bound)->join_group(address.group, own);
-    if (!joined) {
-      return fail(trf("cannot join multicast {} ({})", "không vào được nhóm multicast {} ({})", address.group,
-                      joined.error().full()));
-    }
-  }
-  (*bound)->want_buffer(receive_buffer);
+  UdpSocketPtr socket = TRY(open_socket(address));
   channel->set_live_status(
       address.multicast
           ? trf("UDP: waiting for multicast {}:{}", "UDP: đang chờ multicast {}:{}", address.group, address.port)
           : trf("UDP: waiting on port {}", "UDP: đang chờ ở cổng {}", address.port));
   LiveInput input;
-  TRY(input.run("zuno-udp-in", [stop = input.stop_flag(), socket = std::move(*bound), report = new_status_callback(channel),
-                                sink = new_ts_sink(channel, "UDP")] { run_udp_ts_receiver(stop, *socket, report, sink); }));
+  TRY(input.run("zuno-udp-in", [stop = input.stop_flag(), address, socket = std::move(socket), report = new_status_callback(channel),
+                                sink = new_ts_sink(channel, "UDP")]() mutable {
+    run_udp_ts_receiver(stop, address, std::move(socket), report, sink);
+  }));
   return input;
 }
 

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <fstream>
@@ -8,6 +9,7 @@
 #include "network/input_address.h"
 #include "network/flv_packets.h"
 #include "network/live_channel.h"
+#include "network/receivers.h"
 #include "network/rtmp_link.h"
 #include "network/rtmp_publisher.h"
 #include "network/rtmp_receiver.h"
@@ -152,6 +154,31 @@ TEST(InputAddresses, SayWhatTheyMeanOrWhatIsWrong) {
   EXPECT_EQ(error(parse_desk_address("desk://monitor/0")), "monitor numbers start at 1");
   EXPECT_EQ(error(parse_desk_address("desk://output/")), "bad screen number");
   EXPECT_EQ(error(parse_desk_address("desk://screen/1")), "the address must be desk://monitor/<n> or desk://window/<title>");
+}
+
+// In a network of this thread's own, with one adapter.
+TEST(UdpInput, HearsItsGroupAgainAfterTheNetworkAdapterWasAway) {
+  std::thread([] {
+    constexpr auto plug_in = "ip link add dock type veth peer name cable && ip link set cable up && ip link set dock up && "
+                             "ip address add 192.0.2.9/24 dev dock && ip route add default dev dock";
+    if (unshare(CLONE_NEWNET) != 0 || std::system(plug_in) != 0) GTEST_SKIP() << "only root can make networks";
+    const auto channel = std::make_shared<LiveChannel>("group");
+    const auto input = open_udp_input(channel, "udp://@239.77.3.5:5000");
+    ASSERT_TRUE(input) << input.error().full();
+    const auto becomes = [&](std::string_view status) {
+      const std::vector<uint8_t> packet(188, 0x47);
+      for (int i = 0; i < 3000 && channel->get_live_status().text != status; ++i) {
+        if (const auto sender = bind_udp("192.0.2.9", 0)) (void)(*sender)->send_to(packet, resolve("239.77.3.5", 5000, 0ms)->front());
+        std::this_thread::sleep_for(10ms);
+      }
+      return channel->get_live_status().text == status;
+    };
+    EXPECT_TRUE(becomes("UDP: receiving"));
+    EXPECT_EQ(std::system("ip link delete dock"), 0);
+    EXPECT_TRUE(becomes("UDP: no data - waiting"));
+    EXPECT_EQ(std::system(plug_in), 0);
+    EXPECT_TRUE(becomes("UDP: receiving"));
+  }).join();
 }
 
 TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
