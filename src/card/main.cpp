@@ -65,13 +65,14 @@ struct Card {
 };
 using Cards = std::map<unsigned, Card>;  // by the number that the plug-in gives them
 
-// Tests have a card that writes what it would play into files of this folder, "picture" and "sound".
+// Tests have a card that writes what it would play into files of this folder, "picture" and "sound". It's there once the
+// folder is.
 const char* standin_folder() { return getenv("ZUNO_CARD_STANDIN"); }
 
 // False when there can't be any; then the reason has been said.
 bool enumerate_decklink_devices(Cards& cards) {
-  if (standin_folder()) {
-    cards[0] = {"Stand-in", true};
+  if (const char* folder = standin_folder()) {
+    if (access(folder, F_OK) == 0) cards[0] = {"Stand-in", true};
     return true;
   }
   void* driver = dlopen("libDeckLinkAPI.so", RTLD_NOW | RTLD_GLOBAL);

@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 
@@ -23,6 +24,10 @@ using namespace std::chrono_literals;
 constexpr auto patience = 6s;       // with a driver that looks for its cards, or opens one
 constexpr auto longest_write = 3s;  // else the card no longer takes pictures
 constexpr int pipe_size = 1 << 20;  // fewer changes between the two programs
+
+Error not_found(std::string_view device) {
+  return Error(trf("DeckLink \"{}\" not found", "Không tìm thấy DeckLink \"{}\"", device));
+}
 
 // The program that drives a card.
 class CardProgram {
@@ -72,7 +77,7 @@ class CardProgram {
       return Error(trf("the package gstreamer1.0-plugins-bad is not installed ({})",
                        "chưa cài gói gstreamer1.0-plugins-bad ({})", answer.rest));
     }
-    if (answer.word == no_card) return Error(trf("DeckLink \"{}\" not found", "Không tìm thấy DeckLink \"{}\"", device));
+    if (answer.word == no_card) return not_found(device);
     if (answer.word == no_output) {
       return Error(trf("\"{}\" has no output or the Desktop Video driver version is not supported",
                        "\"{}\" không có ngõ ra hoặc phiên bản driver Desktop Video không được hỗ trợ", device));
@@ -164,6 +169,12 @@ Result<std::vector<std::string>> list_decklink_devices() {
     if (answer.word != card_answer::device) return names;
     names.push_back(valid_utf8(answer.rest));
   }
+}
+
+Result<> find_decklink_device(const std::string& device) {
+  const auto devices = TRY(list_decklink_devices());
+  if (std::ranges::find(devices, device) == devices.end()) return std::unexpected(not_found(device));
+  return {};
 }
 
 Result<std::unique_ptr<FrameOutput>> open_decklink_output(const std::string& device, const DecklinkMode& mode) {

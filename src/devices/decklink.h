@@ -13,6 +13,8 @@ namespace zuno {
 
 // Their names, at most 16, or why there can't be any. Waits for the driver.
 Result<std::vector<std::string>> list_decklink_devices();
+// Fails when there is none of that name, or can't be any.
+Result<> find_decklink_device(const std::string& device);
 
 // Plays to the card of that name, in a mode of `decklink_modes` whose size the pictures have. Waits until it plays.
 Result<std::unique_ptr<FrameOutput>> open_decklink_output(const std::string& device, const DecklinkMode& mode);

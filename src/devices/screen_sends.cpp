@@ -32,6 +32,7 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view log_target = "zuno::out_cast";
 constexpr auto first_sync = 4s;  // after the start: the screens' pages are there by then
+constexpr auto pause_before_next_try = 10s;  // what could not be started may have been switched on by then
 
 struct FailedSend {
   WantedSend send;
@@ -100,7 +101,7 @@ Result<> start(App& app, const WantedSend& send, const CastConfig& config) {
   SendOrder order;
   OpenFrameOutput open;
   Size size{int32_t(send.width), int32_t(send.height)};
-  // Without its library no hidden screen is made for it either.
+  // Without its library or card no hidden screen is made for it either.
   if (send.way == SendWay::Ndi) {
     TRY(ndi_send_api());
     order.thread = "zuno-ndi";
@@ -112,6 +113,7 @@ Result<> start(App& app, const WantedSend& send, const CastConfig& config) {
   } else {
     const auto mode = decklink_mode_from_name(send.mode);
     if (!mode) return fail(trf("unknown DeckLink mode {}", "chế độ DeckLink không rõ: {}", send.mode));
+    TRY(find_decklink_device(send.target));
     size = {int32_t(mode->width), int32_t(mode->height)};
     order.thread = "zuno-decklink";
     open = [name = send.target, mode = *mode](const FrameFormat&) { return open_decklink_output(name, mode); };
@@ -226,16 +228,18 @@ void bring_in_line(App& app, bool only_when_changed) {
 void look_after_sends(App& app) {
   Sends& all = sends();
   std::this_thread::sleep_for(first_sync);
+  auto last_run = std::chrono::steady_clock::now();
   for (bool only_when_changed = false; !app.exiting;) {
     bring_in_line(app, only_when_changed);
+    if (!only_when_changed) last_run = std::chrono::steady_clock::now();
     const bool follows_clock = [&] {
       std::lock_guard held(all.running);
       return all.waits_for_clock;
     }();
     std::unique_lock held(all.lock);
-    const auto is_news = [&] { return all.asked || all.show_changed; };
-    follows_clock ? void(all.news.wait_for(held, 1s, is_news)) : all.news.wait(held, is_news);
-    only_when_changed = !all.asked && all.show_changed;
+    const bool is_news = all.news.wait_until(held, last_run + (follows_clock ? 1s : pause_before_next_try),
+                                             [&] { return all.asked || all.show_changed; });
+    only_when_changed = is_news && !all.asked;
     all.asked = all.show_changed = false;
   }
 }

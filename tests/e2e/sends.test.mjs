@@ -11,7 +11,8 @@ import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
 const standin = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../../build/release/standin');
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-sends-'));
 const colours = {red: [255, 0, 0], lime: [0, 255, 0], blue: [0, 0, 255]};
-const env = {ZUNO_NDI_DLL: `${standin}/libndi.so.6`, ZUNO_OMT_DLL: `${standin}/libomt.so`, ZUNO_STANDIN_DIR: folder};
+const env = {ZUNO_NDI_DLL: `${standin}/libndi.so.6`, ZUNO_OMT_DLL: `${standin}/libomt.so`, ZUNO_STANDIN_DIR: folder,
+             ZUNO_CARD_STANDIN: `${folder}/card`};
 const watchers = [];
 let desktop, zuno;
 
@@ -94,6 +95,14 @@ test('every screen sends its own picture and overlays, also while others are rem
   }
   assert.ok(is('lime')(chosen.last()), 'the NDI button keeps to its screen');
   await call('cast_ndi', {on: false});
+});
+
+test('a card that is switched on after the program gets its picture', async () => {
+  await change(0, {decklink: 'Stand-in', decklinkMode: '720p50'});
+  await until(async () => (await send()).outputs.some(({state, error}) => state === 'error' && /not found/.test(error)), 'it is missed');
+  fs.mkdirSync(env.ZUNO_CARD_STANDIN);
+  await until(() => fs.statSync(`${env.ZUNO_CARD_STANDIN}/picture`, {throwIfNoEntry: false})?.size, 'it plays');
+  await change(0, {decklink: ''});
 });
 
 test('a recording gets the frame rate of its dialog while screens send', async () => {
