@@ -37,6 +37,7 @@
 #include "output/page_commands.h"
 #include "output/program.h"
 #include "output/walls.h"
+#include "platform/clock_settings.h"
 #include "platform/page_bridge.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
@@ -121,6 +122,7 @@ EngineServices engine_services(App& app) {
 // What runs as long as the program does, one line each, in this order. All commands are there; no window is.
 void start_threads(App& app) {
   start_drawing_titles(app);  // before any thread can change the show
+  on_clock_set([&app](std::chrono::milliseconds moved) { keep_clocks_running(app, moved); });
   start_detached("zuno-online", connectivity_loop);
   if (!is_background_task_disabled("status")) {
     start_detached("zuno-cast-status", [&app] { run_cast_status_thread(app); });

@@ -62,6 +62,14 @@ Result<Uuid> save_edited_title(App& app, std::optional<Uuid> id, std::string_vie
   return *id;
 }
 
+void keep_clocks_running(App& app, std::chrono::milliseconds moved) {
+  for (const CuePtr& cue : app.shared->cues()) {
+    if (!cue->title || (*cue->title)["timer"]["running"] != Json(true)) continue;
+    const auto done = change_title(app, cue->id, "moved", Json::Object{{"by", moved.count()}});
+    if (!done) log_error("zuno::titles", "{}", done.error().full());
+  }
+}
+
 void start_drawing_titles(App& app) {
   const auto look = [&app] {
     // Tried again when something about them has changed: a sequence's pictures may have been found.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,9 @@ Result<> change_title(App& app, const Uuid& id, std::string_view change, const J
 // the show has none with that id. Without a name it is called after its texts.
 Result<Uuid> save_edited_title(App& app, std::optional<Uuid> id, std::string_view name, const Json& copy,
                                const std::optional<std::vector<std::string>>& keys);
+
+// The computer's clock was set: the titles' own clocks that run go on as if nothing had happened.
+void keep_clocks_running(App& app, std::chrono::milliseconds moved);
 
 // Draws what has no page yet, now and whenever a show is opened.
 void start_drawing_titles(App& app);

@@ -42,6 +42,14 @@
       }
       frame.remove();
     },
+    async 'a countdown keeps its time when the clock is set'() {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'countdown' });
+      await new Promise(done => { frame.onload = done; });
+      frame.contentWindow.Date.now = () => 0;
+      await until('some seconds', () => frame.contentDocument.getElementById('c').textContent === '04:57');
+      frame.remove();
+    },
     async 'what a phone could not change is said'() {
       standIn.emit('title-text', { id: null, field: 'Other', value: 'C', error: 'no text box "Other"' });
       await until('the notice', () => $('toast').textContent === 'no text box "Other"');

@@ -111,6 +111,12 @@ TEST_F(TitleChange, SetsClocks) {
   }
   EXPECT_EQ(run("StartCountdown", ""), "");
   EXPECT_EQ(title(id)["timer"]["running"], Json(true));
+
+  const Uuid stopped = add(R"({"template":"scoreboard","timer":{"running":false,"ms":5000,"at":1000,"dir":"up"}})");
+  const double begun = title(id)["timer"]["at"].number_or(0);
+  keep_clocks_running(*app_, std::chrono::hours(-7));
+  EXPECT_EQ(title(id)["timer"]["at"].number_or(0), begun - 7 * 3'600'000);
+  EXPECT_EQ(title(stopped)["timer"]["at"], Json(1000));
 }
 
 // The name that people see follows the row, but not one that somebody gave.

@@ -111,6 +111,12 @@ const ZunoTitleChanges = (() => {
 
   const command = (title, { op, value }) => (isScore(op) ? score : clock)(title, op, value);
 
+  // The computer's clock was set, by so many milliseconds: the title's own keeps its time.
+  function moved(title, { by }) {
+    const timer = ZunoTitle.timerOf(title);
+    return Object.assign({}, title, { timer: Object.assign({}, timer, { at: timer.at + by }) });
+  }
+
   // --- Rows of a table ---
 
   // Before the first row comes the last. A column with an asterisk before its name gives the texts of all rows. Where the
@@ -148,7 +154,7 @@ const ZunoTitleChanges = (() => {
 
   // --- For the program ---
 
-  const CHANGES = { text, image, colour, command, row };
+  const CHANGES = { text, image, colour, command, moved, row };
 
   function draw({ title, name, before, lang }) {
     document.documentElement.lang = lang;

@@ -213,10 +213,10 @@ const clock=s=>{s=Math.max(0,Math.ceil(s));const p=n=>String(n).padStart(2,'0'),
       } else {
         const [hour, minute] = text(title.target || '00:00').split(':').map((part) => number(part, 0, 59, 0));
         script = `${CLOCK_TEXT}
-let end,total=${total};` + (title.mode === 'target'
-          ? `{const t=new Date();t.setHours(${hour},${minute},0,0);if(t<=Date.now())t.setDate(t.getDate()+1);end=+t;total=Math.max(1,(end-Date.now())/1000)}`
-          : `end=Date.now()+total*1000;begins.push(()=>{end=Date.now()+total*1000;draw()});`) + `
-function draw(){const left=(end-Date.now())/1000,over=left<=0;put(c,over?${json(done || '00:00')}:clock(left));c.classList.toggle('over',over);f.style.transform='scaleX('+(over?0:Math.min(1,left/total))+')'}
+let end,total=${total};const now=()=>${title.mode === 'target' ? 'Date' : 'performance'}.now();` + (title.mode === 'target'
+          ? `{const t=new Date();t.setHours(${hour},${minute},0,0);if(t<=now())t.setDate(t.getDate()+1);end=+t;total=Math.max(1,(end-now())/1000)}`
+          : `end=now()+total*1000;begins.push(()=>{end=now()+total*1000;draw()});`) + `
+function draw(){const left=(end-now())/1000,over=left<=0;put(c,over?${json(done || '00:00')}:clock(left));c.classList.toggle('over',over);f.style.transform='scaleX('+(over?0:Math.min(1,left/total))+')'}
 draw();setInterval(draw,200);`;
       }
       return {
