@@ -103,7 +103,10 @@ Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
   const auto sequence = TRY(args.get<std::optional<uint64_t>>("seq"));
   const bool marked = TRY(args.get<std::optional<bool>>("marked")).value_or(false);
   static std::atomic<uint64_t> latest{0};
-  if (sequence && *sequence < latest) return Json();  // measured earlier than the place that the tile has now
+  // Measured earlier than the place that the tile has now. A much smaller number is of a new page, after the computer's
+  // clock was set back.
+  constexpr uint64_t one_minute = 60'000'000;
+  if (sequence && *sequence < latest && latest - *sequence < one_minute) return Json();
   if (sequence) latest = *sequence;
   set_program_tile_marked(marked);
   tell_console_of_monitor();

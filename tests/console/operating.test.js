@@ -262,8 +262,11 @@
       await until('a tile on the screen', () => JSON.parse(S.lastAnchor || '{"x":-32000}').x > -32000);
       openAddInput();
       await until('no tile', () => JSON.parse(S.lastAnchor).x === -32000);
+      const { now } = Date;
+      Date.now = () => now() - 25200000; // somebody sets the computer's clock back
       $('dlgAddInput').close('cancel');
       await until('the tile again', () => JSON.parse(S.lastAnchor).x > -32000);
+      Date.now = now;
       const numbers = asked('set_program_anchor').map(args => args.seq);
       same(numbers, [...numbers].sort((a, b) => a - b), 'sequence');
     },

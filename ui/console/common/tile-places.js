@@ -46,8 +46,10 @@ function reportProgramTile(tile, sequence) {
   const send = () => {
     S.anchorPending = null;
     S.lastAnchor = text;
-    // Grows across reloads of this page, so that an older page's last report never wins.
-    invoke('set_program_anchor', { ...tile, seq: Date.now() * 1000 + sequence % 1000 }).catch(() => {});
+    // Grows across reloads of this page, so that an older page's last report never wins, and also when the computer's
+    // clock is set back.
+    const now = Math.floor(performance.timeOrigin + performance.now());
+    invoke('set_program_anchor', { ...tile, seq: now * 1000 + sequence % 1000 }).catch(() => {});
   };
   const last = S.lastAnchor ? JSON.parse(S.lastAnchor) : null;
   const near =
