@@ -38,6 +38,13 @@ std::string plain(std::string_view path) {
   return std::filesystem::path(path).lexically_normal().native();
 }
 
+// The same file on another device: its drive was away, and nothing can be read from the old one any more.
+bool has_come_back(const FileDescriptor& known, const std::string& path) {
+  struct stat held {}, there {};
+  return fstat(known.get(), &held) == 0 && stat(path.c_str(), &there) == 0 && held.st_dev != there.st_dev &&
+         held.st_size == there.st_size && held.st_mtim.tv_sec == there.st_mtim.tv_sec;
+}
+
 }  // namespace
 
 void allow_file(std::string_view path) {
@@ -102,8 +109,9 @@ KeptFile keep_file(const std::string& path) {
     auto found = kept_files.find(path);
     return found == kept_files.end() ? nullptr : found->second.lock();
   };
-  if (KeptFile known = find()) return known;
-  FileDescriptor file(open(std::string(path_on_disk(path)).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  const std::string on_disk(path_on_disk(path));
+  if (KeptFile known = find(); known && !has_come_back(*known, on_disk)) return known;
+  FileDescriptor file(open(on_disk.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return nullptr;
   // Closing may wait for a network drive that has gone away.
   KeptFile kept(new FileDescriptor(std::move(file)), [](const FileDescriptor* last) { run_blocking([last] { delete last; }); });

@@ -10,6 +10,7 @@
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
 #include "support/synced_files.h"
+#include "temporary_folder.h"
 
 #include <fcntl.h>
 #include <png.h>
@@ -177,6 +178,20 @@ TEST_F(CacheTest, PagesGetTheFileThatSomeoneKeeps) {
   EXPECT_EQ(content(keep_file(film)), "old");
   on_air.reset();
   EXPECT_EQ(content(keep_file(film)), "new");
+}
+
+// Its drive was away, and nothing can be read from the old one any more.
+TEST_F(CacheTest, PagesGetAFileThatHasComeBackOnAnotherDevice) {
+  const TemporaryFolder stick("/dev/shm");
+  const std::string film = folder / "film.mp4", back = stick / "film.mp4";
+  std::filesystem::create_symlink(write("before.mp4", "film"), film);
+  const KeptFile on_air = keep_file(film);
+  std::ofstream(back) << "film";
+  std::filesystem::last_write_time(back, std::filesystem::last_write_time(film));
+  std::filesystem::remove(film);
+  std::filesystem::create_symlink(back, film);
+  const KeptFile now = keep_file(film);
+  EXPECT_EQ(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(now->get())), back);
 }
 
 TEST_F(CacheTest, KnowsWhatTheShowNeedsOfTheCache) {

@@ -1,5 +1,6 @@
 // The Program page: what the audience sees while contents change, and what edits on air do.
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
 import {after, before, test} from 'node:test';
 import {COLOURS, startOutput, watchMonitor} from './output.mjs';
 
@@ -74,6 +75,14 @@ test('edits on air change the picture in place', async () => {
   assert.ok(await output.program('before.ended'));
   await output.show(video('cyan', {volume: 10, looped: false, seek: 1, seekTo: 2}));
   await output.waitFor('!before.paused && !before.ended && before.currentTime >= 2 && before.currentTime < 7');
+});
+
+test('a film whose drive was away plays when it is asked for again', async () => {
+  await output.show(video('stick'));
+  await output.waitFor("document.querySelector('video').error");
+  fs.copyFileSync(`${output.media}/yellow.mp4`, `${output.media}/stick.mp4`);
+  await output.show(video('stick', {volume: 50}));
+  await output.waitFor("document.querySelector('video').currentTime > 0.5");
 });
 
 test('a video with a start mark appears at its mark, as soon as it is there', async () => {

@@ -105,6 +105,9 @@ function cover(spec) {
 
 function update(spec) {
   ZunoKey.apply(current.layer, curLayout);
+  for (const film of current.layer.querySelectorAll('video[src]:not([data-live])')) {
+    if (film.error) loadAgain(film); // its drive may be back
+  }
   sync(current.layer, spec, current.spec);
   for (const picture of current.layer.querySelectorAll('.back')) {
     if (picture.nextSibling.style.cssText !== picture.videoStyle) picture.remove(); // laid out anew

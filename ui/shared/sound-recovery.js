@@ -30,6 +30,15 @@ function holdPicture(video) {
   video.requestVideoFrameCallback(() => requestAnimationFrame(() => picture.remove()));
 }
 
+// A video that the browser has given up plays on where it was.
+function loadAgain(video) {
+  const { currentTime, paused } = video;
+  holdPicture(video);
+  video.load();
+  video.currentTime = currentTime;
+  if (!paused) video.play().catch((error) => console.warn(`video does not play on: ${error}`));
+}
+
 // Nothing is wrong with its file then.
 const hasLostSound = (video) => Boolean(video.error?.message.startsWith('AUDIO_RENDERER_ERROR'));
 
@@ -39,9 +48,5 @@ addEventListener('error', (event) => {
   if (!hasLostSound(video) || !(video.getAttribute('src') || video.querySelector('source'))) return;
   if (video.dataset.live || video.currentSrc.startsWith('blob:')) return; // its page connects it again
   event.stopImmediatePropagation();
-  const { currentTime, paused } = video;
-  holdPicture(video);
-  video.load();
-  video.currentTime = currentTime;
-  if (!paused) video.play().catch((error) => console.warn(`video does not play on: ${error}`));
+  loadAgain(video);
 }, true);
