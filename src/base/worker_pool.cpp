@@ -110,7 +110,11 @@ bool read_in_time(const std::filesystem::path& file, std::chrono::milliseconds p
 }
 
 bool does_drive_answer(const std::filesystem::path& file) {
-  return start_blocking([file] { std::ifstream(file).get(); }).wait_for(std::chrono::seconds(2)) == std::future_status::ready;
+  const auto read = start_blocking([file] {
+    std::error_code ignored;
+    if (std::filesystem::exists(file, ignored)) std::ifstream(file).get();
+  });
+  return read.wait_for(std::chrono::seconds(2)) == std::future_status::ready;
 }
 
 }  // namespace zuno
