@@ -219,6 +219,7 @@ void change_wall(App& app, const Wall& wall, const std::function<void(MultiviewC
 
 std::shared_ptr<void> hold_first_wall(App& app) {
   if (holders++ == 0) put_away_minimised(app);
+  follow_screens(app);  // a change of theirs that is still to come would move it, and the recording begin with black
   apply_wall(app, walls[0]);  // also waits for another one who is at it
   return {nullptr, [&app](void*) {
             if (--holders == 0) apply_wall(app, walls[0]);
