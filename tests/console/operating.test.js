@@ -270,15 +270,26 @@
       const numbers = asked('set_program_anchor').map(args => args.seq);
       same(numbers, [...numbers].sort((a, b) => a - b), 'sequence');
     },
-    async 'an edit goes into the newest copy of the input'() {
-      const id = S.show.cues[1].id, saved = editCue(S.show.cues[1]);
-      $('cueName').value = 'Film';
-      standIn.commands.update_cue({ cue: { ...findCue(id), muted: true, opts: { tallyAddr: 7 } } });
-      await until('the other edit', () => findCue(id).muted);
-      $('dlgCue').close('ok');
-      await saved;
-      const { displayName, muted, layout, opts } = asked('update_cue').pop().cue;
-      same([displayName, muted, layout, opts.tallyAddr], ['Film', true, null, 7]);
+    async 'an edit of an input keeps what was changed on air meanwhile'() {
+      const id = S.show.cues[1].id, edit = async (change, other) => {
+        const saved = editCue(findCue(id));
+        change();
+        standIn.commands.update_cue({ cue: { ...findCue(id), ...other } });
+        await pause(20);
+        $('dlgCue').close('ok');
+        await saved;
+        const { displayName, volume, layout, opts } = asked('update_cue').pop().cue;
+        return [displayName, volume, layout, opts];
+      };
+      const named = await edit(() => { $('cueName').value = 'Film'; }, { volume: 40, layout: { zoom: 2 }, opts: { tallyAddr: 7 } });
+      same(named, ['Film', 40, { zoom: 2 }, { tallyAddr: 7 }]);
+      const [name, , { zoom, delay }, opts] = await edit(() => {
+        const field = $('layAdvanced').querySelector('[data-field=delay] + input');
+        field.value = 80;
+        field.dispatchEvent(new Event('change'));
+        $('genClick').value = 'cut';
+      }, { displayName: 'Next speaker', layout: { zoom: 3 }, opts: { tallyAddr: 8 } });
+      same([name, zoom, delay, opts, asked('input_volume')], ['Next speaker', 3, 80, { tallyAddr: 8, click: 'cut' }, []]);
     },
     async 'an input is saved whatever numbers stand in its fields, also out of sight'() {
       const cue = standIn.world.show.cues[0], trigger = { event: 'in', function: 'Cut', input: '', value: '', delayMs: 250 };

@@ -1,5 +1,5 @@
-// The editor of an input. Everything is changed in a working copy and sent in one command on Save, put into the
-// newest copy of the cue, so that what changed elsewhere meanwhile is kept.
+// The editor of an input. Everything is changed in a working copy. Save puts what was edited there into the newest copy
+// of the cue, in one command: the rest may have changed meanwhile, also on air.
 
 import { addTexts, t } from '../../shared/i18n.js';
 import {
@@ -20,7 +20,7 @@ import { applyEditedLayout, drawLayoutFields, endLayoutBox, startLayoutBox } fro
 import { defaultLayout, storedLayout } from './layout-fields.js';
 import { showTriggers } from './triggers.js';
 
-let edited = null;  // {id, layout, opts, triggers} while the editor is open
+let edited = null;  // {id, layout, opts, triggers} while the editor is open, and in `before` all fields as they were
 
 let ownEditor = cue => cueEditors.find(editor => editor.takes(cue));
 
@@ -69,6 +69,7 @@ export async function editInput(cue) {
   setClass($('dlgCue').querySelector('.body'), 'single', !layoutBox);
   setClass($('dlgCue'), 'wide', layoutBox);
   if (layoutBox) startLayoutBox(cue, edited);
+  edited.before = structuredClone(editedFields());
   showSourceInfo(id);
 
   const session = edited, closed = openDialog('dlgCue');
@@ -159,33 +160,42 @@ async function showSourceInfo(id) {
   if (parts.length) $('cueInfo').textContent = t('gen.info', { v: parts.join(' · ') });
 }
 
-async function saveCue(id, layoutBox) {
-  const cue = findCue(id);
-  if (!cue) return;
-  edited.layout.fit = $('genFit').value;
-  const fields = {
-    displayName: $('cueName').value.trim() || cue.displayName,
+function editedFields() {
+  return {
+    displayName: $('cueName').value.trim(),
     startIndex: clampInt($('cueStart').value, 1, 100000, 1),
     autoPlay: $('cueAutoPlay').checked,
     loopVideo: $('cueLoop').checked,
     fallbackVideo: $('cueFallback').value.trim() || null,
     transition: $('cueTransition').value || null,
-    layout: layoutBox ? storedLayout(edited.layout) : (cue.layout ?? null),
-    opts: {
-      ...cue.opts,
-      ...edited.opts,
-      click: $('genClick').value,
-      go: $('genGo').value,
-      restart: $('genRestart').checked,
-    },
+    layout: { ...edited.layout, fit: $('genFit').value },
+    opts: { ...edited.opts, click: $('genClick').value, go: $('genGo').value, restart: $('genRestart').checked },
     speed: Number($('cueSpeed').value),
+    volume: Number($('cueVolume').value),
     markIn: Math.max(0, Number($('cueMarkIn').value) || 0),
     markOut: Math.max(0, Number($('cueMarkOut').value) || 0),
     triggers: edited.triggers,
   };
+}
+
+function changedFields(now, before) {
+  return Object.fromEntries(
+    Object.entries(now).filter(([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name])),
+  );
+}
+
+async function saveCue(id, layoutBox) {
+  const cue = findCue(id);
+  if (!cue) return;
+  const { before } = edited, { volume, ...fields } = changedFields(editedFields(), before);
+  if (!fields.displayName) delete fields.displayName;
+  if (fields.opts) fields.opts = { ...cue.opts, ...changedFields(fields.opts, before.opts) };
+  if (!layoutBox) delete fields.layout;
+  if (fields.layout) {
+    fields.layout = storedLayout({ ...defaultLayout(), ...cue.layout, ...changedFields(fields.layout, before.layout) });
+  }
   if (edited.audioFx !== undefined) fields.audioFx = edited.audioFx;
-  const volume = Number($('cueVolume').value);
-  if (cue.kind === 'Video' && volume !== (cue.volume ?? 100)) await call('input_volume', { id, volume });
+  if (volume !== undefined) await call('input_volume', { id, volume });
   await updateCue(id, fields);
 }
 
