@@ -201,6 +201,25 @@
       }
       commands.remove_output = remove_output;
     },
+    async 'a screen that is slow to go takes no other with it when it is removed twice'() {
+      const { commands } = standIn, { remove_output } = commands, labels = () => S.outputs.map(output => output.label);
+      for (let i = 0; i < 3; i++) await call('add_output');
+      await until('five screens', () => S.outputs.length === 5);
+      const [first, , second, , third] = labels();
+      const removals = [];
+      let go = null;
+      const slow = new Promise(done => { go = done; });
+      commands.remove_output = args => slow.then(() => remove_output(args));
+      for (const ch of [1, 1, 3]) {
+        removals.push(removeOutput(ch));
+        $('dlgConfirm').close('ok');
+        await new Promise(done => $('dlgConfirm').addEventListener('close', done, { once: true }));
+      }
+      go();
+      same([await Promise.all(removals), labels()], [[true, true, true], [first, second, third]]);
+      commands.remove_output = remove_output;
+      await commands.remove_output({ ch: 2 });
+    },
     async 'the web page in Preview gives the keyboard back when another screen is selected'() {
       selectChannel(0);
       for (const channel of standIn.world.channels) channel.preview = standIn.busOf(S.show.cues[4]);

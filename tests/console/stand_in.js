@@ -98,12 +98,13 @@ let monitors = [
   { device: 'eDP-1', x: 0, y: 0, w: 1920, h: 1080, primary: true },
   { device: 'HDMI-1', x: 1920, y: 0, w: 1920, h: 1080, primary: false },
 ];
-function outputStatus(ch, settings) {
+let windowNumber = 0;  // never used twice
+function outputStatus(ch, settings, label = 'program-' + windowNumber++) {
   return {
     sameScreen: false,
     ch,
     name: settings.name,
-    label: 'program-' + ch,
+    label,
     hidden: false,
     mode: settings.monitor ? 'monitor' : 'window',
     device: settings.monitor || 'eDP-1',
@@ -416,13 +417,13 @@ let commands = {
     world.channels.splice(ch, 1);
     world.outputs.forEach((output, i) => {
       output.ch = world.channels[i].ch = i;
-      output.label = 'program-' + i;
     });
     sendEngine();
     return sendOutputs();
   },
   set_output: ({ ch, settings }) => {
-    world.outputs[ch] = { ...outputStatus(ch, settings), curtain: world.outputs[ch].curtain };
+    const { label, curtain } = world.outputs[ch];
+    world.outputs[ch] = { ...outputStatus(ch, settings, label), curtain };
     return sendOutputs();
   },
   set_outputs_released: ({ on }) => {

@@ -175,17 +175,29 @@ export async function addOutput() {
 
 showActions.addOutput = addOutput;
 
+let leaving = Promise.resolve();  // until the screen that was removed last is gone
+
 // True when the screen is gone.
 export async function removeOutput(ch) {
   const count = S.outputs.length;
   if (count < 2) return false;
-  const screen = chName(ch), program = S.chans[ch]?.program;
+  const { label } = S.outputs[ch], screen = chName(ch), program = S.chans[ch]?.program;
   const text = (program ? t('out.remove.live', { name: program.cue.displayName, screen }) + ' ' : '') +
     t('out.remove.ask', { screen }) + (ch < count - 1 ? ' ' + t('out.remove.renumber') : '');
   if (!await confirmBox(t('out.remove.title'), text, t('out.remove.ok'))) return false;
-  const selected = S.active, removal = call('remove_output', { ch });
+  const removal = leaving.then(() => removeByLabel(label));
+  leaving = removal.catch(() => {});
+  return removal;
+}
+
+// Its number may have changed since the question: another screen has gone meanwhile.
+async function removeByLabel(label) {
+  const ch = S.outputs.findIndex(output => output.label === label), last = S.outputs.length - 1, selected = S.active;
+  if (ch < 0) return true;
+  if (last < 1) return false;
+  const removal = call('remove_output', { ch });
   // What is sent from now on is done after it, and goes by the new numbers. The program moves its selection itself.
-  S.active = ch < selected ? selected - 1 : Math.min(selected, count - 2);
+  S.active = ch < selected ? selected - 1 : Math.min(selected, last - 1);
   onOutputs(await removal.catch(problem => {
     S.active = selected;
     throw problem;

@@ -142,7 +142,7 @@ function outRow(draft, ch) {
           disabled: outDraft.length < 2,
           onclick: async () => {
             if (await removeOutput(ch)) {
-              outDraft.splice(ch, 1);
+              outDraft = outDraft.filter(other => other !== draft);
               renderOutRows();
             }
           },
