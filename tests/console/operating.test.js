@@ -258,12 +258,14 @@
       delete world.show.scripts;
       sendShow();
     },
-    async 'a new monitor is offered once'() {
-      const fresh = { device: 'DP-3', x: 0, y: 0, w: 1280, h: 720, primary: false };
-      for (const output of standIn.world.outputs) {
-        output.monitors = [...output.monitors, fresh];
-        output.settings.windowW = 0;
-      }
+    async 'each new monitor is offered once'() {
+      const plugIn = device => {
+        for (const output of standIn.world.outputs) {
+          output.monitors = [...output.monitors, { device, x: 0, y: 0, w: 1280, h: 720, primary: false }];
+          output.settings.windowW = 0;
+        }
+      };
+      plugIn('DP-3');
       const title = () => $('dlgConfirm').open && $('confirmTitle').textContent;
       showActions.new();
       await until('a question of the operator', title);
@@ -271,8 +273,13 @@
       await pause(100);
       same(title(), TEXTS['show.new'][0]);
       $('dlgConfirm').close('cancel');
-      await until('the question', () => title() === TEXTS['mon.newTitle'][0]);
-      $('dlgConfirm').close('cancel');
+      for (const device of ['DP-3', 'DP-4']) {
+        await until('the question', () => title() === TEXTS['mon.newTitle'][0] && $('confirmText').textContent.includes(device));
+        if (device === 'DP-3') plugIn('DP-4');
+        standIn.sendOutputs();
+        await pause(20);
+        $('dlgConfirm').close('cancel');
+      }
       standIn.sendOutputs();
       await pause(100);
       same([$('dlgConfirm').open, asked('set_output')], [false, []]);

@@ -309,15 +309,26 @@ export function setKnownMons(devices) { knownMons = devices; }
 let askingMonitor = false;
 
 export async function checkNewMonitor() {
+  if (askingMonitor) return;
   const monitors = S.outputs[0]?.monitors ?? [];
-  const devices = monitors.map(monitor => monitor.device);
-  // Noted before any question, so that it is asked only once.
-  const fresh = knownMons ? monitors.filter(monitor => !knownMons.includes(monitor.device)) : [];
-  if (devices.length) knownMons = devices;
-  const found = fresh.find(monitor => !S.outputs.some(output => output.settings.monitor === monitor.device));
-  if (!found || askingMonitor) return;
-  const name = monitorName(found.device) + (found.w ? ' (' + found.w + '×' + found.h + ')' : '');
-  const move = output => call('set_output', { ch: output.ch, settings: { ...output.settings, monitor: found.device } });
+  const devices = monitors.map(monitor => monitor.device), known = knownMons ?? devices;
+  // One after the other, and noted before the question, so that each is offered once.
+  const found = monitors.find(monitor => !known.includes(monitor.device));
+  if (devices.length) knownMons = devices.filter(device => known.includes(device) || device === found?.device);
+  if (!found) return;
+  askingMonitor = true;
+  try {
+    await offerMonitor(found);
+  } finally {
+    askingMonitor = false;
+  }
+  return checkNewMonitor();
+}
+
+async function offerMonitor({ device, w, h }) {
+  if (S.outputs.some(output => output.settings.monitor === device)) return;
+  const name = monitorName(device) + (w ? ' (' + w + '×' + h + ')' : '');
+  const move = ({ ch, settings }) => call('set_output', { ch, settings: { ...settings, monitor: device } });
   const covering = S.outputs.find(output => output.sameScreen && output.mode !== 'window');
   if (covering) {
     const screen = chName(covering.ch);
@@ -326,17 +337,8 @@ export async function checkNewMonitor() {
   }
   const waiting = S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
   if (!waiting) return;
-  askingMonitor = true;
-  try {
-    const use = await confirmNext(
-      t('mon.newTitle'),
-      t('mon.newText', { mon: name, screen: chName(waiting.ch) }),
-      t('mon.use'),
-    );
-    if (use) await move(waiting);
-  } finally {
-    askingMonitor = false;
-  }
+  const use = await confirmNext(t('mon.newTitle'), t('mon.newText', { mon: name, screen: chName(waiting.ch) }), t('mon.use'));
+  if (use) await move(waiting);
 }
 
 when('outputs', drawChip);
