@@ -141,6 +141,37 @@
       same([added().label, added().name], ['HD Webcam', 'Stage left']);
       ZunoCam.list = list;
     },
+    async 'a recorded camera gets its microphone back, also one that comes later than the picture'() {
+      const { mediaDevices } = navigator, { attach } = ZunoCam, picture = document.createElement('canvas');
+      picture.getContext('2d');
+      let devices = [], sound = null;
+      Object.defineProperties(mediaDevices, {
+        enumerateDevices: { value: async () => devices, configurable: true },
+        getUserMedia: {
+          value: async () => sound = new AudioContext().createMediaStreamDestination().stream, configurable: true,
+        },
+      });
+      ZunoCam.attach = player => {
+        player.srcObject = picture.captureStream(10);
+        player.play();
+      };
+      const drawing = setInterval(() => picture.getContext('2d').fillRect(0, 0, 9, 9), 50);
+      commands.iso_cam = () => ({ type: 'camera', audio: 'Desk' });
+      const films = () => standIn.calls.filter(([name, { msg }]) => name === 'ui_log' && msg.startsWith('ISO camera format'))
+        .map(([, { msg }]) => msg.endsWith('+ sound'));
+      standIn.emit('iso', { on: true, cams: ['stage'] });
+      await until('a film', () => films().length === 1);
+      devices = [{ kind: 'audioinput', label: 'Desk', deviceId: 'desk' }];
+      await until('its sound', () => films().length === 2);
+      sound.getTracks()[0].stop();
+      await until('its sound again', () => films().length === 3);
+      standIn.emit('iso', { on: false, cams: [] });
+      await until('the end', () => !sound.active);
+      same(films(), [false, true, true]);
+      clearInterval(drawing);
+      ZunoCam.attach = attach;
+      for (const name of ['enumerateDevices', 'getUserMedia']) delete mediaDevices[name];
+    },
     async 'the list of scripts stays under the mouse while one of them logs'() {
       world.show.scripts = ['Doors', 'Break'].map(name => ({ name, code: '' }));
       standIn.sendShow();

@@ -4,7 +4,7 @@
 import { when } from '../common/core.js';
 import { camerasAtWork, note } from './local-cameras.js';
 
-let PIECE_MS = 1000;
+let PIECE_MS = 1000, LOOK_MS = 1000;
 let FORMATS = [
   'video/webm;codecs=h264,opus', 'video/webm;codecs=h264', 'video/webm;codecs=vp9,opus', 'video/webm;codecs=vp9',
   'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4;codecs=avc1,mp4a.40.2', 'video/mp4',
@@ -29,7 +29,7 @@ async function openSound(name) {
   if (!name) return null;
   if (name === '__tone__') return toneStream();
   const device = findSoundDevice(name, await navigator.mediaDevices.enumerateDevices());
-  if (!device) return void note('ISO: sound device not found: ' + name);
+  if (!device) throw 'device not found: ' + name;
   const asItIs = { echoCancellation: false, noiseSuppression: false, autoGainControl: false, channelCount: 2 };
   return navigator.mediaDevices.getUserMedia({ audio: { deviceId: { exact: device.deviceId }, ...asItIs } });
 }
@@ -67,24 +67,39 @@ function startRecorder(id, pictures, sound) {
   return recorder;
 }
 
+async function endRecorder(recorder) {
+  if (recorder.state === 'inactive') return;
+  const stopped = new Promise(done => recorder.addEventListener('stop', done, { once: true }));
+  recorder.stop();
+  await stopped;
+}
+
 function record(id, pictures, { audio }) {
-  let ended = false, sound = null;
-  const starting = openSound(audio)
-    .catch(error => note('ISO: sound: ' + error))
-    .then(opened => {
-      sound = opened;
-      return ended ? null : startRecorder(id, pictures, sound);
-    })
-    .catch(error => void note('ISO camera ' + id + ': ' + error));
-  return async () => {
-    ended = true;
-    const recorder = await starting;
-    if (recorder && recorder.state !== 'inactive') {
-      const stopped = new Promise(done => recorder.addEventListener('stop', done, { once: true }));
-      recorder.stop();
-      await stopped;
+  let ended = false, wake = null, sound = null;
+  const films = async () => {
+    sound = await openSound(audio).catch(error => void note('ISO: sound: ' + error));
+    while (!ended) {
+      const recorder = startRecorder(id, pictures, sound);
+      let next = null;
+      while (!ended && !next) {
+        await new Promise(done => setTimeout(wake = done, LOOK_MS));
+        if (ended || !audio) continue;
+        // The browser may end the sound of a microphone that was pulled out only when it is asked for its devices.
+        await navigator.mediaDevices.enumerateDevices().catch(() => {});
+        // It is back, or comes later than its camera: another film begins with it.
+        if (!ended && !sound?.active) next = await openSound(audio).catch(() => null);
+      }
+      await endRecorder(recorder);
+      sound = next ?? sound;
     }
-    for (const track of sound?.getTracks() ?? []) track.stop();
+  };
+  const done = films()
+    .catch(error => note('ISO camera ' + id + ': ' + error))
+    .then(() => { for (const track of sound?.getTracks() ?? []) track.stop(); });
+  return () => {
+    ended = true;
+    wake?.();
+    return done;
   };
 }
 
