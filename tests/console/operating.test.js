@@ -161,6 +161,30 @@
       same(tile(0).querySelector('.tovl[data-slot="4"]').className, 'tovl pgm pvw');
       same(tile(1).querySelector('.tovl[data-slot="4"]').className, 'tovl used');
     },
+    async 'Preview has the shape and the filling of its screen, and what lies over it stays in place'() {
+      const { world } = standIn, output = world.outputs[0], { settings } = output;
+      selectChannel(0);
+      await call('select_preview', { ch: 0, id: S.show.cues[0].id });
+      output.overlaysPvw[0] = { cueId: S.show.cues[4].id, name: 'Alerts', kind: 'web', src: 'about:blank', layout: null };
+      const box = node => node.getBoundingClientRect(), shape = node => (box(node).width / box(node).height).toFixed(2);
+      const edges = node => ['left', 'top', 'right', 'bottom'].map(edge => Math.round(box(node)[edge]));
+      const seen = () => [shape($('pvwScreen')), getComputedStyle($('pvwScreen').querySelector('img')).objectFit, shape($('pgmScreen'))];
+      const page = () => $('pvwOverlays').querySelector('iframe');
+      for (const [aspect, fit, ...wanted] of [['R9x16', 'Fill', '0.56', 'cover'], ['Full', 'Fit', '3.00', 'contain'], ['R16x9', 'Fit', '1.78', 'contain']]) {
+        Object.assign(output, { settings: { ...settings, aspect, fit }, rect: [0, 0, 1920, 640] });
+        standIn.sendOutputs();
+        await until(aspect, () => page() && shape($('pvwScreen')) === wanted[0]);
+        same([seen(), edges(page())], [[...wanted, '1.78'], edges($('pvwScreen'))]);
+      }
+      const before = box(page()).width;
+      document.querySelector('.stage').style.height = '200px';
+      await until('a smaller picture', () => box(page()).width < before);
+      same(edges(page()), edges($('pvwScreen')));
+      document.querySelector('.stage').style.height = '';
+      Object.assign(output, { settings, rect: [0, 0, 1920, 1080] });
+      output.overlaysPvw[0] = null;
+      standIn.sendOutputs();
+    },
     async 'an input on Program of any screen cannot be removed'() {
       await call('add_output');
       standIn.world.channels[1].program = standIn.busOf(S.show.cues[3]);

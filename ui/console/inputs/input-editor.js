@@ -286,7 +286,7 @@ addDialog('dlgCue', {
 }, `
   <div class="body columns">
     <div class="form" id="layBox">
-      <div class="screen"><div id="layPrev" class="picture"></div></div>
+      <div class="screen aired"><div id="layPrev" class="picture"></div></div>
       <div class="toolbar" id="layPresets">
         <button type="button" data-preset="full" data-i18n="lay.full"></button>
         <button type="button" data-preset="tl" class="square" title="PIP ↖">↖</button><button type="button"

@@ -175,7 +175,7 @@ menuEntries.push(cue => cue.layers && { text: t('ml.edit'), action: () => openMu
 addDialog('dlgMulti', { size: 'wide' }, `
   <div class="body columns">
     <div class="form">
-      <div class="screen"><div id="multiPreview" class="picture"></div></div>
+      <div class="screen aired"><div id="multiPreview" class="picture"></div></div>
       <div class="toolbar" id="multiTemplates"><span class="dim" data-i18n="ml.templates"></span>
         <button type="button" data-template="side" data-i18n="ml.side"></button>
         <button type="button" data-template="pip" data-i18n="ml.pip"></button>

@@ -103,6 +103,7 @@ export function dropPreviewPicture() { previewKey = ''; }
 
 function drawPreview() {
   const root = $('pvwScreen'), bus = S.engine?.preview;
+  setClass(root, 'slides', bus?.cue.kind === 'PowerPoint');
   const render = bus?.render ?? { type: 'none' };
   const key = bus
     ? ZunoPicture.keyOf(render) + bus.cue.id + bus.info.state + (bus.info.error ?? '') + conversionOf(bus)
@@ -170,6 +171,34 @@ function buildPreview(root, bus, render) {
   }
 }
 
+// --- The places of both pictures ---
+
+let screenRatio = 16 / 9;  // of the chosen screen's picture, and so of Preview
+
+// Both are as large as the room around them allows.
+function fitScreens() {
+  for (const room of document.querySelectorAll('.screen-room')) {
+    const box = room.getBoundingClientRect(), ratio = room.contains($('pvwScreen')) ? screenRatio : 16 / 9;
+    const width = Math.floor(Math.min(box.width, box.height * ratio));
+    room.style.setProperty('--fit-w', width + 'px');
+    room.style.setProperty('--fit-scale', Math.max(width, width / ratio) / 1920);
+  }
+  if (S.ready) reportTiles();
+}
+
+// What is arranged for the audience is seen as the chosen screen shows it.
+function followScreen() {
+  if (!S.output) return;
+  const { settings: { aspect, fit }, rect: [, , width, height] } = S.output, { style } = document.documentElement;
+  const ratio = { R4x3: 4 / 3, R9x16: 9 / 16, Full: width / height }[aspect] || 16 / 9;
+  style.setProperty('--screen-fit', fit === 'Fill' ? 'cover' : 'contain');
+  if (ratio === screenRatio) return;
+  screenRatio = ratio;
+  style.setProperty('--screen-ratio', ratio);
+  fitScreens();
+}
+when('outputs', followScreen);
+
 // --- Step buttons of Preview ---
 
 when('start', () => {
@@ -199,13 +228,7 @@ when('start', () => {
     if (event.key === 'Enter') jump(event.ctrlKey);
   };
 
-  // The picture keeps 16:9 and is as large as the room around it allows.
-  const fit = new ResizeObserver(entries => requestAnimationFrame(() => {
-    for (const { target, contentRect: room } of entries) {
-      target.style.setProperty('--fit-w', Math.floor(Math.min(room.width, room.height * 16 / 9)) + 'px');
-    }
-    if (S.ready) reportTiles();
-  }));
+  const fit = new ResizeObserver(() => requestAnimationFrame(fitScreens));
   for (const room of document.querySelectorAll('.screen-room')) fit.observe(room);
 
   const stage = document.querySelector('.stage');

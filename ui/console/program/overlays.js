@@ -63,8 +63,7 @@ function drawPreviewOverlays() {
     root.append(layer);
     // A page from outside: it may run its scripts, but not reach into this page.
     // Without a colour scheme of its own, one that is see-through would lie on white.
-    const style = `transform:scale(${root.clientWidth / 1920});color-scheme:light`;
-    const frame = { sandbox: 'allow-scripts', tabindex: '-1', style };
+    const frame = { sandbox: 'allow-scripts', tabindex: '-1', style: 'color-scheme:light' };
     ZunoPicture.show(layer, ZunoPicture.ofOverlay(item), { muted: true, frame });
     followTitle(layer.querySelector('iframe'), item.cueId);
     ZunoKey.apply(layer, item.layout ?? null);
