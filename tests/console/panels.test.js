@@ -16,6 +16,22 @@
       master: 100, ppt: 100, appPeak: 0, appPresent: true, inputs, busMore: [], duck: { triggers: [] }, lufs: { m: null, s: null, i: null, peak: null },
     });
   };
+  // As the browser shows them: without their names until one was opened.
+  const hasMicrophones = (...names) => {
+    const sounds = { names, open: null, end: () => Object.keys(calls).forEach(name => delete navigator.mediaDevices[name]) };
+    const calls = {
+      enumerateDevices: async () =>
+        sounds.names.map(name => ({ kind: 'audioinput', deviceId: name, label: sounds.open ? name : '' })),
+      getUserMedia: async () => {
+        if (!sounds.names.length) throw new Error('no device');
+        return sounds.open = new AudioContext().createMediaStreamDestination().stream;
+      },
+    };
+    for (const [name, value] of Object.entries(calls)) {
+      Object.defineProperty(navigator.mediaDevices, name, { value, configurable: true });
+    }
+    return sounds;
+  };
   const tests = {
     async 'the playlist says when it takes over from what the operator has put on air'() {
       const button = () => [$('btnPlaylist').textContent, $('btnPlaylist').classList.contains('warn')];
@@ -124,8 +140,8 @@
       same(world.cast.streams[0].key, 'new');
       world.cast.streams = [];
     },
-    async 'a camera is added once the cameras are there, by the name that was typed'() {
-      const { list } = ZunoCam;
+    async 'a camera is added once the cameras are there, by the name that was typed and with its microphone'() {
+      const { list } = ZunoCam, sounds = hasMicrophones('Desk', 'HD Webcam Mono');
       let find = null;
       ZunoCam.list = () => new Promise(done => { find = done; });
       openAddInput();
@@ -138,19 +154,14 @@
       $('dlgCameraOk').click();
       const added = () => standIn.calls.find(([name]) => name === 'add_camera')?.[1];
       await until('the input', added);
-      same([added().label, added().name], ['HD Webcam', 'Stage left']);
+      same([added().label, added().name, added().audio], ['HD Webcam', 'Stage left', 'HD Webcam Mono']);
       ZunoCam.list = list;
+      sounds.end();
     },
     async 'a recorded camera gets its microphone back, also one that comes later than the picture'() {
-      const { mediaDevices } = navigator, { attach } = ZunoCam, picture = document.createElement('canvas');
+      const { attach } = ZunoCam, picture = document.createElement('canvas');
       picture.getContext('2d');
-      let devices = [], sound = null;
-      Object.defineProperties(mediaDevices, {
-        enumerateDevices: { value: async () => devices, configurable: true },
-        getUserMedia: {
-          value: async () => sound = new AudioContext().createMediaStreamDestination().stream, configurable: true,
-        },
-      });
+      const sounds = hasMicrophones();
       ZunoCam.attach = player => {
         player.srcObject = picture.captureStream(10);
         player.play();
@@ -161,16 +172,16 @@
         .map(([, { msg }]) => msg.endsWith('+ sound'));
       standIn.emit('iso', { on: true, cams: ['stage'] });
       await until('a film', () => films().length === 1);
-      devices = [{ kind: 'audioinput', label: 'Desk', deviceId: 'desk' }];
+      sounds.names = ['Desk'];
       await until('its sound', () => films().length === 2);
-      sound.getTracks()[0].stop();
+      sounds.open.getTracks()[0].stop();
       await until('its sound again', () => films().length === 3);
       standIn.emit('iso', { on: false, cams: [] });
-      await until('the end', () => !sound.active);
+      await until('the end', () => !sounds.open.active);
       same(films(), [false, true, true]);
       clearInterval(drawing);
       ZunoCam.attach = attach;
-      for (const name of ['enumerateDevices', 'getUserMedia']) delete mediaDevices[name];
+      sounds.end();
     },
     async 'the list of scripts stays under the mouse while one of them logs'() {
       world.show.scripts = ['Doors', 'Break'].map(name => ({ name, code: '' }));

@@ -2,7 +2,7 @@
 // pieces of a second, so that a crash costs no more than one.
 
 import { when } from '../common/core.js';
-import { camerasAtWork, note } from './local-cameras.js';
+import { camerasAtWork, microphones, note } from './local-cameras.js';
 
 let PIECE_MS = 1000, LOOK_MS = 1000;
 let FORMATS = [
@@ -10,9 +10,9 @@ let FORMATS = [
   'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4;codecs=avc1,mp4a.40.2', 'video/mp4',
 ];
 
-// The system's name for a device may be longer or shorter than the stored one. Some have no name at all.
-function findSoundDevice(name, devices) {
-  const named = devices.filter(device => device.kind === 'audioinput' && device.label);
+// The system's name for a device may be longer or shorter than the stored one.
+async function findSoundDevice(name) {
+  const named = await microphones();
   return named.find(device => device.label === name) ??
     named.find(device => device.label.includes(name) || name.includes(device.label));
 }
@@ -28,7 +28,7 @@ function toneStream() {
 async function openSound(name) {
   if (!name) return null;
   if (name === '__tone__') return toneStream();
-  const device = findSoundDevice(name, await navigator.mediaDevices.enumerateDevices());
+  const device = await findSoundDevice(name);
   if (!device) throw 'device not found: ' + name;
   const asItIs = { echoCancellation: false, noiseSuppression: false, autoGainControl: false, channelCount: 2 };
   return navigator.mediaDevices.getUserMedia({ audio: { deviceId: { exact: device.deviceId }, ...asItIs } });

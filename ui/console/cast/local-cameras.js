@@ -1,4 +1,4 @@
-// Cameras of this computer that the program wants recorded or sent on: only a page can open them.
+// Cameras of this computer that the program wants recorded or sent on, and their microphones: only a page can open them.
 
 import { el } from '../common/core.js';
 
@@ -58,6 +58,19 @@ function keepOpen(id, { begin, silent, describe }) {
     ZunoCam.detach(player);
     player.remove();
   };
+}
+
+// Those that have a name. It is hidden from a page until it has opened a microphone once.
+export async function microphones() {
+  const list = async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return devices.filter(({ kind, label }) => kind === 'audioinput' && label);
+  };
+  const known = await list();
+  if (known.length) return known;
+  const probe = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => null);
+  for (const track of probe?.getTracks() ?? []) track.stop();
+  return probe ? list() : [];
 }
 
 // For the program's log.

@@ -7,6 +7,7 @@ import {
 } from '../common/core.js';
 import { addDialog, openDialog, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
+import { microphones } from '../cast/local-cameras.js';
 import { openListDialog } from './file-list.js';
 import { updateCue } from './input-commands.js';
 import { emptyNote } from './input-look.js';
@@ -87,8 +88,8 @@ function cameraChoice() {
 
 // The devices that a page can record, by the names under which they are found again.
 async function soundNames() {
-  const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
-  const real = ({ kind, deviceId, label }) => kind === 'audioinput' && label && !['default', 'communications'].includes(deviceId);
+  const devices = await microphones().catch(() => []);
+  const real = ({ deviceId }) => !['default', 'communications'].includes(deviceId);
   return [...new Set(devices.filter(real).map(device => device.label))];
 }
 
