@@ -323,6 +323,16 @@ test('what a web page covers falls silent, at any depth', async () => {
   await output.waitFor("[...document.querySelectorAll('.layer video')].every((film) => film.paused && film.muted)");
 });
 
+test('a film that follows another in a part stays silent under a web page that came meanwhile', async () => {
+  const view = (name) => ({type: 'multi', items: [{render: image('red'), layout: {}}, {render: video(name, {muted: false}), layout: {zoom: 0.5}}]});
+  await output.show(view('cyan'), {cue: 'view'});
+  await output.send(view('yellow'), {cue: 'view'});
+  await output.send({type: 'browser', url: 'https://example.org'});
+  await output.waitFor("current.layer.querySelectorAll('video').length === 1 && document.querySelector('video').src.includes('yellow')");
+  await sleep(200);
+  assert.ok(await output.program("document.querySelector('video').paused"));
+});
+
 test('a video that got stuck and was renewed goes on as the one on air', async () => {
   await output.show(video('cyan', {volume: 40, muted: false}));
   await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");

@@ -152,7 +152,8 @@ async function turnPart(old, i) {
   sync(fresh, waiting, null);
   await ZunoPicture.ready(fresh);
   if (fresh.className !== 'sub' || !fresh.isConnected) return; // turned again, or off the air
-  if (current.layer === layer) sync(fresh, current.spec.items[i].render, waiting);
+  // Under a web page or a slide show it waits on, unheard.
+  if (current.layer === layer && !covered) sync(fresh, current.spec.items[i].render, waiting);
   Object.assign(fresh.style, { transition: ms ? `opacity ${ms}ms linear` : '', opacity: '' });
   setTimeout(() => {
     fresh.replaced.forEach(discard);
