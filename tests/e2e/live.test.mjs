@@ -121,6 +121,23 @@ test('what a busy moment adds to the delay goes again', async () => {
   await page('const end = performance.now() + 60000; while (behind() > 0.45) { if (performance.now() > end) throw behind(); await turn(); }');
 });
 
+test('a guest who is in the old and in the new picture is heard once', async () => {
+  const heard = await zuno.evaluate('program-0', `(async () => {
+    const guest = current.spec, sums = [];
+    const isAlone = () => current.spec.type === 'multi' && document.querySelectorAll('.layer video').length === 1;
+    settings = { ...settings, transition: 'Fade', fadeMs: 1000 };
+    apply({ type: 'multi', items: [{ render: guest, layout: { zoom: 0.5 } }] });
+    while (!isAlone() && sums.length < 1000) {
+      sums.push([...document.querySelectorAll('.layer video')].reduce((sum, { paused, muted, volume }) => sum + (paused || muted ? 0 : volume), 0));
+      await new Promise((done) => setTimeout(done, 10));
+    }
+    return sums;
+  })()`);
+  const levels = heard.map((sum) => sum.toFixed(1)).join(' ');
+  assert.ok(heard.length < 1000 && heard.every((sum) => sum > 0.7), levels);
+  assert.ok(heard.filter((sum) => sum > 1.1).length < 25, levels);  // the old one fades as the new one begins
+});
+
 test('it stays on air when another show is opened, and lets its port go when it leaves', async () => {
   await zuno.evaluate('main', "invoke('new_show')");
   await new Promise((done) => setTimeout(done, 5000));  // unused receivers are looked for every 2 s

@@ -2,7 +2,7 @@
 // The pictures of the Program page: drawn by the shared script, with what only Program needs around it. Images are loaded
 // ahead, videos are reported to the program, and their sound runs through the cue's effects.
 
-const { keyOf: contentKey, sync, paused, retire, still, discard, subLayers, videoOf } = ZunoPicture;
+const { keyOf: contentKey, sync, paused, hush, retire, still, discard, subLayers, videoOf } = ZunoPicture;
 
 const build = (spec) =>
   ZunoPicture.build(spec, { image: takeImage, onFileVideo: watchVideo, soundEffects: applyAudioFx });

@@ -226,6 +226,7 @@ function show(next, prepared) {
   covered = next.beneath;
   if (stinger < 0) putOnTop(layer);
   sync(layer, spec, prepared);
+  if (old) handOverSound(old, current);
 
   if (stinger >= 0) {
     runStinger(stinger, () => {
@@ -245,6 +246,15 @@ function show(next, prepared) {
   if (spec.type !== 'video' && positionVideo) reportPosition(null);
   preload(spec.preload);
   reportShown(next.id);
+}
+
+// What both pictures show is heard once. A stream's new player takes a moment to begin.
+function handOverSound(old, { layer, spec }) {
+  for (const { part, match } of pairParts(layer, old.layer, old.spec, spec)) {
+    const video = match && videoOf(part.box);
+    if (video?.paused) video.addEventListener('play', () => hush(match.box), { once: true });
+    else if (video) hush(match.box);
+  }
 }
 
 function animate({ layer, spec, effect, ms }, old) {

@@ -9,6 +9,7 @@
 // Content that waits unseen for its turn:
 //   build(spec, options)       -> an element with the picture; once it stands in the page, `sync` sets it going
 //   ready(box)                 -> promise: the first picture is there, or will not come; to be asked right after `build`
+//   hush(box)                  silences it for good
 //   discard(box)               takes it off the page, with all that `clear` does
 //
 // Options, where the pages differ:
@@ -290,11 +291,13 @@ const ZunoPicture = (() => {
     });
   }
 
-  // The same description with its videos standing still at the right place: how content waits for its turn.
+  // The same description with its videos standing still at the right place: how content waits for its turn. A stream
+  // cannot stand, but nobody hears what nobody sees yet.
   function paused(spec) {
     if (spec.type === 'multi') {
       return { ...spec, items: spec.items.map((item) => ({ ...item, render: paused(item.render) })) };
     }
+    if (spec.type === 'stream') return { ...spec, muted: true };
     return spec.type === 'video' ? { ...spec, playing: false } : spec;
   }
 
@@ -325,11 +328,18 @@ const ZunoPicture = (() => {
 
   // --- leaving
 
-  // Stops and silences all that plays, at any depth, for good. The last picture stays.
-  function still(box) {
+  // Silences all that plays, at any depth, for good.
+  function hush(box) {
     for (const video of box.querySelectorAll('video')) {
       video.dataset.muted = '1';
       moveFader(video);
+    }
+  }
+
+  // Stops it as well. The last picture stays.
+  function still(box) {
+    hush(box);
+    for (const video of box.querySelectorAll('video')) {
       setTimeout(() => (video.dataset.live ? ZunoLive.freeze(video) : video.pause()), FADE_MS);
     }
   }
@@ -361,8 +371,8 @@ const ZunoPicture = (() => {
   }
 
   return {
-    keyOf, ofOverlay, makeImage, element, show, build, ready, sync, paused, moveFader, silence, renew, retire, still, clear, discard,
-    subLayers, videoOf,
+    keyOf, ofOverlay, makeImage, element, show, build, ready, sync, paused, moveFader, silence, renew, hush, retire, still, clear,
+    discard, subLayers, videoOf,
     get silent() {
       return silent;
     },
