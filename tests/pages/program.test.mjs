@@ -333,6 +333,28 @@ test('a film that follows another in a part stays silent under a web page that c
   assert.ok(await output.program("document.querySelector('video').paused"));
 });
 
+// The levels of all videos at each step of their faders, as [file, level].
+const hear = (work) => output.program(`(async () => {
+  const levels = [], look = setInterval(() => levels.push(Object.fromEntries([...document.querySelectorAll('video')].map((video) =>
+    [video.src.match(/(\\w+).mp4/)[1], video.paused || video.muted ? 0 : video.volume]))), 10);
+  await new Promise((done) => setTimeout(done, ${work}));
+  clearInterval(look);
+  return levels;
+})()`);
+
+test('the sound of a film that leaves the air fades, with its picture or within a moment', async () => {
+  for (const [transition, least] of [['Fade', 500], ['Cut', 60]]) {
+    await output.show(video('cyan', {muted: false, volume: 50}));
+    await output.waitFor("document.querySelector('video').currentTime > 0.2");
+    const heard = hear(1500);
+    await output.send(image('red'), {settings: {transition, fadeMs: 800}});
+    const levels = (await heard).map(({cyan = 0}) => cyan), between = levels.filter((level) => level > 0 && level < 0.5);
+    assert.equal(levels.at(-1), 0);
+    assert.ok(between.length * 10 > least * 0.6, `${transition}: ${levels}`);
+    assert.ok(levels.every((level, i) => !i || levels[i - 1] - level < 0.25), `${transition}: ${levels}`);
+  }
+});
+
 test('a video that got stuck and was renewed goes on as the one on air', async () => {
   await output.show(video('cyan', {volume: 40, muted: false}));
   await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");

@@ -60,7 +60,10 @@ function leave(slot) {
   const outMs = (frame && content.outMs) || 0;
   if (outMs) frame.contentWindow.postMessage({ zunoOut: 1 }, '*');
   const after = (ms, step) => setTimeout(() => slot.turn === turn && step(), ms);
-  const fadeOut = () => slot.layer.classList.remove('on');
+  const fadeOut = () => {
+    slot.layer.classList.remove('on');
+    if (content) ZunoPicture.hush(content.box, slot.leaveMs);
+  };
   if (outMs) after(outMs, fadeOut);
   else fadeOut();
   after(outMs + slot.leaveMs + 40, () => {

@@ -154,6 +154,7 @@ async function turnPart(old, i) {
   if (fresh.className !== 'sub' || !fresh.isConnected) return; // turned again, or off the air
   // Under a web page or a slide show it waits on, unheard.
   if (current.layer === layer && !covered) sync(fresh, current.spec.items[i].render, waiting);
+  for (const part of fresh.replaced) hush(part, ms);
   Object.assign(fresh.style, { transition: ms ? `opacity ${ms}ms linear` : '', opacity: '' });
   setTimeout(() => {
     fresh.replaced.forEach(discard);
@@ -220,7 +221,10 @@ function show(next, prepared) {
   const old = current;
   const animated = isAnimated(next);
   const stinger = animated ? ['Stinger', 'Stinger2'].indexOf(next.effect) : -1;
-  if (old) retireFromReports(old.layer);
+  if (old) {
+    retireFromReports(old.layer);
+    if (animated && stinger < 0) hush(old.layer, ms);
+  }
   if (spec.type === 'video') delete videoOf(layer).dataset.quiet;
   current = { key, layer, spec, cue };
   covered = next.beneath;

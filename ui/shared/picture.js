@@ -9,8 +9,8 @@
 // Content that waits unseen for its turn:
 //   build(spec, options)       -> an element with the picture; once it stands in the page, `sync` sets it going
 //   ready(box)                 -> promise: the first picture is there, or will not come; to be asked right after `build`
-//   hush(box)                  silences it for good
-//   discard(box)               takes it off the page, with all that `clear` does
+//   hush(box, ms)              its sound fades for good
+//   discard(box)               takes it out of sight and, once it is silent, off the page, with all that `clear` does
 //
 // Options, where the pages differ:
 //   muted: true              no sound, whatever the description says
@@ -231,24 +231,25 @@ const ZunoPicture = (() => {
   const FADE_STEP = 0.2;
   const FADE_MS = FADE_STEP_MS / FADE_STEP;
   const faders = new WeakMap(); // video -> the timer of its next step
+  const levelOf = (video) => (video.muted ? 0 : video.fader?.level ?? video.volume);
   function moveFader(video) {
     const muted = silent || video.dataset.muted === '1';
     const volume = +(video.dataset.volume ?? 1);
     const wanted = muted ? 0 : volume;
-    const later = (ms, step) => faders.set(video, setTimeout(step, ms));
-    clearTimeout(faders.get(video));
+    const now = levelOf(video);
+    const step = +video.dataset.fadeStep || FADE_STEP;
+    const next = video.paused ? wanted : Math.min(now + step, Math.max(now - step, wanted));
+    const isThere = next === wanted;
     if (video.fader) { // a chain of effects has its own
       video.volume = 1;
-      if (muted) later(FADE_MS, () => { video.muted = true; });
-      else video.muted = false;
-      return video.fader(wanted);
+      video.fader.level = next;
+      video.fader(next);
+    } else {
+      video.volume = isThere ? volume : next;
     }
-    const now = video.muted ? 0 : video.volume;
-    const next = Math.min(now + FADE_STEP, Math.max(now - FADE_STEP, wanted));
-    const isThere = video.paused || next === wanted;
-    video.volume = isThere ? volume : next;
     video.muted = isThere && muted;
-    if (!isThere) later(FADE_STEP_MS, () => moveFader(video));
+    clearTimeout(faders.get(video));
+    if (!isThere) faders.set(video, setTimeout(moveFader, FADE_STEP_MS, video));
   }
 
   // Seeking to where it stands would decode the same picture once more.
@@ -328,9 +329,11 @@ const ZunoPicture = (() => {
 
   // --- leaving
 
-  // Silences all that plays, at any depth, for good.
-  function hush(box) {
+  // Silences all that plays, at any depth, for good. Of two wishes the quicker one counts.
+  function hush(box, ms = 0) {
     for (const video of box.querySelectorAll('video')) {
+      const step = levelOf(video) * FADE_STEP_MS / Math.max(ms, FADE_MS);
+      video.dataset.fadeStep = Math.max(step, +video.dataset.fadeStep || 0);
       video.dataset.muted = '1';
       moveFader(video);
     }
@@ -366,6 +369,17 @@ const ZunoPicture = (() => {
   }
 
   function discard(box) {
+    const isHeard = (video) => !video.paused && !video.muted && !video.dataset.camera;
+    if ([...box.querySelectorAll('video')].some(isHeard)) {
+      Object.assign(box.style, { transition: 'none', opacity: '0' });
+      hush(box);
+      setTimeout(remove, FADE_MS, box);
+    } else {
+      remove(box);
+    }
+  }
+
+  function remove(box) {
     box.remove();
     clear(box);
   }
