@@ -42,6 +42,7 @@ class Program {
   }
   Program(const Program&) = delete;
   Program& operator=(const Program&) = delete;
+  int process() const { return process_; }
 
  private:
   pid_t process_;
@@ -111,9 +112,13 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
 
   const Program other(play(foreign));
   start_page_sound("zuno_test");
-  const Program page(play(own));  // as the web engine does, it obeys the environment
   const auto shared = std::make_shared<SharedState>();
   const auto mixer = std::make_shared<AudioMixer>(shared);
+  {
+    const SoundGuest window = host_program_sound(other.process());
+    EXPECT_TRUE(comes_true([&] { return mixer->read_program_level().peak > 0.3f; })) << "a window that is shown, alone";
+  }
+  const Program page(play(own));  // as the web engine does, it obeys the environment
   const auto measures = [&](AudioCaptureMode mode, float lufs) {
     return comes_true([&] { return std::abs(mixer->read_loudness(mode).momentary - lufs) < 0.3; });
   };

@@ -304,10 +304,9 @@ class Connection {
         },
         &streams));
     const Output* output = find_output(wishes.output);
-    std::erase_if(streams, [&](const Stream& stream) {
-      return !output || stream.output != output->level.index || hosted_.contains(stream.level.index);
-    });
+    std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->level.index; });
     shared_.playing = !streams.empty();
+    std::erase_if(streams, [&](const Stream& stream) { return hosted_.contains(stream.level.index); });  // these keep their own
     const auto slides = std::ranges::find_if(streams, &Stream::slides);
     slides_stream_ = slides == streams.end() ? PA_INVALID_INDEX : slides->level.index;
     shared_.slides_playing = slides != streams.end();
