@@ -91,9 +91,9 @@ bool keep_in_cue(Cue& cue, const VideoOp& op) {
 
 // Changes what the show holds of an input whose slider moves, many times a second: the show that holds the last of those
 // changes is announced, and no TAKE waits for it. The engine hears of each, or Preview's own copy would come on air as it
-// was. `change` answers whether it has changed anything.
-Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<bool(Cue&)>& change) {
-  request::CueUpdated update;
+// was. `change` answers whether it has changed anything. `update`: what the engine hears in any case.
+Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<bool(Cue&)>& change,
+                                  request::CueUpdated update = {}) {
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
@@ -127,33 +127,33 @@ Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<std::optional<Uuid>>("cue"));
   app.engine->send(request::VideoControl{op, ch, program, id});
   if (!id) return Json();
-  return keep_slider(app, *id, [&](Cue& cue) { return keep_in_cue(cue, op); });
+  request::CueUpdated update;
+  if (program) update.ch = ch;
+  return keep_slider(app, *id, [&](Cue& cue) { return keep_in_cue(cue, op); }, std::move(update));
 }
 
-// The sound of a web page, at once on every Program that shows it, and for the next time.
+// The sound of a web page on that screen's Program, and for the next time.
 Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
+  const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto id = TRY(args.get<Uuid>("cue"));
   const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
   const auto muted = TRY(args.get<bool>("muted"));
   const auto change = [&](Cue& cue) {
-    if (cue.volume == volume && cue.muted == muted) return false;
     cue.volume = volume;
     cue.muted = muted;
     return true;
   };
-  for (const ChannelPtr& channel : list_channels(app)) {
-    bool changed = false;
-    {
-      auto state = channel->state.lock();
-      if (state->program_cue && state->program_cue->id == id) {
-        auto played = std::make_shared<Cue>(*state->program_cue);
-        changed = change(*played);
-        state->program_cue = std::move(played);
-      }
+  const ChannelPtr channel = get_channel(app, ch);
+  {
+    auto state = channel->state.lock();
+    if (state->program_cue && state->program_cue->id == id) {
+      auto played = std::make_shared<Cue>(*state->program_cue);
+      change(*played);
+      state->program_cue = std::move(played);
     }
-    if (changed) set_web_page_volume(*channel);
   }
-  return keep_slider(app, id, change);
+  set_web_page_volume(*channel);
+  return keep_slider(app, id, change, {nullptr, muted, {}, volume, ch});
 }
 
 // The volume of a film or of music, wherever it plays now and for the next time.

@@ -557,14 +557,13 @@ void CueEngine::input_step(bool forward) {
 
 // Edits, polling, the end
 
-void CueEngine::update_cue(const request::CueUpdated& update) {
-  const auto& [cue, muted, looped, volume] = update;
-  const Cue& edited = *cue;
+void CueEngine::update_cue(const request::CueUpdated& update, bool of_another_screen) {
+  const Cue& edited = *update.cue;
   if (loan_ && loan_->kept && loan_->kept->cue->id == edited.id) {
     auto merged = std::make_shared<Cue>(*loan_->kept->cue);
     take_live_changes(*merged, edited);
-    merged->muted = muted.value_or(merged->muted);
-    merged->loop_video = looped.value_or(merged->loop_video);
+    merged->muted = update.muted.value_or(merged->muted);
+    merged->loop_video = update.looped.value_or(merged->loop_video);
     merged->volume = edited.volume;
     loan_->kept->cue = std::move(merged);
   }
@@ -572,6 +571,8 @@ void CueEngine::update_cue(const request::CueUpdated& update) {
   auto arriving = [](std::optional<Arrival>& arrival) { return arrival ? arrival->session.get() : nullptr; };
   for (SourceSession* session :
        {preview_.get(), program_.get(), input_.get(), arriving(next_program_), arriving(next_input_)}) {
+    const bool keeps_its_own = of_another_screen && (session == program_.get() || session == input_.get());
+    const auto& [cue, muted, looped, volume, ch] = keeps_its_own ? request::CueUpdated{update.cue} : update;
     if (session && muted) found |= session->layer_op(edited.id, VideoMute{*muted});
     if (session && volume) found |= session->layer_op(edited.id, VideoVolume{static_cast<float>(*volume)});
     if (!session || session->cue()->id != edited.id) continue;

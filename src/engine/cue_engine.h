@@ -77,7 +77,8 @@ class CueEngine {
   void renew_input(const CuePtr& edited);
   void input_step(bool forward);
 
-  void update_cue(const request::CueUpdated& update);
+  // `of_another_screen`: sound and loop were set there; what this screen plays keeps its own.
+  void update_cue(const request::CueUpdated& update, bool of_another_screen = false);
   // On every tick and whenever a source has news; true when something changed.
   bool poll_sessions();
   // Once for each time that the film on Program has played through.

@@ -156,7 +156,7 @@ void EngineLoop::handle(PostedRequest& posted) {
           },
           [&](request::CueUpdated& wanted) {
             if (!wanted.cue) return;
-            for (Channel& each : channels_) each.engine.update_cue(wanted);
+            for (Channel& each : channels_) each.engine.update_cue(wanted, wanted.ch && &each != channel);
             for (VirtualOutput& each : virtual_outputs_) {
               if (each.engine) each.engine->update_cue(wanted);
             }

@@ -114,7 +114,13 @@ struct EndLoan { uint64_t ch; };
 // `cue`: the input that is meant on Program. Without it the command is also for one that was just taken and still opens.
 struct VideoControl { VideoOp op; uint64_t ch; bool program; std::optional<Uuid> cue = {}; };
 // `muted`, `looped` and `volume` only when this edit changed them: else what was chosen on the playing source stays.
-struct CueUpdated { CuePtr cue; std::optional<bool> muted = {}, looped = {}; std::optional<uint8_t> volume = {}; };
+// `ch`: they were set on this screen, and what the others play keeps its own.
+struct CueUpdated {
+  CuePtr cue;
+  std::optional<bool> muted = {}, looped = {};
+  std::optional<uint8_t> volume = {};
+  std::optional<uint64_t> ch = {};
+};
 struct SetScreenSource { CuePtr cue; uint64_t ch; uint32_t index; ScreenSource source; };
 struct AuxStep { uint64_t ch; bool forward; };
 struct AddOutput { std::shared_ptr<OutputChannel> output; };

@@ -289,6 +289,7 @@ TEST_F(Commands, LoopMuteAndVolumeStayWithTheCue) {
   EXPECT_EQ(stored->volume, 100);
   EXPECT_TRUE(stored->loop_video);
   EXPECT_EQ(sent<request::VideoControl>().size(), 3u);
+  EXPECT_EQ(sent<request::CueUpdated>().at(0).ch, 0u);
 }
 
 TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
@@ -298,7 +299,9 @@ TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
   const auto told = sent<request::CueUpdated>();
   ASSERT_EQ(told.size(), 2u);
   EXPECT_EQ(told[0].muted, true);
+  EXPECT_EQ(told[0].ch, 0u);
   EXPECT_EQ(told[1].volume, 30);
+  EXPECT_FALSE(told[1].ch);
 }
 
 TEST_F(Commands, AWallNoticesTwoEditsBetweenTwoLooks) {

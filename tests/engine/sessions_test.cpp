@@ -139,6 +139,21 @@ TEST_F(Sessions, sound_that_is_set_while_an_input_waits_holds_on_air) {
   EXPECT_TRUE(video_on().muted);
 }
 
+TEST_F(Sessions, sound_that_is_set_on_one_screen_stays_on_the_others) {
+  start(2);
+  const auto film = video("a.mp4");
+  for (uint64_t ch : {0, 1}) put_on_air(film, ch);
+  load(film);
+  auto edited = std::make_shared<Cue>(*film);
+  edited->muted = edited->loop_video = true;
+  send(request::CueUpdated{edited, true, true, 30, 1});
+  EXPECT_TRUE(video_on(1).muted && video_on(1).looped);
+  EXPECT_EQ(video_on(1).volume, 30);
+  EXPECT_FALSE(video_on(0).muted || video_on(0).looped);
+  EXPECT_EQ(video_on(0).volume, 100);
+  EXPECT_TRUE(query().preview->cue->muted);  // what is taken next begins with the newest
+}
+
 TEST_F(Sessions, what_is_muted_on_air_is_silent_when_preview_brings_it_back) {
   start(1);
   const auto film = video("a.mp4"), page = cue(SourceKind::WebPage, "https://example.org/");

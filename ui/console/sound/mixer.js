@@ -62,7 +62,7 @@ function slidesStrip() {
 }
 
 function webStrip(channel, several) {
-  const { ch, program } = channel, cue = findCue(program.cue.id) ?? program.cue;
+  const { ch, program: { cue } } = channel;
   const values = { volume: cue.volume ?? 100, muted: Boolean(cue.muted) };
   const change = to => {
     Object.assign(cue, to);
