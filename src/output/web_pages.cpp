@@ -33,7 +33,8 @@ struct Sound {
   bool muted = false;
 };
 Sound program_sound(const OutputChannel& channel, const ChannelState& state) {
-  const bool silent = channel.released || channel.is_virtual;  // what is only recorded is not heard
+  // What is only recorded is not heard, and a page that still loads is not seen yet.
+  const bool silent = channel.released || channel.is_virtual || !state.web.painted;
   if (!state.program_cue) return {1, silent};
   const Cue& cue = *state.program_cue;
   return {static_cast<float>(std::min<uint8_t>(cue.volume, 100)) / 100, cue.muted || silent};

@@ -115,8 +115,10 @@ TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
     arrange_output_windows(*screen);
     ASSERT_TRUE(wait_until_arranged());
     EXPECT_EQ(on_screen(), a) << before;
+    EXPECT_FALSE(is_heard(c)) << before;
     web_page_loaded(app, web_window_label(*screen, false));
     ASSERT_TRUE(shows(c)) << before;
+    EXPECT_TRUE(is_heard(c)) << before;
     ASSERT_TRUE(take(a));
     ASSERT_TRUE(wait_until_arranged());
     web_page_loaded(app, web_window_label(*screen, false));
