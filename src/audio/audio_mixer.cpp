@@ -1,6 +1,7 @@
 #include "audio/audio_mixer.h"
 
 #include <algorithm>
+#include <set>
 #include <thread>
 
 #include "audio/input_rules.h"
@@ -11,6 +12,7 @@
 #include "engine/services.h"
 #include "model/layers.h"
 #include "model/ptz_inputs.h"
+#include "output/overlays.h"
 #include "state/exit_steps.h"
 #include "state/saved_settings.h"
 
@@ -276,24 +278,29 @@ void AudioMixer::run_meter() {
   measuring_ = false;
 }
 
-static std::vector<Uuid> cues_on_program(const EngineSnapshot& state) {
+static std::vector<Uuid> cues_on_screens(const EngineSnapshot& state) {
   std::vector<Uuid> cues;
   for (const ChannelSnapshot& channel : state.channels) {
-    if (!channel.program || !channel.program->cue) continue;
-    for (const Uuid& cue : cues_in_picture(*channel.program->cue)) cues.push_back(cue);
+    for (const auto* bus : {&channel.program, &channel.aux}) {
+      if (!*bus || !(*bus)->cue) continue;
+      for (const Uuid& cue : cues_in_picture(*(*bus)->cue)) cues.push_back(cue);
+    }
   }
   return cues;
 }
 
 void add_audio_services(App& app, EngineServices& services) {
-  services.published.push_back([&app](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
-    std::vector<Uuid> cues = cues_on_program(*now);
-    if (before && cues == cues_on_program(*before)) return;
-    run_for_sender("mixer", [&app, cues = std::move(cues)] {
-      std::vector<Uuid> all = with_own_inputs_of_cameras(*app.shared->show.lock(), cues);
+  const auto follow = [&app] {
+    run_for_sender("mixer", [&app] {
+      const std::set<Uuid> seen = app.seen_by_audience();
+      std::vector<Uuid> all = with_own_inputs_of_cameras(*app.shared->show.lock(), {seen.begin(), seen.end()});
       app.audio->set_on_program(std::move(all));
     });
+  };
+  services.published.push_back([follow](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
+    if (!before || cues_on_screens(*now) != cues_on_screens(*before)) follow();
   });
+  on_overlay_change([follow](const auto&...) { follow(); });
 }
 
 void set_up_audio(App& app) {

@@ -46,7 +46,7 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   void complete(AppSettings& saved);
   // Runs sound through the Master's effects, plug-ins and delay, beside what is recorded.
   void process_master(std::vector<int16_t>& block) { trial_output_.lock()->process(block, master_.copy()); }
-  // The cues on the Programs of all screens: inputs that follow one are heard with it.
+  // The cues that the audience sees on any screen: inputs that follow one are heard with it.
   void set_on_program(std::vector<Uuid> cues);
   std::vector<Uuid> on_program() { return on_program_.copy(); }
 

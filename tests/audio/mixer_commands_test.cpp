@@ -33,16 +33,6 @@ class MixerCommands : public testing::Test {
     return run("audio_input_set", fmt::format(R"({{"id":"{}",{}}})", id, change))["inputs"].as_array()->at(0).dump();
   }
   AppSettings settings() { return app_.shared->settings.copy(); }
-  // What microphones may follow while this is on Program.
-  std::vector<Uuid> followed(const Cue& cue) {
-    EngineServices services;
-    add_audio_services(app_, services);
-    EngineSnapshot now;
-    now.channels.push_back({.program = BusState{std::make_shared<Cue>(cue), {}, {}}});
-    services.published.at(0)({}, std::make_shared<EngineSnapshot>(now));
-    for (int i = 0; i < 1'000 && app_.audio->on_program().empty(); ++i) std::this_thread::sleep_for(10ms);
-    return app_.audio->on_program();
-  }
 
   TemporaryFolder folder_;
   App& app_ = *new App;  // saving goes on in the background
@@ -104,9 +94,20 @@ TEST_F(MixerCommands, give_keys_lights_and_triggers_an_input_s_new_name) {
   EXPECT_EQ(show->activators, (std::vector<Activator>{{"F1", "AudioMuted", "Anna", ""}, {"F2", "Input", "Mic 1", ""}}));
 }
 
-TEST_F(MixerCommands, a_microphone_follows_a_camera_beside_slides) {
-  Cue view;
-  view.id = Uuid{{1}};
-  view.layers = {LayerCfg{Uuid{{2}}, {}}, LayerCfg{Uuid{{3}}, {}}};
-  EXPECT_EQ(followed(view), (std::vector{view.id, Uuid{{2}}, Uuid{{3}}}));
+TEST_F(MixerCommands, a_microphone_follows_what_the_audience_sees_on_any_screen) {
+  EngineServices services;
+  add_audio_services(app_, services);
+  EngineSnapshot state;
+  state.channels.emplace_back();
+  for (auto bus : {&ChannelSnapshot::program, &ChannelSnapshot::aux}) {
+    const auto before = std::make_shared<EngineSnapshot>(state);
+    const auto camera = std::make_shared<Cue>();
+    camera->id = Uuid{{static_cast<uint8_t>(state.channels[0].program ? 2 : 1)}};
+    state.channels[0].*bus = BusState{camera, {}, {}};
+    app_.seen_by_audience = [camera] { return std::set{camera->id}; };
+    services.published.at(0)(before, std::make_shared<EngineSnapshot>(state));
+    const std::vector followed{camera->id};
+    for (int i = 0; i < 1'000 && app_.audio->on_program() != followed; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(app_.audio->on_program(), followed);
+  }
 }
