@@ -3,9 +3,14 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "audio/output_pace.h"
+#include "audio/program_sound.h"
+
 namespace zuno {
 
 namespace {
+
+constexpr int64_t reserve = 2 * 48, latest = 40 * 48;  // frames; later than that a voice would be an echo
 
 float peak_of(const std::vector<int16_t>& samples) {
   int highest = 0;
@@ -20,10 +25,10 @@ void AudioInput::set(InputMix mix, const EffectChainSettings& effects) {
   *mix_.lock() = std::move(mix);
 }
 
-void AudioInput::add(std::vector<int16_t>& samples, const SoundPlace& place) {
+void AudioInput::add(std::vector<int16_t>& samples, const SoundPlace& place, Clock::time_point now) {
   effects_.apply(settings_.copy(), samples.data(), samples.size());
   reduction_db_ = effects_.reduction_db();
-  timeline_.add(samples.data(), samples.size() / 2, place, Clock::now());
+  timeline_.add(samples.data(), samples.size() / 2, place, now);
   const float peak = peak_of(samples) * mix_.lock()->gain();
   auto meter = meter_.lock();
   meter->peak = std::max(meter->peak, peak);
@@ -63,6 +68,23 @@ std::vector<HeardInput> InputReader::read(AudioInputs& inputs, int64_t first, si
     heard.push_back({std::move(mix), std::move(scaled), level});
   }
   known_ = std::move(known);
+  return heard;
+}
+
+std::vector<HeardInput> InputReader::read_beside_program(AudioInputs& inputs, int64_t first, size_t frames, bool delayed,
+                                                         const GainOf& gain_of) {
+  const int64_t needed = std::clamp<int64_t>(longest_wait_ + reserve - ProgramSound::behind, 0, latest);
+  // Later at once, as sound is missing already; back unheard, by single frames.
+  const size_t back = needed < later_ ? 1 : 0;
+  later_ = std::max(later_, needed);
+  std::vector<HeardInput> heard = read(inputs, first - later_, frames + back, delayed, gain_of);
+  later_ -= static_cast<int64_t>(back);
+  for (HeardInput& input : heard) {
+    if (back == 0) break;
+    std::vector<int32_t> fitted(frames * 2);
+    fit_frames(input.samples.data(), frames + back, fitted.data(), frames);
+    input.samples = std::move(fitted);
+  }
   return heard;
 }
 

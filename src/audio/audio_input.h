@@ -42,7 +42,7 @@ class AudioInput {
   InputMix mix() { return mix_.copy(); }
 
   // A piece that belongs there, interleaved left and right; changed by the effects.
-  void add(std::vector<int16_t>& samples, const SoundPlace& place);
+  void add(std::vector<int16_t>& samples, const SoundPlace& place, Clock::time_point now = Clock::now());
   void read(int64_t first, size_t frames, int16_t* samples) { timeline_.read(first, frames, samples); }
   int64_t longest_wait() { return timeline_.longest_wait(); }
 
@@ -84,6 +84,10 @@ class InputReader {
   // The inputs that are heard from frame `first` of the clock on (SoundTimeline::frame_at), behind their own delays
   // when `delayed`.
   std::vector<HeardInput> read(AudioInputs& inputs, int64_t first, size_t frames, bool delayed, const GainOf& gain_of);
+  // The same beside the program's sound, whose place is `first`. A busy machine's inputs come later than that is read, and
+  // are then heard later, as on the outputs.
+  std::vector<HeardInput> read_beside_program(AudioInputs& inputs, int64_t first, size_t frames, bool delayed,
+                                              const GainOf& gain_of);
   // How long the inputs heard last let wait for their sound (SoundTimeline::longest_wait).
   int64_t longest_wait() const { return longest_wait_; }
 
@@ -94,6 +98,7 @@ class InputReader {
   };
   std::vector<Known> known_;
   int64_t longest_wait_ = 0;
+  int64_t later_ = 0;  // frames, than the program's sound
 };
 
 }  // namespace zuno

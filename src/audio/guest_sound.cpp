@@ -24,7 +24,7 @@ void GuestSound::read(size_t frames, std::vector<int16_t>& samples) {
     return mix.id == own_ || (is_everything && is_on_speakers_(mix)) ? 0 : mix.gain();
   };
   std::vector<int32_t> sum(samples.begin(), samples.end());
-  for (const HeardInput& input : reader_.read(*inputs_, program_.place(), frames, false, gain_of)) {
+  for (const HeardInput& input : reader_.read_beside_program(*inputs_, program_.place(), frames, false, gain_of)) {
     for (size_t i = 0; i < sum.size(); ++i) sum[i] += input.samples[i];
   }
   std::ranges::transform(sum, samples.begin(),

@@ -36,7 +36,7 @@ void MasterMix::mix(std::vector<int16_t>& block, int64_t first, const DuckSettin
   const size_t count = block.size();
   if (microphones) microphones->assign(count, 0);
   const std::vector<HeardInput> inputs =
-      reader_.read(*inputs_, first, count / 2, true, [&](const InputMix& mix) -> float {
+      reader_.read_beside_program(*inputs_, first, count / 2, true, [&](const InputMix& mix) -> float {
         return mix.to_master && !(already_in && already_in(mix)) ? mix.gain() : 0;
       });
   if (inputs.empty() && !ducking.enabled) {

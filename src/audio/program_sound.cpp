@@ -11,9 +11,9 @@ namespace zuno {
 
 namespace {
 
-// How far behind the clock sound is read. A piece of sound comes up to 14 ms after its first frame was played, measured
-// on a machine with five times the work it can do; the rest is for worse moments.
-constexpr int64_t behind_ms = 40;
+// A piece of sound comes up to 14 ms after its first frame was played, measured on a machine with five times the work it
+// can do; the rest is for worse moments.
+constexpr int64_t behind_ms = ProgramSound::behind / 48;
 // By how much a page's picture reaches a recording later than its sound is played. Measured with a flash and a beep;
 // on an overloaded machine pages are painted later still.
 constexpr int64_t picture_ms = 17;
@@ -37,7 +37,7 @@ void ProgramSound::read(size_t frames, std::vector<int16_t>& samples) {
   const int64_t begin = SoundTimeline::frame_at(SoundTimeline::Clock::now()) - produced_ - static_cast<int64_t>(frames);
   if (begin < begin_ - noticeable) begin_ = begin;
   samples.resize(frames * 2);
-  place_ = begin_ + produced_ - behind_ms * 48;
+  place_ = begin_ + produced_ - behind;
   timeline_->read(place_, frames, samples.data());
   if (is_late_on_speakers()) place_ -= speakers_latency.count() * 48;
   produced_ += static_cast<int64_t>(frames);

@@ -18,6 +18,9 @@ void start_program_sound();
 // renewed by itself.
 class ProgramSound {
  public:
+  // How far behind the clock it is read, in frames.
+  static constexpr int64_t behind = 40 * 48;
+
   explicit ProgramSound(AudioCaptureMode mode);
   // The next stretch, 2 x frames samples. The reader asks for as much as time has passed.
   void read(size_t frames, std::vector<int16_t>& samples);

@@ -116,6 +116,26 @@ TEST(MasterMix, fades_to_a_changed_volume) {
   }
 }
 
+// Every twentieth piece comes 40 ms late.
+TEST(MasterMix, a_busy_machine_makes_a_voice_late_but_cuts_no_holes) {
+  using std::chrono::milliseconds;
+  const auto voice = std::make_shared<AudioInput>();
+  const auto inputs = std::make_shared<AudioInputs>(std::vector{voice});
+  MasterMix master(inputs);
+  int holes = 0;  // once it is known how late they come
+  for (int n = 1, came = 1; n <= 1'000; ++n) {
+    const auto now = start + milliseconds(10 * n + 5);
+    for (; came <= n && (came % 20 != 0 || n >= came + 4); ++came) {
+      std::vector<int16_t> piece = both_sides(480, 500);
+      voice->add(piece, {SoundTimeline::frame_at(start) + 480 * (came - 1), 480, true}, now);
+    }
+    std::vector<int16_t> block = both_sides(480, 1'000);
+    master.mix(block, SoundTimeline::frame_at(now - milliseconds(50)), {}, {}, nullptr);
+    holes += n > 100 && std::ranges::count(block, 1'000) > 0;
+  }
+  EXPECT_EQ(holes, 0);
+}
+
 TEST(MasterMix, lowers_the_rest_while_someone_speaks) {
   const DuckSettings ducking{
       .enabled = true, .triggers = {"mic"}, .amount_db = -20, .threshold_db = -35, .release_ms = 300};
