@@ -161,7 +161,9 @@ Result<> open_console() {
   console.size = Size{1600, 940};  // when it is not maximized
   console.minimum_size = Size{1200, 640};  // what a 1280 x 720 screen leaves beside a panel
   console.maximized = true;
-  return create_web_window(console);
+  TRY(create_web_window(console));
+  set_page_muted("main", true);  // it draws pages over Preview, and what our pages play is in the recording
+  return {};
 }
 
 // The windows of the screens; those that can wait come later, so that the console is there at once.

@@ -90,6 +90,16 @@ test('a Master that was left muted says so, and one click brings the sound back'
   await until(async () => !(await call('mixer_get')).masterMute, 'the Master is heard');
 });
 
+test('a page that only lies over Preview is not heard', async () => {
+  await zuno.evaluate('main', `window.alertBox = new AudioContext(); window.tone = alertBox.createOscillator();
+    tone.connect(alertBox.destination); tone.start(); 0`);
+  for (let look = 0; look < 20; look++) {
+    await zuno.waitFor('main', `alertBox.currentTime > ${look / 10}`);
+    assert.ok((await call('mixer_get')).appPeak < 0.001);
+  }
+  await zuno.evaluate('main', 'alertBox.close(); 0');
+});
+
 test('a microphone is recorded at its fader beside the video, and alone on its own track', async () => {
   const [device] = await call('audio_devices');
   microphone = (await call('audio_input_add', {deviceId: device.id, name: 'Host'})).inputs.at(-1).id;
@@ -125,6 +135,11 @@ test('a microphone opens and closes with the input that it follows', async () =>
   await until(async () => !(await input()).heldOff, 'the microphone is open');
   await takeToAir('music');
   await until(async () => (await input()).heldOff, 'the microphone is closed');
+  const overlay = {ch: 0, slot: 0, preview: false, cueId: cues.find((cue) => cue.displayName === 'Blue').id};
+  await call('overlay_toggle', overlay);
+  await until(async () => !(await input()).heldOff, 'the microphone is open with an overlay');
+  await call('overlay_toggle', overlay);
+  await until(async () => (await input()).heldOff, 'the microphone is closed with the overlay');
   await call('audio_input_fx', {id: microphone, fx, follow: null, save: true});
 });
 
