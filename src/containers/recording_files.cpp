@@ -44,6 +44,13 @@ Result<> still_there(int file) {
   return {};
 }
 
+Result<> leaves_room(const std::filesystem::path& path) {
+  std::error_code unknown;
+  const auto disk = std::filesystem::space(path, unknown);
+  if (unknown || disk.capacity == 0 || disk.available >= room_for_the_show) return {};  // not every share tells
+  return fail(tr("the disk is too full", "ổ đĩa quá đầy"));
+}
+
 }  // namespace
 
 Result<> reach_folder(const std::filesystem::path& folder, std::chrono::seconds patience) {
@@ -115,6 +122,7 @@ struct RecordingFiles::Copy {
       if (written) written = still_there(file);
       if (auto now = std::chrono::steady_clock::now(); written && (block.bytes->empty() || now - synced >= sync_every)) {
         written = sync();
+        if (written) written = leaves_room(path);
         synced = now;
       }
       if (!written) {

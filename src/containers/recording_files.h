@@ -15,6 +15,10 @@ namespace zuno {
 // A disk that does nothing for so long will not come back while we wait for it.
 inline constexpr std::chrono::seconds disk_patience{15};
 
+// What recordings leave free. Most computers have one disk for everything, and the score of a match or the picture of HOLD
+// must be written, too.
+inline constexpr uintmax_t room_for_the_show = 500u << 20;
+
 // Makes the folder when it is missing. One in a network that has gone away lets whoever asks for it wait for minutes, or for
 // ever: here that is an error.
 Result<> reach_folder(const std::filesystem::path& folder, std::chrono::seconds patience = disk_patience);

@@ -29,8 +29,7 @@ Copies& copies() {
 // Nothing but a complete copy ever bears the name of a film.
 Result<fs::path> copy_film(const fs::path& film) {
   const auto room = fs::space(film.parent_path()).available, size = fs::file_size(film);
-  constexpr uintmax_t for_the_show = 500u << 20;
-  if (room < size + for_the_show) return fail(tr("the disk is too full", "ổ đĩa quá đầy"));
+  if (room < size + room_for_the_show) return fail(tr("the disk is too full", "ổ đĩa quá đầy"));
   fs::path unfinished = film, copy = film;
   unfinished += ".part";
   {

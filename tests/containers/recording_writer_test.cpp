@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -23,6 +24,16 @@ extern "C" int mkdir(const char* path, mode_t mode) noexcept {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   return static_cast<int>(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+}
+
+static std::atomic<uint64_t> free_megabytes{100'000};
+
+extern "C" int statvfs(const char*, struct statvfs* disk) noexcept {
+  *disk = {};
+  disk->f_bsize = disk->f_frsize = 1 << 20;
+  disk->f_blocks = 200'000;
+  disk->f_bfree = disk->f_bavail = free_megabytes;
+  return 0;
 }
 
 namespace zuno {
@@ -249,6 +260,16 @@ TEST_F(RecordingWriterTest, DisksThatCannotKeepUpCostTheBackupOnly) {
   EXPECT_TRUE(files->close());
   EXPECT_EQ(files->paths().front().parent_path(), folder_ / "main");
   EXPECT_EQ(fs::file_size(files->paths().front()), 120u << 20);
+}
+
+TEST_F(RecordingWriterTest, ARecordingEndsWhileTheDiskHasRoomForTheShow) {
+  auto files = RecordingFiles::create({folder_}, "take", "bin").value();
+  ASSERT_TRUE(files->write(0, {1, 2, 3}));
+  free_megabytes = 400;
+  ASSERT_TRUE(files->write(3, {}));
+  EXPECT_EQ(files->close().error().full(), folder_ / "take.bin: the disk is too full");
+  EXPECT_EQ(fs::file_size(folder_ / "take.bin"), 3u);
+  free_megabytes = 100'000;
 }
 
 TEST_F(RecordingWriterTest, AnIndexThatIsLargerThanTheBacklogIsWrittenAllTheSame) {
