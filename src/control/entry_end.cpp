@@ -10,7 +10,9 @@ bool EntryEnd::is_over(const std::optional<BusState>& program, const std::option
   const double passed = std::chrono::duration<double>(now - last_look_).count();
   last_look_ = now;
   if (cue_->kind == SourceKind::Image) {  // a photo list; without an interval the operator turns its pages
-    const auto length = std::chrono::seconds(cue_->list ? cue_->list->interval_s * cue_->list->files.size() : 0);
+    if (program && program->cue->id == cue_->id) photos_ = program->info.item_count;  // without those that are missing
+    const size_t passed_over = std::clamp<size_t>(cue_->start_index, 1, photos_) - 1;
+    const auto length = std::chrono::seconds(cue_->list ? cue_->list->interval_s * (photos_ - passed_over) : 0);
     return length.count() > 0 && now - taken_ >= length;
   }
   if (!program || program->cue->id != cue_->id) {

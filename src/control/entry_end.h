@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 
@@ -23,6 +24,7 @@ class EntryEnd {
   CuePtr cue_;
   Clock::time_point taken_, last_look_;
   std::optional<double> left_;  // seconds of the present file, once it plays
+  size_t photos_ = std::max<size_t>(cue_->list ? cue_->list->files.size() : 0, 1);
 };
 
 }  // namespace zuno

@@ -170,6 +170,13 @@ TEST(EntryEnd, GivesEachPhotoItsTime) {
   EntryEnd end(std::make_shared<const Cue>(photos), {});
   EXPECT_FALSE(end.is_over({}, {}, EntryEnd::Clock::time_point(14s)));
   EXPECT_TRUE(end.is_over({}, {}, EntryEnd::Clock::time_point(15s)));
+
+  // It begins at the second photo, and one is missing.
+  photos.start_index = 2;
+  Film shorter(photos, 0s);
+  shorter.program->info.item_count = 2;
+  EXPECT_FALSE(shorter.end.is_over(shorter.program, {}, shorter.start + 4s));
+  EXPECT_TRUE(shorter.end.is_over({}, {}, shorter.start + 5s));
 }
 
 }  // namespace zuno
