@@ -331,7 +331,6 @@ PlaylistStatus save_playlist(App& app, Playlist playlist) {
     std::swap(show->playlist, playlist);
     return std::move(playlist.items);
   }();
-  app.shared->autosave_and_emit_show();
   change_status(std::nullopt, [&](Runner& all) {
     all.status.count = after.size();
     if (!all.status.running) return;
@@ -340,6 +339,7 @@ PlaylistStatus save_playlist(App& app, Playlist playlist) {
     all.gone |= !moved.place;
     all.status.index = moved.place.value_or(moved.next ? moved.next - 1 : 0);
   });
+  app.shared->autosave_and_emit_show();  // takes its time, in which an entry may end
   return playlist_status();
 }
 
