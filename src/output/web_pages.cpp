@@ -179,16 +179,21 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
   ChannelPtr channel = find_channel_by_web_label(app, label);
   if (!channel) return;
   Json late;
-  bool only_previewed = false;
+  bool only_previewed = false, fails = false;
   {
     auto state = channel->state.lock();
     WebPage& page = state->web.windows[label == web_label(*channel, 0) ? 0 : 1];
     page.loading = false;
-    page.failed = !ok;
+    fails = !std::exchange(page.failed, !ok) && !ok;  // our own pages try again and again
     late = std::exchange(page.late_values, Json());
     only_previewed = !state->web.on_air || &page == &state->web.preview();
   }
-  if (only_previewed) show_fewer_pictures(std::string(label));
+  if (only_previewed) {
+    show_fewer_pictures(std::string(label));
+  } else if (fails) {
+    log_error("zuno::output", "{}", tr("The web page on Program could not be loaded. TAKE it again once its address answers",
+                                       "Không tải được trang web trên Program. Hãy TAKE lại khi địa chỉ trả lời"));
+  }
   if (!late.is_null()) run_title_script(std::string(label), late);
   arrange_output_windows(*channel);
   set_web_page_volume(*channel);  // the players of the page before are gone
@@ -201,12 +206,17 @@ static bool has_page_begun(const std::string& label) {
   return !answer || answer->number_or(0) != 1;
 }
 
-// The audience keeps its picture while an address does not answer. False when something else was taken meanwhile.
+// The audience keeps its picture while an address does not answer. False when something else was taken meanwhile, or the
+// page has failed: it is watched again once it has loaded after all.
 static bool wait_until_page_begins(OutputChannel& channel, uint64_t number, const std::string& label) {
   for (bool told = false;; std::this_thread::sleep_for(100ms)) {
     {
       auto state = channel.state.lock();
       if (state->render_number != number || channel.app.exiting) return false;
+      if (state->web.program().failed) {
+        state->web_watch = 0;
+        return false;
+      }
       if (!state->web.program().loading) return true;
     }
     if (has_page_begun(label)) return true;
@@ -221,8 +231,9 @@ void watch_web_page_appear(OutputChannel& channel) {
   {
     auto state = channel.state.lock();
     const WebPair& web = state->web;
-    const bool loaded = !web.program().loading || Clock::now() >= web.program().began + longest_page_load;
-    if (!web.on_air || web.painted || !web.program().ready() || !loaded || state->web_watch == state->render_number) return;
+    const WebPage& page = web.program();
+    const bool loaded = !page.failed && (!page.loading || Clock::now() >= page.began + longest_page_load);
+    if (!web.on_air || web.painted || !page.ready() || !loaded || state->web_watch == state->render_number) return;
     number = state->web_watch = state->render_number;
   }
   run_blocking([channel = channel.shared_from_this(), number, label = web_window_label(channel, false)] {

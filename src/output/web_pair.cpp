@@ -6,7 +6,7 @@ namespace zuno {
 
 bool WebPair::put_on_air(const std::string& url, bool keep_program_window) {
   const bool was_on_air = std::exchange(on_air, true);
-  if (was_on_air && program().url == url) return false;
+  if (was_on_air && program().url == url && !program().failed) return false;
   painted = false;
   // What the operator has seen in Preview goes on air in the state it is in.
   const bool instant = preview().url == url && preview().ready();
