@@ -17,6 +17,7 @@ constexpr auto opening_moment = 20ms;  // how long a request waits for its sourc
 constexpr auto step_patience = 1s;     // whoever steps later than this means what the audience sees
 constexpr auto preview_limit = 8s;     // how long a cue taken directly may need to get ready in Preview
 constexpr auto failure_shown = 1s;
+constexpr auto input_retries = 3s;
 constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
 
 std::string_view source_name(ScreenSource source) {
@@ -501,6 +502,7 @@ void CueEngine::end_program() {
 
 void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item) {
   next_input_.reset();
+  failed_input_.reset();
   if (source == ScreenSource::Input && cue) {
     item = from_one(item);
     if (input_ && plays(*input_, *cue) && is_ready(*input_)) {
@@ -509,11 +511,10 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
     } else {
       SessionPtr session = factory_->create_for_input(cue);
       if (auto opened = open(*session, item > 1 ? item : first_item(*cue)); !opened) {
-        return set_error(trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", cue->display_name),
-                         opened.error());
+        return input_failed(cue, item, opened.error());
       }
       if (session->status().state == SessionState::Loading) {
-        next_input_ = Arrival{std::move(session), {}};
+        next_input_ = Arrival{std::move(session), {.item = item}};
         return;
       }
       return put_on_screen(std::move(session));
@@ -543,7 +544,24 @@ void CueEngine::put_on_screen(SessionPtr input) {
   log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source_)));
 }
 
+void CueEngine::input_failed(const CuePtr& cue, uint32_t item, const Error& error) {
+  const std::string context = trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", cue->display_name);
+  if (insists_on_input) {
+    failed_input_ = FailedInput{cue, item};
+    if (last_error_ == fmt::format("{}: {}", context, error.full())) return;  // told already
+  }
+  set_error(context, error);
+}
+
+// Its copy may be ready by now, or its drive be back.
+void CueEngine::retry_input() {
+  if (!failed_input_ || Clock::now() - failed_input_->at < input_retries) return;
+  const FailedInput failed = *failed_input_;
+  set_screen_source(ScreenSource::Input, failed.cue, failed.item);
+}
+
 void CueEngine::renew_input(const CuePtr& edited) {
+  if (failed_input_ && failed_input_->cue->id == edited->id) failed_input_->cue = edited;
   SourceSession* newest = next_input_ ? next_input_->session.get() : input_.get();
   if (!newest || newest->cue()->id != edited->id || is_opened_from(*newest, *edited)) return;
   set_screen_source(ScreenSource::Input, edited, newest->status().item_index);
@@ -652,10 +670,10 @@ bool CueEngine::poll_arrivals() {
     SessionInfo info = next_input_->session->status();
     if (info.state != SessionState::Loading) {
       SessionPtr session = std::move(next_input_->session);
+      const uint32_t item = next_input_->how.item;
       next_input_.reset();
       if (info.state == SessionState::Error) {
-        set_error(trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", session->cue()->display_name),
-                  Error(info.error.value_or("")));
+        input_failed(session->cue(), item, Error(info.error.value_or("")));
       } else {
         put_on_screen(std::move(session));
       }
@@ -671,6 +689,7 @@ bool CueEngine::poll_sessions() {
   bool input_changed = input_ && input_->poll();
   if (program_changed || preview_changed || input_changed) refresh_output();
   if (preview_changed) refresh_preview_render();
+  retry_input();
   bool arrived = poll_arrivals();
   bool taken = take_when_ready();
   bool stepped = step_after_take();

@@ -39,6 +39,7 @@ class CueEngine {
       : output_(std::move(output)), factory_(std::move(factory)), bell_(bell) {}
 
   bool swap_on_take = false;  // a TAKE moves the previous Program into Preview
+  bool insists_on_input = false;  // nobody can choose it again: one that does not open is tried until it does
 
   void load_preview(CuePtr cue, std::optional<uint32_t> index);
   // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
@@ -110,6 +111,11 @@ class CueEngine {
     bool from_start;
     Clock::time_point since = Clock::now();
   };
+  struct FailedInput {
+    CuePtr cue;
+    uint32_t item;
+    Clock::time_point at = Clock::now();
+  };
   using StepOperation = Result<> (SourceSession::*)();
   // Meant for a cue that was just taken or is being opened in Preview, and waits for it.
   struct LaterStep {
@@ -150,6 +156,8 @@ class CueEngine {
   void fall_back();
   void step_program(StepOperation operation, std::string_view name);
   void put_on_screen(SessionPtr input);
+  void input_failed(const CuePtr& cue, uint32_t item, const Error& error);
+  void retry_input();
   void catch_up_with_film();
   // Runs `act` on the Preview session and shows what came of it; on one that is being opened, as soon as it is Ready.
   // `for_audience`: also when it was taken meanwhile.
@@ -174,6 +182,7 @@ class CueEngine {
   SessionPtr preview_, program_, input_;
   Clock::time_point taken_;
   std::optional<Arrival> next_program_, next_input_;
+  std::optional<FailedInput> failed_input_;
   std::vector<LaterStep> after_take_, when_opened_;
   std::optional<DirectTake> direct_take_;
   std::optional<Loan> loan_;

@@ -220,6 +220,7 @@ void EngineLoop::set_virtual_output(request::SetVirtualOutput& wanted, std::opti
   VirtualOutput output{wanted.kind, window, wanted.key, links_.services->screen(wanted.output), {}, {}};
   if (wanted.cue) {
     output.engine.emplace(make_engine(output.screen));
+    output.engine->insists_on_input = true;
     output.engine->set_screen_source(ScreenSource::Input, wanted.cue, std::max(wanted.cue->start_index, 1u));
   }
   virtual_outputs_.push_back(std::move(output));

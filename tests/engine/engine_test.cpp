@@ -178,6 +178,15 @@ TEST_F(Engine, mirrors_preview_and_plays_inputs_on_virtual_outputs) {
   EXPECT_TRUE(eventually([&] { return input.use_count() == 1; }));
 }
 
+TEST_F(Engine, plays_an_input_by_itself_as_soon_as_it_can_be_opened) {
+  start(1);
+  auto input = std::make_shared<FakeScreen>(1001);
+  send(request::SetVirtualOutput{VirtualOutputKind::Input, 0, "in", video("phone.mov"), output(input)});
+  ASSERT_TRUE(eventually([&] { return recorder().logged("being converted"); }));
+  file("phone.mov", "converted");
+  EXPECT_TRUE(eventually([&] { return file_of(input->last()) == "phone.mov"; }));
+}
+
 TEST_F(Engine, ends_for_good_and_leaves_what_was_on_air_on_record) {
   start(1);
   CuePtr a = picture("a.png");
