@@ -10,6 +10,12 @@ namespace zuno {
 
 static constexpr std::string_view log_target = "zuno::iso";
 
+std::optional<std::string> InputProgress::problem(std::chrono::steady_clock::time_point now) const {
+  constexpr std::chrono::seconds silence(10);  // a camera needs a moment to open
+  if (error || now - came < silence) return error;
+  return std::string(tr("no picture comes", "không có hình"));
+}
+
 Result<> InputFiles::open_next(const std::string& extension) {
   const std::string name = part_ == 0 ? name_ : fmt::format("{}_p{}", name_, part_ + 1);
   auto created = RecordingFiles::create({folder_}, name, extension);
@@ -27,7 +33,11 @@ Result<> InputFiles::open_next(const std::string& extension) {
 }
 
 Result<> InputFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
-  progress_->lock()->bytes += bytes.size();
+  {
+    auto progress = progress_->lock();
+    progress->bytes += bytes.size();
+    progress->came = std::chrono::steady_clock::now();
+  }
   return report(file_->write(offset, std::move(bytes)));
 }
 

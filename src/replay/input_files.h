@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -15,6 +16,10 @@ struct InputProgress {
   std::optional<std::string> path;  // none until there is a picture
   uint64_t bytes = 0;               // of all its files
   std::optional<std::string> error;  // why it has ended
+  std::chrono::steady_clock::time_point came = std::chrono::steady_clock::now();  // the last of it
+
+  // Why nothing of the input is being recorded; none while all is well.
+  std::optional<std::string> problem(std::chrono::steady_clock::time_point now) const;
 };
 using SharedInputProgress = std::shared_ptr<Guarded<InputProgress>>;
 

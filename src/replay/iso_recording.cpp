@@ -269,12 +269,13 @@ Json list_iso_recorders() {
   Json::Array list;
   for (const auto& recorder : recorders().copy().all) {
     const InputProgress progress = recorder->progress->copy();
+    const auto problem = progress.problem(std::chrono::steady_clock::now());
     Json entry;
     entry["id"] = recorder->cue->id.text();
     entry["name"] = recorder->cue->display_name;
     entry["bytes"] = progress.bytes;
     entry["path"] = progress.path ? Json(*progress.path) : Json();
-    entry["error"] = progress.error ? Json(*progress.error) : Json();
+    entry["error"] = problem ? Json(*problem) : Json();
     list.push_back(std::move(entry));
   }
   return list;

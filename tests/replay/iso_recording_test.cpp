@@ -60,6 +60,8 @@ TEST(CameraRecorder, AFilmThatBeginsAnewGoesIntoTheNextFileAndEachBecomesMp4) {
   ASSERT_TRUE(wait_for_camera_copies(30s));
   EXPECT_THAT(files_in(folder.path()), testing::ElementsAre("cam.mp4", "cam_p2.mp4"));
   EXPECT_EQ(progress->copy().path, (folder.path() / "cam_p2.mp4").string());
+  EXPECT_EQ(progress->copy().problem(progress->copy().came + 5s), std::nullopt);
+  EXPECT_EQ(progress->copy().problem(progress->copy().came + 15s), "no picture comes");
   for (const char* name : {"cam.mp4", "cam_p2.mp4"}) {
     const auto streams = probe_media(folder.path() / name);
     ASSERT_EQ(streams.size(), 3u);
@@ -152,6 +154,7 @@ TEST_F(IsoRecording, MarkedCamerasAreRecordedUntilTheirLastPiece) {
   ASSERT_EQ(running.as_array()->size(), 1u);
   EXPECT_EQ((*running.as_array())[0]["bytes"].dump(), "3");
   EXPECT_THAT((*running.as_array())[0]["path"].text_or(""), testing::HasSubstr("x_ISO_Camera 1_"));
+  EXPECT_EQ((*running.as_array())[0]["error"].dump(), "null");
 
   const auto begin = std::chrono::steady_clock::now();
   EXPECT_EQ(start_stop_iso(app, false, false), 0u);

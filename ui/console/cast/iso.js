@@ -14,8 +14,11 @@ async function toggleIso() {
   const running = castStatus?.iso ?? [], files = running.filter(input => input.path);
   onCast(await answering($('btnIso'), call('cast_iso', { on: !running.length })));
   const broken = running.find(input => input.error);
-  const ended = broken ? ' ' + t('iso.broken', { name: broken.name, why: broken.error }) : '';
-  if (files.length) toast(t('iso.recorded', { n: files.length, folder: files[0].path.replace(/\/[^/]*$/, '') }) + ended, !broken);
+  const text = [
+    files.length && t('iso.recorded', { n: files.length, folder: files[0].path.replace(/\/[^/]*$/, '') }),
+    broken && t('iso.broken', { name: broken.name, why: broken.error }),
+  ].filter(Boolean).join(' ');
+  if (text) toast(text, !broken);
 }
 
 when('start', () => { $('btnIso').onclick = toggleIso; });
@@ -35,6 +38,6 @@ addTexts({
     'Ghi mỗi input đánh dấu "ISO" vào một tệp riêng, kèm hoặc không kèm REC',
   ],
   'iso.mark': ['ISO record this input (own file while recording)', 'Ghi ISO input này (tệp riêng khi ghi hình)'],
-  'iso.broken': ['"{name}" ended early: {why}', '"{name}" kết thúc sớm: {why}'],
+  'iso.broken': ['"{name}" is not complete: {why}', '"{name}" không đầy đủ: {why}'],
   'iso.recorded': ['ISO: {n} files in {folder}', 'ISO: {n} tệp trong {folder}'],
 });
