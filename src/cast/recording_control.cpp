@@ -116,7 +116,7 @@ void start_recording_with_stream(App& app) {
     input_recording().begin_with_program();
   }
   if (!started) {
-    log_message(LogLevel::Warn, log_target,
+    log_message(LogLevel::Error, log_target,
                 trf("Auto recording did not start: {}", "Không tự bắt đầu ghi hình được: {}", started.error().full()));
   }
 }

@@ -15,7 +15,7 @@ namespace {
 
 void run_shortcut(App& app, const Shortcut& shortcut) {
   if (auto done = app.functions.run(trimmed(shortcut.function), shortcut.input, shortcut.value); !done) {
-    log_warn("zuno::shortcuts", "Shortcut {} ({}): {}", shortcut.key, shortcut.function, done.error().full());
+    log_error("zuno::shortcuts", "Shortcut {} ({}): {}", shortcut.key, shortcut.function, done.error().full());
   }
 }
 

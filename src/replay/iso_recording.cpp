@@ -117,8 +117,8 @@ size_t start(App& app, bool tied) {
 
   const std::filesystem::path folder = first_recording_folder(app);
   if (const Result<> reached = reach_folder(folder); !reached) {
-    log_message(LogLevel::Warn, log_target, trf("ISO: cannot create {}: {}", "ISO: không tạo được {}: {}", folder.string(),
-                                                reached.error().full()));
+    log_message(LogLevel::Error, log_target, trf("ISO: cannot create {}: {}", "ISO: không tạo được {}: {}", folder.string(),
+                                                 reached.error().full()));
     return running.size();
   }
 
