@@ -95,12 +95,14 @@ Result<PreparedDeckPtr> Preparation::open(const std::string& path, uint32_t slid
   if (is_done()) return deck;
   if (!is_powerpoint_installed()) return std::unexpected(not_installed());
   deck->wanted = slide;
-  enqueue(deck, true);
   std::unique_lock held(deck->lock);
+  deck->error.reset();  // of an earlier try
+  held.unlock();
+  enqueue(deck, true);
+  held.lock();
   deck->known.wait_for(held, conversion_limit, [&] { return deck->meta || deck->error; });
   if (deck->meta) return deck;
-  return fail(deck->error ? *std::exchange(deck->error, {}) : std::string(tr("the file could not be converted in time",
-                                                                             "không chuyển đổi kịp tệp")));
+  return fail(deck->error.value_or(std::string(tr("the file could not be converted in time", "không chuyển đổi kịp tệp"))));
 }
 
 void Preparation::queue(const std::string& path) {
