@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
 #include <set>
 
 #include "base/log.h"
@@ -81,11 +82,11 @@ bool lies_in_console_tile(OutputChannel& channel) {
 }
 
 // These screens have pictures of another size now. Looks at the documents' files, which may lie on a slow drive.
-Rest draw_pages_again(App& app, std::vector<uint64_t> resized, CommandAnswer answer) {
+Rest draw_pages_again(App& app, std::vector<uint64_t> resized, std::function<CommandAnswer()> answer) {
   const auto draw = [&app, resized = std::move(resized), answer = std::move(answer)]() -> Result<CommandAnswer> {
     replan_pdf_prerender(app);
     for (uint64_t ch : resized) app.engine->send(request::RefreshProgram{ch});
-    return answer;
+    return answer();  // as things are by now
   };
   return {draw, "documents"};
 }
@@ -126,7 +127,7 @@ Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
     if (compute_output_size(*channels[ch]) != before[ch]) resized.push_back(ch);
   }
   if (resized.empty()) return Json();
-  return draw_pages_again(app, std::move(resized), Json());
+  return draw_pages_again(app, std::move(resized), [] { return Json(); });
 }
 
 Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
@@ -172,7 +173,7 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
   app.shared->autosave_and_emit_show();
   outputs_changed(app);
   if (compute_output_size(*channel) == before) return statuses(app);
-  return draw_pages_again(app, {ch}, statuses(app));
+  return draw_pages_again(app, {ch}, [&app] { return statuses(app); });
 }
 
 Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
