@@ -38,7 +38,8 @@ Guarded<Midi>& midi() {
 
 std::vector<std::string> names_of(bool MidiPort::* able) {
   std::vector<std::string> names;
-  for (const MidiPort& port : midi().lock()->ports) {
+  const auto shared = midi().lock();
+  for (const MidiPort& port : shared->ports) {
     if (port.*able) names.push_back(port.name);
   }
   return names;

@@ -204,7 +204,8 @@ Guarded<Links>& links() {
 template <class Test>
 std::vector<NewestTasks::Outcome> stop_cameras_if(Test test) {
   std::vector<NewestTasks::Outcome> stopped;
-  for (const auto& [id, link] : *links().lock()) {
+  const auto open = links().lock();  // in the loop's head it would be gone before the first round
+  for (const auto& [id, link] : *open) {
     if (link->moves() && test(id, *link)) stopped.push_back(link->stop());
   }
   return stopped;

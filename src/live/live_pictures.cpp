@@ -46,7 +46,10 @@ bool has_viewers(Watched& watched) {
 
 void draw(Watched& watched, SmallPictureDecoder& decoder) {
   std::vector<std::pair<int32_t, int32_t>> sizes;
-  for (const auto& [size, wanted] : *watched.sizes.lock()) sizes.push_back(size);
+  {
+    const auto asked = watched.sizes.lock();
+    for (const auto& [size, wanted] : *asked) sizes.push_back(size);
+  }
   for (const auto& [w, h] : sizes) {
     const auto picture = decoder.picture({w, h});
     auto jpeg = picture ? encode_jpeg(*picture, 80) : fail("none");
