@@ -73,6 +73,7 @@ void create_extra_windows(OutputChannel& channel) {
   Result<> created;
   {
     std::lock_guard held(window_creation_lock());
+    if (channel.index == OutputChannel::no_index) return;  // removed meanwhile
     created = create_missing(channel.window_number, {{"overlay", "overlay.html", "Zuno Overlay", true, true},
                                                      {"canvapvw", blank, "Zuno Web A", false, false}});
   }
