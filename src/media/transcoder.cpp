@@ -46,6 +46,11 @@ class CodedPictures {
       if (!TRY(read_packet(*file_, *packet_))) return nullptr;
     } while (packet_->stream_index != stream->index);
     if (packet_->flags & AV_PKT_FLAG_DISCARD || packet_->dts == AV_NOPTS_VALUE) return fail("the film was cut");
+    if (file_->start_time != AV_NOPTS_VALUE) {  // the sound's times count from there, too
+      const int64_t start = av_rescale_q(file_->start_time, AV_TIME_BASE_Q, stream->time_base);
+      if (packet_->pts != AV_NOPTS_VALUE) packet_->pts -= start;
+      packet_->dts -= start;
+    }
     return packet_.get();
   }
 

@@ -126,6 +126,17 @@ TEST_F(ConverterTest, AFilmCutWithoutEncodingGetsACopy) {
   EXPECT_FALSE(same);
 }
 
+// Taken from a transmission that had been running for a while.
+TEST_F(ConverterTest, AFilmThatBeginsLateKeepsItsSoundBesideItsPictures) {
+  const std::string late = make_clip("late.mp4", "-c:v libx264 -c:a ac3 -output_ts_offset 10");
+  const auto copy = folder / "copy.mp4";
+  ASSERT_TRUE(transcode_to_mp4({.source = late, .destination = copy, .box = copy_box, .only_sound = true}));
+  VideoReader reader = VideoReader::open(copy, {.sound = true}).value();
+  auto picture = reader.next().value();
+  while (picture->sound) picture = reader.next().value();
+  EXPECT_NEAR(picture->seconds, 0, 0.1);
+}
+
 TEST_F(ConverterTest, AFailureLeavesNothingAndIsTriedAgainOnlyWhenAsked) {
   const std::string path = write("a.mkv", "no video at all");
   ConversionQueue queue;
