@@ -133,6 +133,23 @@ TEST(Preparation, goes_on_when_the_drive_of_another_deck_has_gone_away) {
   EXPECT_EQ(*path.item, here);
 }
 
+TEST(Preparation, does_not_answer_with_a_reason_that_is_settled) {
+  const TemporaryFolder folder;
+  setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
+  const std::string old = folder / "old.ppt";
+  std::ofstream(old, std::ios::binary) << "\xD0\xCF\x11\xE0";
+  auto tried = make_channel<std::string>();
+  auto& preparation = *new Preparation([] {}, [told = std::move(tried.sender)](const std::string& path, const auto&) { told.send(path); });
+  setenv("ZUNO_SIMULATE_NO_PPT", "1", 1);
+  preparation.queue(old);
+  std::thread([&] { preparation.run(); }).detach();
+  ASSERT_TRUE(tried.receiver.receive_for(std::chrono::seconds(60)));
+  unsetenv("ZUNO_SIMULATE_NO_PPT");
+  const auto opened = preparation.open(old, 1);  // there is no presenter beside the test
+  ASSERT_FALSE(opened);
+  EXPECT_EQ(opened.error().full().find("not installed"), std::string::npos) << opened.error().full();
+}
+
 // Stands in for the presenter. One deck never opens.
 constexpr std::string_view presenter = R"(#!/bin/sh
 while read -r call; do
