@@ -206,17 +206,12 @@ static bool has_page_begun(const std::string& label) {
   return !answer || answer->number_or(0) != 1;
 }
 
-// The audience keeps its picture while an address does not answer. False when something else was taken meanwhile, or the
-// page has failed: it is watched again once it has loaded after all.
+// The audience keeps its picture while an address does not answer. False when something else was taken meanwhile.
 static bool wait_until_page_begins(OutputChannel& channel, uint64_t number, const std::string& label) {
   for (bool told = false;; std::this_thread::sleep_for(100ms)) {
     {
       auto state = channel.state.lock();
       if (state->render_number != number || channel.app.exiting) return false;
-      if (state->web.program().failed) {
-        state->web_watch = 0;
-        return false;
-      }
       if (!state->web.program().loading) return true;
     }
     if (has_page_begun(label)) return true;
@@ -231,9 +226,8 @@ void watch_web_page_appear(OutputChannel& channel) {
   {
     auto state = channel.state.lock();
     const WebPair& web = state->web;
-    const WebPage& page = web.program();
-    const bool loaded = !page.failed && (!page.loading || Clock::now() >= page.began + longest_page_load);
-    if (!web.on_air || web.painted || !page.ready() || !loaded || state->web_watch == state->render_number) return;
+    const bool loaded = !web.program().loading || Clock::now() >= web.program().began + longest_page_load;
+    if (!web.on_air || web.painted || !web.program().ready() || !loaded || state->web_watch == state->render_number) return;
     number = state->web_watch = state->render_number;
   }
   run_blocking([channel = channel.shared_from_this(), number, label = web_window_label(channel, false)] {

@@ -126,29 +126,16 @@ TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
   }
 }
 
+// It loads itself anew while its address does not answer.
 TEST_F(WebPages, APageThatFailsIsLoadedAgainWhenItIsTakenAgain) {
   ASSERT_TRUE(take(a));
   ASSERT_TRUE(shows(a));
-  std::atomic<bool> failed = false;
-  fake_web_windows().on_loaded([&](const std::string& label) {
-    web_page_loaded(app, label, false);
-    failed = true;
-  });
-  ASSERT_TRUE(take(b));
-  ASSERT_TRUE(eventually([&] { return failed.load(); }));
-  ASSERT_TRUE(wait_until_arranged());
-  EXPECT_EQ(on_screen(), a) << "there is nothing but black to show";
-  fake_web_windows().on_loaded([&](const std::string& label) { web_page_loaded(app, label); });
-  ASSERT_TRUE(take(b));
-  EXPECT_TRUE(shows(b));
-
-  // It loads itself anew while its address does not answer.
   const std::string label = web_window_label(*screen, false);
   const size_t visits = fake_web_windows().visits(label);
   web_page_loaded(app, label, false);
-  ASSERT_TRUE(take(b));
+  ASSERT_TRUE(take(a));
   EXPECT_TRUE(eventually([&] { return fake_web_windows().visits(label) == visits + 1; }));
-  EXPECT_TRUE(shows(b));
+  EXPECT_TRUE(shows(a));
 }
 
 TEST_F(WebPages, APageThatWasNotWantedForAMomentIsShownWhenItIsTaken) {
