@@ -164,12 +164,16 @@ class Reader {
 
   Result<Slide> read_slide(const std::string& part) {
     Slide slide;
-    size_t main_sequence = 0, click = 0;  // how deep they lie; 0 outside of them
+    size_t main_sequence = 0, click = 0, stand_in = 0;  // how deep they lie; 0 outside of them
     slide.bytes = TRY(read_part(part, [&](const XmlReader& reader, size_t depth) {
       note_font(reader);
       if (depth == 0) slide.hidden = value_of(reader, "show") == "0" || value_of(reader, "show") == "false";
       if (depth < main_sequence) main_sequence = 0;
       if (depth <= click) click = 0;
+      if (depth < stand_in) stand_in = 0;
+      // A slide with an effect that older programs do not know has all its steps once more, for those.
+      if (reader.name() == "Fallback") stand_in = depth + 1;
+      if (stand_in) return;
       if (reader.name() != "cTn") return;
       const std::string type = value_of(reader, "nodeType");
       if (type == "mainSeq") main_sequence = depth + 1;

@@ -15,6 +15,7 @@ namespace zuno {
 namespace {
 
 constexpr size_t largest_meta = 64 << 20;
+constexpr double edition = 2;  // a deck that was read in another way is read again
 
 int32_t rounded(double value) {
   using Limits = std::numeric_limits<int32_t>;
@@ -48,6 +49,7 @@ std::optional<PptMeta> read_ppt_meta(const std::filesystem::path& folder) {
              *links = (*json)["links"].as_array(), *hidden = (*json)["hidden"].as_array();
   const double aspect = (*json)["aspect"].number_or(0);
   if (!slides || !done || !clicks || !fonts || !links || !hidden || !(aspect > 0)) return {};
+  if ((*json)["edition"].number_or(0) != edition) return {};
   PptMeta meta{*slides, {}, {}, {}, *done, aspect, static_cast<int32_t>((*json)["width"].number_or(0)), {}};
   for (const Json& each : *clicks) meta.clicks.push_back(count_of(each).value_or(0));
   for (const Json& each : *fonts) {
@@ -76,7 +78,7 @@ Result<> write_ppt_meta(const std::filesystem::path& folder, const PptMeta& meta
   }
   text += fmt::format("],\"thumbs_done\":{},\"aspect\":", meta.thumbs_done);
   append_json_float(text, meta.aspect);
-  text += fmt::format(",\"width\":{},\"hidden\":[{}]}}", meta.width, fmt::join(meta.hidden, ","));
+  text += fmt::format(",\"width\":{},\"hidden\":[{}],\"edition\":{}}}", meta.width, fmt::join(meta.hidden, ","), edition);
   return write_cache_file(folder / "meta.json", text.data(), text.size());
 }
 

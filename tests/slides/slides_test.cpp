@@ -197,7 +197,8 @@ TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
   meta.width = 640;
   ASSERT_TRUE(write_ppt_meta(folder.path(), meta));
   EXPECT_EQ(read_ppt_meta(folder.path())->thumbs_done, 0u);
-  std::ofstream(folder / "meta.json") << R"({"slides":2,"clicks":[]})";
+  std::ofstream(folder / "meta.json")
+      << R"({"slides":1,"clicks":[6],"fonts":[],"links":[],"thumbs_done":1,"aspect":1.5,"width":1620,"hidden":[]})";
   EXPECT_EQ(read_ppt_meta(folder.path()), std::nullopt);
 }
 
@@ -208,12 +209,14 @@ std::string relations(std::string_view entries) { return fmt::format("<Relations
 
 TEST(DeckFile, tells_steps_fonts_and_missing_films) {
   // One click starts two effects, and a group around another is marked as a click, too; an effect outside of the main
-  // sequence belongs to a click on its shape.
-  const std::string steps = R"(<p:cTn nodeType="tmRoot"><p:seq><p:cTn nodeType="mainSeq"><p:par>
+  // sequence belongs to a click on its shape. Older programs are given the steps once more.
+  const std::string timing = R"(<p:cTn nodeType="tmRoot"><p:seq><p:cTn nodeType="mainSeq"><p:par>
       <p:cTn nodeType="clickEffect"/><p:cTn nodeType="withEffect"/></p:par><p:par>
       <p:cTn nodeType="clickPar"><p:par><p:cTn nodeType="clickEffect"><p:x/></p:cTn></p:par></p:cTn></p:par>
       <p:par><p:cTn nodeType="afterEffect"/></p:par></p:cTn></p:seq>
       <p:seq><p:cTn nodeType="interactiveSeq"><p:cTn nodeType="clickEffect"/></p:cTn></p:seq></p:cTn>)";
+  const std::string steps = fmt::format(
+      "<mc:AlternateContent><mc:Choice Requires=\"p14\">{0}</mc:Choice><mc:Fallback>{0}</mc:Fallback></mc:AlternateContent>", timing);
   const std::string bytes = make_zip({
       {"ppt/presentation.xml", R"(<p:presentation xmlns:r="r"><p:sldIdLst><p:sldId id="256" r:id="r2"/><p:sldId id="257" r:id="r1"/>
         </p:sldIdLst><p14:section><p14:sldIdLst><p14:sldId id="256"/><p14:sldId id="257"/></p14:sldIdLst></p14:section><p:sldSz cx="9144000" cy="6858000"/><p:embeddedFontLst><p:embeddedFont><p:font typeface="Own"/>
