@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <cmath>
 
 #include "engine/video_stats.h"
@@ -278,6 +280,20 @@ TEST_F(Sessions, photo_list_chosen_again_is_shown_as_its_files_are_now) {
   EXPECT_TRUE(eventually([&] { return shown(query().preview->render).starts_with("/new/"); }));
   take();
   EXPECT_TRUE(eventually([&] { return shown(screens[0]->last()).starts_with("/new/"); }));
+}
+
+TEST_F(Sessions, photo_list_opens_with_the_photos_that_are_ready) {
+  start(1);
+  auto photos = list(SourceKind::Image, {"no_copy1.png", "no_copy2.png"});
+  for (const std::string& path : photos->list->files) ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);  // read when it is written
+  photos->list->interval_s = 1;
+  load(photos);
+  std::this_thread::sleep_for(600ms);
+  file("no_copy1.png");
+  EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
+  EXPECT_EQ(preview().item_count, 1u);
+  file("no_copy2.png");
+  EXPECT_TRUE(eventually([&] { return preview().item_count == 2; }));
 }
 
 TEST_F(Sessions, photos_go_on_by_themselves_on_program) {

@@ -6,6 +6,11 @@
 #include "engine/media_file.h"
 
 namespace zuno {
+namespace {
+
+constexpr std::chrono::milliseconds longest_look{500};
+
+}  // namespace
 
 PictureSession::PictureSession(CuePtr cue, bool live, ContextPtr context)
     : SourceSession(std::move(cue), live), context_(std::move(context)) {}
@@ -64,15 +69,19 @@ PhotoListSession::PhotoListSession(CuePtr cue, bool live, ContextPtr context)
 Result<> PhotoListSession::prepare(uint32_t start_index) {
   state_ = SessionState::Loading;
   current_ = start_index > 0 ? start_index - 1 : 0;
-  open();
+  open({});
   return {};
 }
 
-void PhotoListSession::open() {
-  opening_.start(*context_, [cue = cue(), services = context_->services]() -> Result<Opened> {
-    Opened opened;
-    for (const std::string& path : services->list_play_order(*cue)) {
-      if (auto shown = services->displayable_image(path)) {
+// The first time a large photo takes a second, for its smaller copy. So the list opens with the photos that are ready,
+// and the others follow.
+void PhotoListSession::open(Opened so_far) {
+  opening_.start(*context_, [cue = cue(), services = context_->services, wanted = current_,
+                             opened = std::move(so_far)]() mutable -> Result<Opened> {
+    const auto limit = Clock::now() + longest_look;
+    if (opened.files.empty()) opened.files = services->list_play_order(*cue);
+    while (!opened.is_whole() && (opened.photos.size() <= wanted || Clock::now() < limit)) {
+      if (auto shown = services->displayable_image(opened.files[opened.looked_at()])) {
         opened.photos.push_back(std::move(*shown));
       } else {
         ++opened.skipped;
@@ -88,12 +97,18 @@ void PhotoListSession::open() {
 // True when there is something else to show or to say.
 bool PhotoListSession::opened(Result<Opened> result) {
   const bool again = state_ == SessionState::Ready;
-  if (again && (!result || result->photos == photos_)) return false;
+  if (again && (!result || (!result->is_whole() && result->photos.size() < photos_.size()))) return false;
   if (!result) {
     state_ = SessionState::Error;
     error_ = result.error().full();
     return true;
   }
+  whole_ = result->is_whole();
+  std::optional<std::string> warning;
+  if (result->skipped > 0) {
+    warning = trf("{} photos skipped (missing / unreadable)", "Bỏ qua {} ảnh (thiếu / không đọc được)", result->skipped);
+  }
+  if (again && result->photos == photos_ && warning == warning_) return false;
   const bool moved = again && (current_ >= result->photos.size() || result->photos[current_] != photos_[current_]);
   if (moved) {  // the photo that is shown stays, though others may have come before it
     const auto shown = std::ranges::find(result->photos, photos_[current_]);
@@ -101,10 +116,7 @@ bool PhotoListSession::opened(Result<Opened> result) {
   }
   photos_ = std::move(result->photos);
   current_ = std::min(current_, photos_.size() - 1);
-  warning_.reset();
-  if (result->skipped > 0) {
-    warning_ = trf("{} photos skipped (missing / unreadable)", "Bỏ qua {} ảnh (thiếu / không đọc được)", result->skipped);
-  }
+  warning_ = std::move(warning);
   if (again) return true;
   state_ = SessionState::Ready;
   shown_at_ = Clock::now();
@@ -118,7 +130,7 @@ std::chrono::seconds PhotoListSession::interval() const {
 
 std::optional<size_t> PhotoListSession::next_photo() const {
   if (current_ + 1 < photos_.size()) return current_ + 1;
-  if (cue()->loop_video && photos_.size() >= 2) return 0;
+  if (cue()->loop_video && photos_.size() >= 2 && whole_) return 0;
   return {};
 }
 
@@ -141,7 +153,7 @@ Result<> PhotoListSession::prev_item() {
 // Chosen again: photos may have come or been changed since.
 Result<> PhotoListSession::goto_item(uint32_t item) {
   show(item > 0 ? item - 1 : 0);
-  open();
+  open({});
   return {};
 }
 
@@ -152,7 +164,10 @@ Result<> PhotoListSession::toggle_play() {
 }
 
 bool PhotoListSession::poll() {
-  if (auto result = opening_.take(); result && opened(std::move(*result))) return true;
+  if (auto result = opening_.take()) {
+    if (*result && !(*result)->is_whole()) open(**result);
+    if (opened(std::move(*result))) return true;
+  }
   if (state_ != SessionState::Ready || !is_live() || !playing_ || interval().count() == 0) return false;
   auto due = shown_at_ + interval();
   auto now = Clock::now();
@@ -160,8 +175,10 @@ bool PhotoListSession::poll() {
   if (auto next = next_photo()) {
     show(*next);
     if (now - due < interval()) shown_at_ = due;  // the ticks come a little late; that must not add up
-  } else {
+  } else if (whole_) {
     playing_ = false;
+  } else {
+    return false;
   }
   return true;
 }

@@ -54,14 +54,16 @@ class PhotoListSession : public SourceSession {
  private:
   using Clock = std::chrono::steady_clock;
   struct Opened {
-    std::vector<std::string> photos;
+    std::vector<std::string> files, photos;  // those of the list, and what is shown of those that have been looked at
     size_t skipped = 0;
+    size_t looked_at() const { return photos.size() + skipped; }
+    bool is_whole() const { return looked_at() == files.size(); }
   };
 
   std::chrono::seconds interval() const;
   std::optional<size_t> next_photo() const;
   void show(size_t photo);
-  void open();
+  void open(Opened so_far);
   bool opened(Result<Opened> result);
 
   ContextPtr context_;
@@ -69,6 +71,7 @@ class PhotoListSession : public SourceSession {
   std::optional<std::string> error_, warning_;
   Opening<Opened> opening_;
   std::vector<std::string> photos_;
+  bool whole_ = true;  // no more photos are on their way
   size_t current_ = 0;
   bool playing_ = false;
   Clock::time_point shown_at_ = Clock::now();
