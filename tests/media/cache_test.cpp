@@ -60,7 +60,7 @@ TEST_F(CacheTest, SizesAreReadFromTheContent) {
   EXPECT_EQ(read_image_size(folder / "none.png").error().full(), "No such file or directory");
 }
 
-void make_tiff(const std::string& path, uint32_t width, int orientation = ORIENTATION_TOPLEFT) {
+void make_tiff(const std::string& path, uint32_t width, int orientation = ORIENTATION_TOPLEFT, const std::string& profile = {}) {
   TIFF* file = TIFFOpen(path.c_str(), "w");
   TIFFSetField(file, TIFFTAG_IMAGEWIDTH, width);
   TIFFSetField(file, TIFFTAG_IMAGELENGTH, 1);
@@ -68,6 +68,7 @@ void make_tiff(const std::string& path, uint32_t width, int orientation = ORIENT
   TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
   TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, 1);
   TIFFSetField(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+  if (!profile.empty()) TIFFSetField(file, TIFFTAG_ICCPROFILE, static_cast<uint32_t>(profile.size()), profile.data());
   std::vector<uint8_t> row(width, 77);
   TIFFWriteScanline(file, row.data(), 0);
   TIFFClose(file);
@@ -92,6 +93,21 @@ TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
   const auto broken = get_displayable_image(folder / "b.tif");
   ASSERT_FALSE(broken);
   EXPECT_TRUE(broken.error().text.starts_with("cannot read TIFF ")) << broken.error().full();
+}
+
+TEST_F(CacheTest, TiffKeepsItsColours) {
+  // A profile without any curves; libpng looks only at its head.
+  std::string profile(132, '\0');
+  profile.replace(0, 4, std::string("\0\0\0\x84", 4)).replace(12, 12, "mntrRGB XYZ ").replace(36, 4, "acsp");
+  profile.replace(68, 12, std::string("\0\0\xf6\xd6\0\1\0\0\0\0\xd3\x2d", 12));
+  const auto has_profile = [&](const char* name, const std::string& colours) {
+    make_tiff(folder / name, 5, ORIENTATION_TOPLEFT, profile.replace(16, 4, colours));
+    const auto copy = get_displayable_image(folder / name);
+    EXPECT_EQ(read_image_size(*copy), (ImageSize{5, 1}));
+    return read_file(*copy)->find("iCCP") != std::string::npos;
+  };
+  EXPECT_TRUE(has_profile("photo.tif", "RGB "));
+  EXPECT_FALSE(has_profile("press.tif", "CMYK"));  // the copy has none of its colours
 }
 
 TEST_F(CacheTest, APictureWithACopyWaitsForNoOther) {
