@@ -98,6 +98,10 @@ InputFinding check_video(const std::string& path) {
     case VideoCheck::Unreadable:
       return remark(CueHealth::Error, check.error);
     case VideoCheck::Ready:
+      if (check.see_through) {
+        return remark(CueHealth::Warning, trf("{} - see-through parts are black, use a WebM (VP9)",
+                                              "{} - phần trong suốt bị đen, hãy dùng WebM (VP9)", check.reason));
+      }
       return remark(CueHealth::Ok,
                     trf("{} - plays the H.264 copy made by Zuno", "{} - phát bản H.264 Zuno đã chuyển", check.reason));
     case VideoCheck::Converting: {

@@ -76,6 +76,8 @@ Result<MediaProbe> probe_media(const std::filesystem::path& path) {
     if (format.codec_type == AVMEDIA_TYPE_VIDEO && probe.width == 0) {
       probe.width = static_cast<uint32_t>(std::max(0, format.width));
       probe.height = static_cast<uint32_t>(std::max(0, format.height));
+      const bool has_opacity = probe.foreign_container.empty() && format.bits_per_coded_sample == 32;  // ProRes and others in MOV
+      probe.see_through = has_opacity || av_dict_get(stream->metadata, "alpha_mode", nullptr, 0);
     }
     if (format.codec_type != AVMEDIA_TYPE_AUDIO) continue;
     if (!sound || (!is_known_sound(sound->codecpar->codec_id) && is_known_sound(format.codec_id))) sound = stream;

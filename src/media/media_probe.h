@@ -12,6 +12,7 @@ namespace zuno {
 struct MediaProbe {
   double duration_secs = 0;  // 0 when only reading on would tell
   uint32_t width = 0, height = 0;
+  bool see_through = false;       // what lies behind its pictures is seen; no copy has that
   std::string foreign_container;  // its name, when the pages do not open such files, whatever is inside
   std::string silent_sound;       // its codec, when the pages play the file without it, or not at all because of it
 };

@@ -103,7 +103,7 @@ bool is_larger(const VideoInfo& info, Size box) {
 
 // Where the small copy of a larger video lies that plays as it is.
 std::optional<std::filesystem::path> small_copy_place(const std::string& path, const Probe& probe) {
-  if (!is_larger(probe.info, copy_box) || why_not_playable(probe)) return {};
+  if (!is_larger(probe.info, copy_box) || probe.media.see_through || why_not_playable(probe)) return {};
   const auto copy = get_converted_video_path(path);
   if (!copy) return {};
   return *copy;
@@ -149,6 +149,7 @@ VideoCheck check_video_conversion(const std::string& path) {
   const auto copy = get_converted_video_path(path);
   if (!copy) return {};  // gone meanwhile
   VideoCheck check{VideoCheck::Ready, *reason};
+  check.see_through = probe.media.see_through;
   if (is_file(*copy)) {
     check.copy = *copy;
     return check;

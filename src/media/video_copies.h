@@ -30,6 +30,7 @@ struct VideoCheck {
   double progress = 0;              // of Converting, 0 to 1
   std::string error;                // of ConversionFailed and Unreadable
   std::filesystem::path copy;       // of Ready
+  bool see_through = false;         // the video is, and the copy is not
 };
 // Asking about a video that needs a copy also has it made.
 VideoCheck check_video_conversion(const std::string& path);

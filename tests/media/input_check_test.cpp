@@ -1,6 +1,7 @@
 #include "media/input_check.h"
 
 #include "media/file_lists.h"
+#include "media/video_copies.h"
 #include "media_fixture.h"
 #include "platform/picture_files.h"
 #include "state/app.h"
@@ -77,6 +78,16 @@ TEST_F(InputCheckTest, EveryFilmThatAnInputCanPlayIsConverted) {
     EXPECT_EQ(found.health, CueHealth::Warning);
     EXPECT_TRUE(found.issues.back().starts_with("old.mp4: ")) << found.issues.back();
     EXPECT_TRUE(found.issues.back().ends_with("%")) << found.issues.back();
+  }
+}
+
+TEST_F(InputCheckTest, AFilmThatTheCopyMakesOpaqueIsNotCalledFine) {
+  for (const auto& [format, health] : {std::pair("yuv444p10le", CueHealth::Ok), std::pair("yuva444p10le", CueHealth::Warning)}) {
+    const std::string film = make_clip(std::string(format) + ".mov", std::string("-c:v prores_ks -an -pix_fmt ") + format);
+    const auto copy = *get_converted_video_path(film);
+    std::filesystem::create_directories(copy.parent_path());
+    std::ofstream(copy) << "copy";
+    EXPECT_EQ(check_input(*cue(SourceKind::Video, film), {}).health, health) << format;
   }
 }
 

@@ -185,6 +185,18 @@ TEST_F(ConverterTest, AVideoThatCannotPlayPushesAProxyAside) {
   EXPECT_EQ(small_video_copy(needed), std::nullopt);
 }
 
+TEST_F(ConverterTest, ASeeThroughVideoIsShownItselfWhereItIsSmall) {
+  const auto is_copy_shown = [&](const char* name, const std::string& format) {
+    const std::string path = make_clip(name, "-c:v libvpx -deadline realtime -s 64x1200 -frames:v 1 -an -pix_fmt " + format);
+    const auto copy = *get_converted_video_path(path);
+    std::filesystem::create_directories(copy.parent_path());
+    std::ofstream(copy) << "copy";
+    return small_video_copy(path).has_value();
+  };
+  EXPECT_TRUE(is_copy_shown("film.webm", "yuv420p"));
+  EXPECT_FALSE(is_copy_shown("logo.webm", "yuva420p -auto-alt-ref 0"));
+}
+
 TEST_F(ConverterTest, AFilmWhoseDriveHasGoneAwayHoldsUpNoOther) {
   std::filesystem::create_directory(folder / "away");
   const std::string lost = make_clip("away/a.avi", "-c:v mpeg4 -an"), here = make_clip("b.avi", "-c:v mpeg4 -an");
