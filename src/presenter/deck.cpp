@@ -315,6 +315,9 @@ void Deck::begin(Start start) {
   wait_for_size(frame_, stage_->office_size());
   const Reference<presentation::XPresentation2> show(
       Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation(), UNO_QUERY_THROW);
+  // The file may name a shorter show of its own, which would end in black. Only a change drops it.
+  const Reference<beans::XPropertySet> settings(show, UNO_QUERY_THROW);
+  for (const bool all : {false, true}) settings->setPropertyValue("IsShowAll", Any(all));
   // Never full-screen: that covers a monitor of its own.
   {
     const PaneNudge nudge(frame_, office_.connect());
