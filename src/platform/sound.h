@@ -68,6 +68,8 @@ SoundDeviceUse play_on_output(const std::string& what, const std::string& id, ui
 void set_page_volume(float volume, bool muted);
 // The same of what slide shows play; both count.
 void set_slides_volume(float volume, bool muted);
+// False silences them altogether: a show that runs unseen. True again when one is on its way to the audience.
+void let_slides_be_heard(bool heard);
 bool are_slides_playing();
 // As long as the handle lives, what another program plays goes to the pages' output: a window that is shown is heard, too.
 using SoundGuest = std::shared_ptr<const int>;

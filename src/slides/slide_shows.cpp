@@ -8,6 +8,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/sound.h"
 #include "slides/plain_colours.h"
 
 namespace zuno {
@@ -242,6 +243,7 @@ Result<SlideShows::OpenDeck> SlideShows::open_and_run(const std::string& path, s
 
 Result<> SlideShows::bring_up(Show& show) {
   const auto begun = Clock::now();
+  let_slides_be_heard(true);
   OpenDeck deck = TRY(open_and_run(show.order.path, show.order.place, show.order.size));
   if (deck.waited) {
     log_info(target, "{}", trf("Slide show '{}' resumed from standby at slide {} in {} ms",
@@ -338,6 +340,7 @@ void SlideShows::start_office_ahead() {
 
 void SlideShows::open_one_ahead(const std::string& path) {
   const auto begun = Clock::now();
+  let_slides_be_heard(false);  // a film or music begins with its slide
   auto deck = open_and_run(path, {}, {1920, 1080});  // run once, what takes long at the first start is done
   if (deck && !deck->link->invoke(deck->view, "Exit", CallKind::Method)) {
     close(*deck);

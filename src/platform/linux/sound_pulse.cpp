@@ -37,7 +37,7 @@ constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // 
 struct Wishes {
   std::string output;  // the name of the pages' own; empty before it is asked for
   float volume = 1, slides_volume = 1;
-  bool muted = false, slides_muted = false;
+  bool muted = false, slides_muted = false, slides_heard = true;
   bool stop = false;
   std::vector<std::weak_ptr<SoundUse>> uses;
   std::vector<std::weak_ptr<const int>> guests;  // processes that are to be heard with the pages
@@ -314,7 +314,7 @@ class Connection {
     set_level(output->level, wishes.muted ? 0 : wishes.volume, pa_context_set_sink_volume_by_index,
               pa_context_set_sink_mute_by_index);
     for (const Stream& stream : streams) {
-      const float slides_volume = wishes.slides_muted ? 0 : wishes.slides_volume;
+      const float slides_volume = wishes.slides_muted || !wishes.slides_heard ? 0 : wishes.slides_volume;
       set_level(stream.level, stream.slides ? slides_volume : 1, pa_context_set_sink_input_volume,
                 pa_context_set_sink_input_mute);
     }
@@ -597,6 +597,10 @@ static void wish_volume(float Wishes::*volume, bool Wishes::*muted, float wanted
 void set_page_volume(float volume, bool muted) { wish_volume(&Wishes::volume, &Wishes::muted, volume, muted); }
 void set_slides_volume(float volume, bool muted) {
   wish_volume(&Wishes::slides_volume, &Wishes::slides_muted, volume, muted);
+}
+void let_slides_be_heard(bool heard) {
+  shared().wishes.lock()->slides_heard = heard;
+  shared().wake_up();
 }
 
 SoundGuest host_program_sound(int process) {
