@@ -1,5 +1,6 @@
 // The Program page: what the audience sees while contents change, and what edits on air do.
 import assert from 'node:assert/strict';
+import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
 import {after, before, test} from 'node:test';
 import {COLOURS, startOutput, watchMonitor} from './output.mjs';
@@ -147,6 +148,15 @@ test('a stinger brings up its picture, whatever transition still runs', async ()
     await output.show(image('blue'), {settings: {...settings, transition: 'Stinger'}});
     await output.waitFor("current.layer.isConnected && stage.querySelectorAll('.layer').length === 1");
   }
+  await output.show(image('white'));
+});
+
+test('a stinger without a picture that plays is told before it is taken', async () => {
+  const stinger = `${output.media}/shop.mov`;
+  execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', 'color=red:s=64x36:d=1', '-f', 'lavfi', '-i', 'sine=d=1',
+                          '-c:v', 'prores_ks', '-c:a', 'aac', stinger]);
+  await output.show(image('white'), {settings: {stinger}});
+  await output.waitFor("calls.some(([name, {msg}]) => name === 'ui_log' && msg.endsWith('/shop.mov'))");
   await output.show(image('white'));
 });
 

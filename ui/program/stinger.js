@@ -25,6 +25,12 @@ function stingerVideo(slot) {
   video.dataset.src = address;
   video.dataset.quiet = '1';
   video.style.visibility = 'hidden';
+  for (const event of ['loadedmetadata', 'error']) {
+    video.addEventListener(event, () => {
+      if (video.videoWidth) return;
+      invoke('ui_log', { msg: `the stinger has no picture that can be played, use a WebM or an MP4 (H.264): ${path}` }).catch(() => {});
+    });
+  }
   video.src = address;
   stage.append(video);
   stingers[slot] = video;
