@@ -12,6 +12,7 @@
 #include "engine/services.h"
 #include "model/layers.h"
 #include "model/ptz_inputs.h"
+#include "output/channel_management.h"
 #include "output/overlays.h"
 #include "state/exit_steps.h"
 #include "state/saved_settings.h"
@@ -301,6 +302,7 @@ void add_audio_services(App& app, EngineServices& services) {
     if (!before || cues_on_screens(*now) != cues_on_screens(*before)) follow();
   });
   on_overlay_change([follow](const auto&...) { follow(); });
+  on_outputs_changed([follow](App&) { follow(); });  // a screen that has gone took its overlays along
 }
 
 void set_up_audio(App& app) {

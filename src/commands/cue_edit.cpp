@@ -35,7 +35,7 @@ Result<> replace_cue(App& app, const Cue& edit) {
   return change_cue(app, edit.id, [&](Cue& cue) { cue = edit; });
 }
 
-Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change) {
+Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change, bool mutes) {
   bool reload = false;
   std::optional<bool> muted, looped;
   CuePtr before, after;
@@ -48,7 +48,7 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
     }
     Cue edit = **stored;
     change(edit);
-    if (edit.muted != (*stored)->muted) muted = edit.muted;
+    if (mutes || edit.muted != (*stored)->muted) muted = edit.muted;
     if (edit.loop_video != (*stored)->loop_video) looped = edit.loop_video;
     auto changed = std::make_shared<Cue>(**stored);
     reload = take_edit(*changed, edit);
@@ -64,7 +64,7 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
   if (CuePtr cue = app.shared->find_cue(id)) {
     app.engine->send(request::CueUpdated{cue, muted, looped});
     // Also where it is recorded or streamed by itself.
-    for (const ChannelPtr& channel : list_all_channels(app)) refresh_output_for_cue(*channel, *cue);
+    for (const ChannelPtr& channel : list_all_channels(app)) refresh_output_for_cue(*channel, *cue, muted.has_value());
   }
   app.shared->autosave_and_emit_show();
   if (CuePtr current = app.shared->find_cue(id)) spawn_input_check(app, {current});

@@ -21,7 +21,8 @@ void append_cues(App& app, std::vector<CuePtr> cues);
 // repairs values out of range, and brings engine, screens, autosave and input check up to date.
 Result<> replace_cue(App& app, const Cue& edit);
 // The same for one who changes a part of it: two who do so at once both succeed. `change` runs under the show's lock.
-Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change);
+// `mutes`: every screen that plays it takes over its muting, also one whose own was another than the show's.
+Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change, bool mutes = false);
 
 // Loads the cue again in every channel whose Preview holds it. Program stays as it is.
 void reload_cue_in_previews(App& app, const CuePtr& cue);

@@ -51,7 +51,7 @@ Result<> mute_mixer_or_cue(App& app, const FunctionCall& call, Turn turn) {
   if (!cue) return no_such_input(target);
   // A guest is heard through the mixer.
   if (const auto guest = parse_call_source(cue->source)) return mute(app, "call-" + guest->room, turn);
-  return change_cue(app, cue->id, [&](Cue& edited) { edited.muted = turned(edited.muted, turn); });
+  return change_cue(app, cue->id, [&](Cue& edited) { edited.muted = turned(edited.muted, turn); }, true);
 }
 
 Result<> solo(App& app, const FunctionCall& call, Turn turn) {

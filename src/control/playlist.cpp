@@ -189,7 +189,7 @@ class Turn {
     const auto time = until_end ? Clock::duration(longest_entry)
                                 : std::chrono::duration_cast<Clock::duration>(
                                       std::chrono::duration<double>(duration > 0 ? std::min<double>(duration, 1e6) : picture_time));
-    EntryEnd end(cue, taken_);
+    EntryEnd end(cue, cue->kind == SourceKind::Image ? arrived : taken_);
     Clock::time_point told;
     for (auto now = arrived; now - arrived < time && !is_screen_gone() && !(until_end && is_over(cue, end, now));
          now = Clock::now()) {

@@ -17,7 +17,7 @@ constexpr auto opening_moment = 20ms;  // how long a request waits for its sourc
 constexpr auto step_patience = 1s;     // whoever steps later than this means what the audience sees
 constexpr auto preview_limit = 8s;     // how long a cue taken directly may need to get ready in Preview
 constexpr auto failure_shown = 1s;
-constexpr auto input_retries = 3s;
+constexpr auto input_retries = 3s, list_retries = 60s;  // a list tells of each file that it leaves out
 constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
 
 std::string_view source_name(ScreenSource source) {
@@ -546,7 +546,7 @@ void CueEngine::put_on_screen(SessionPtr input) {
 
 void CueEngine::input_failed(const CuePtr& cue, uint32_t item, const Error& error) {
   const std::string context = trf("Show input '{}' on the screen", "Hiện input '{}' lên màn chiếu", cue->display_name);
-  if (insists_on_input) {
+  if (insists_on_input && cue->kind != SourceKind::PowerPoint) {  // that waits for its conversion by itself
     failed_input_ = FailedInput{cue, item};
     if (last_error_ == fmt::format("{}: {}", context, error.full())) return;  // told already
   }
@@ -555,7 +555,9 @@ void CueEngine::input_failed(const CuePtr& cue, uint32_t item, const Error& erro
 
 // Its copy may be ready by now, or its drive be back.
 void CueEngine::retry_input() {
-  if (!failed_input_ || Clock::now() - failed_input_->at < input_retries) return;
+  if (!failed_input_) return;
+  const Clock::duration pause = failed_input_->cue->list ? list_retries : input_retries;
+  if (Clock::now() - failed_input_->at < pause) return;
   const FailedInput failed = *failed_input_;
   set_screen_source(ScreenSource::Input, failed.cue, failed.item);
 }

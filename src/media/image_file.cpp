@@ -260,8 +260,13 @@ Result<std::filesystem::path> get_displayable_image(const std::filesystem::path&
   std::ifstream(path, std::ios::binary).read(head.data(), head.size());
   const std::string_view beginning(head.data(), head.size());
   if (!is_tiff(beginning)) return path_or_smaller_copy(path, path, beginning.starts_with("\xff\xd8") ? "jpg" : "png");
-  const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / "image.png";
-  if (auto made = make_once(copy, [&](const auto& temporary) { return convert_tiff(path, temporary); }); !made) {
+  const std::filesystem::path folder = TRY(get_media_cache_dir("img", path)), copy = folder / "coloured.png";
+  const auto convert = [&](const std::filesystem::path& temporary) {
+    std::error_code ignored;
+    for (const char* earlier : {"image.png", "smaller.png"}) std::filesystem::remove(folder / earlier, ignored);
+    return convert_tiff(path, temporary);
+  };
+  if (auto made = make_once(copy, convert); !made) {
     return fail(trf("cannot read TIFF {}", "không đọc được TIFF {}", valid_utf8(path.native())), made.error());
   }
   return path_or_smaller_copy(path, copy, "png");

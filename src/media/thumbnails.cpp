@@ -19,7 +19,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds remembered_time(5);
-constexpr std::chrono::milliseconds first_moment(2000), moment(250);
+constexpr std::chrono::milliseconds moment(250);
 
 // The page's thumbnail, else any picture of it that was made for a screen.
 std::optional<std::string> find_pdf_picture(const std::string& source, uint32_t page) {
@@ -90,9 +90,7 @@ std::optional<std::string> list_cue_thumbnails(const Cue& cue) {
   if (!subject) return {};
   const Found known = (*found.lock())[*subject];
   if (Clock::now() - known.searched < remembered_time) return known.picture;
-  // At first it is worth waiting for: a wall would be recorded without its pictures.
-  const bool is_new = known.searched == Clock::time_point();
-  read_in_time(subject->path, is_new ? first_moment : moment, [subject = *subject] {
+  read_in_time(subject->path, moment, [subject = *subject] {
     auto picture = find_picture(subject);
     (*found.lock())[subject] = {std::move(picture), Clock::now()};
   });

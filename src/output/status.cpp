@@ -174,14 +174,14 @@ void set_output_released(OutputChannel& channel, bool on) {
   arrange_output_windows(channel);
 }
 
-void refresh_output_for_cue(OutputChannel& channel, const Cue& cue) {
+void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes) {
   bool picture_changed = false, sound_changed = false, overlays_changed = false;
   {
     auto state = channel.state.lock();
     if (state->program_cue && state->program_cue->id == cue.id) {
       auto edited = std::make_shared<Cue>(*state->program_cue);
       picture_changed = std::exchange(edited->layout, cue.layout) != cue.layout;
-      sound_changed = std::exchange(edited->muted, cue.muted) != cue.muted;
+      sound_changed = mutes && std::exchange(edited->muted, cue.muted) != cue.muted;
       state->program_cue = std::move(edited);
     }
     for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {

@@ -51,7 +51,8 @@ void emit_released(OutputChannel& channel);
 // Changes that refresh the channel's pages, windows and status.
 void apply_output_settings(OutputChannel& channel, const OutputSettings& settings);
 void set_output_released(OutputChannel& channel, bool on);
-// Takes over the layout and the muting of an edited cue that is on Program or in an overlay slot.
-void refresh_output_for_cue(OutputChannel& channel, const Cue& cue);
+// Takes over the layout and the muting of an edited cue that is on Program or in an overlay slot. Without `mutes` Program
+// keeps its own muting: each screen has one.
+void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes = true);
 
 }  // namespace zuno

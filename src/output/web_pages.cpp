@@ -190,7 +190,7 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
   }
   if (only_previewed) {
     show_fewer_pictures(std::string(label));
-  } else if (fails) {
+  } else if (fails && !channel->is_virtual) {
     log_error("zuno::output", "{}", tr("The web page on Program could not be loaded. TAKE it again once its address answers",
                                        "Không tải được trang web trên Program. Hãy TAKE lại khi địa chỉ trả lời"));
   }

@@ -15,6 +15,10 @@ bool WebPair::put_on_air(const std::string& url, bool keep_program_window) {
   // Preview's next page has not been named yet: the one that was taken is not loaded once more for a moment.
   if (wanted == url) wanted = preview().url;
   if (program().failed) program().loaded.clear();
+  if (preview().failed && preview().url == url) {  // it has left the air, and is loaded anew as well
+    preview().url.clear();
+    preview().loaded.clear();
+  }
   return instant;
 }
 

@@ -223,6 +223,11 @@ TEST_F(OperatorFunctions, FindTheMixerByName) {
   EXPECT_FALSE(app_->shared->cues()[1]->muted);
   EXPECT_EQ(run("AudioOff", "2"), "");
   EXPECT_TRUE(app_->shared->cues()[1]->muted);
+  app_->engine->query(0);
+  sent_.lock()->clear();
+  EXPECT_EQ(run("AudioOff", "2"), "");  // a screen may have let it be heard since
+  app_->engine->query(0);
+  EXPECT_EQ(std::get<request::CueUpdated>(sent_.lock()->at(0)).muted, true);
   EXPECT_EQ(run("SoloOn", "a"), "");
   EXPECT_TRUE(settings().audio_inputs[0].solo);
   EXPECT_EQ(run("SetVolume", "PowerPoint", "55.5"), "");

@@ -12,6 +12,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::SizeIs;
 using namespace std::chrono_literals;
 
 class Sessions : public House {
@@ -291,9 +292,10 @@ TEST_F(Sessions, photo_list_opens_with_the_photos_that_are_ready) {
   std::this_thread::sleep_for(600ms);
   file("no_copy1.png");
   EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
-  EXPECT_EQ(preview().item_count, 1u);
+  EXPECT_THAT(preview().thumbnails, SizeIs(1));
+  EXPECT_EQ(preview().item_count, 2u);
   file("no_copy2.png");
-  EXPECT_TRUE(eventually([&] { return preview().item_count == 2; }));
+  EXPECT_TRUE(eventually([&] { return preview().thumbnails.size() == 2; }));
 }
 
 TEST_F(Sessions, photos_go_on_by_themselves_on_program) {

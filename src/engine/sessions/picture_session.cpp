@@ -103,7 +103,7 @@ bool PhotoListSession::opened(Result<Opened> result) {
     error_ = result.error().full();
     return true;
   }
-  whole_ = result->is_whole();
+  coming_ = result->files.size() - result->looked_at();
   std::optional<std::string> warning;
   if (result->skipped > 0) {
     warning = trf("{} photos skipped (missing / unreadable)", "Bỏ qua {} ảnh (thiếu / không đọc được)", result->skipped);
@@ -130,7 +130,7 @@ std::chrono::seconds PhotoListSession::interval() const {
 
 std::optional<size_t> PhotoListSession::next_photo() const {
   if (current_ + 1 < photos_.size()) return current_ + 1;
-  if (cue()->loop_video && photos_.size() >= 2 && whole_) return 0;
+  if (cue()->loop_video && photos_.size() >= 2 && coming_ == 0) return 0;
   return {};
 }
 
@@ -152,6 +152,7 @@ Result<> PhotoListSession::prev_item() {
 
 // Chosen again: photos may have come or been changed since.
 Result<> PhotoListSession::goto_item(uint32_t item) {
+  if (coming_ > 0 && !is_live() && item > photos_.size()) return prepare(item);
   show(item > 0 ? item - 1 : 0);
   open({});
   return {};
@@ -175,7 +176,7 @@ bool PhotoListSession::poll() {
   if (auto next = next_photo()) {
     show(*next);
     if (now - due < interval()) shown_at_ = due;  // the ticks come a little late; that must not add up
-  } else if (whole_) {
+  } else if (coming_ == 0) {
     playing_ = false;
   } else {
     return false;
@@ -189,7 +190,7 @@ SessionInfo PhotoListSession::status() {
   info.error = error_;
   info.warning = warning_;
   info.item_index = static_cast<uint32_t>(current_) + 1;
-  info.item_count = std::max<uint32_t>(static_cast<uint32_t>(photos_.size()), 1);
+  info.item_count = std::max<uint32_t>(static_cast<uint32_t>(photos_.size() + coming_), 1);
   info.supports_play = interval().count() > 0;
   info.playing = playing_;
   info.thumbnails = photos_;

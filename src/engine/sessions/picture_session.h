@@ -71,7 +71,7 @@ class PhotoListSession : public SourceSession {
   std::optional<std::string> error_, warning_;
   Opening<Opened> opening_;
   std::vector<std::string> photos_;
-  bool whole_ = true;  // no more photos are on their way
+  size_t coming_ = 0;  // photos that have not been looked at yet
   size_t current_ = 0;
   bool playing_ = false;
   Clock::time_point shown_at_ = Clock::now();

@@ -377,7 +377,7 @@ addTexts({
   'mix.one': ['Audio', 'Âm thanh'],
   'mix.missing': ['Device not connected', 'Thiết bị chưa kết nối'],
   'mix.othersSoloed': ['Silent: others are soloed', 'Đang im: input khác được solo'],
-  'mix.followed': ['Silent until “{name}” is on Program', 'Im lặng cho tới khi “{name}” lên Program'],
+  'mix.followed': ['Silent until “{name}” is on a screen', 'Im lặng cho tới khi “{name}” lên màn chiếu'],
   'mix.followsNone': [
     'Silent: the input it follows is not in this show',
     'Đang im: input mà nó đi theo không có trong chương trình này',
