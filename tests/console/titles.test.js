@@ -71,14 +71,16 @@
       same([title().score1, saves().at(-1).changed], ['1', ['team1']]);
     },
     async 'a new starting time ends the running clock'() {
-      open({ template: 'countdown', mode: 'manual', timer: { running: true, ms: 5000, at: 0, dir: 'down' } });
-      openTitleDialog(S.show.cues.at(-1));
-      const minutes = [...document.querySelectorAll('#ttFields input[type=number]')][0];
-      minutes.value = '7';
-      minutes.dispatchEvent(new Event('input'));
-      $('dlgTitle').close('ok');
-      await until('the minutes', () => title().minutes === 7);
-      same(title().timer, undefined);
+      for (const [typed, wanted] of [['7', 7], ['', 0]]) {
+        open({ template: 'countdown', mode: 'manual', timer: { running: true, ms: 5000, at: 0, dir: 'down' } });
+        openTitleDialog(S.show.cues.at(-1));
+        const minutes = [...document.querySelectorAll('#ttFields input[type=number]')][0];
+        minutes.value = typed;
+        minutes.dispatchEvent(new Event('input'));
+        $('dlgTitle').close('ok');
+        await until('the minutes', () => title().minutes === wanted);
+        same(title().timer, undefined);
+      }
     },
     async 'its picture in the list stays while its name and its texts change'() {
       open({ template: 'lower3' });

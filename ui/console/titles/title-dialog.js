@@ -63,7 +63,8 @@ function drawFields(title) {
   if (root.drawnFor !== key) {
     root.drawnFor = key;
     rows = shown.map(([name, label, kind]) => {
-      const input = control(kind, title[name], value => changeTitle({ ...editing.title, [name]: value }, name));
+      const empty = name === 'minutes' ? 0 : undefined;  // no minutes, not the usual five
+      const input = control(kind, title[name], value => changeTitle({ ...editing.title, [name]: value ?? empty }, name));
       return { key: name, input, row: fieldRow(label, input) };
     });
     root.replaceChildren(...rows.map(({ row }) => row));
