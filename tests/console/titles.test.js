@@ -34,7 +34,7 @@
         ['c', /^05:00$/, { template: 'countdown', mode: 'manual' }],
         ['c', /^05:00$/, { template: 'scoreboard' }],
         ['c', /^\d\d:\d\d:\d\d$/, { template: 'clock' }],
-        ['r', /^One/, { template: 'ticker', text: 'One' }],
+        ['r', /^One\s+•\s+Two\s+•\s+One/, { template: 'ticker', text: 'One\n\nTwo\n' }],
       ]) {
         frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, ...design });
         await new Promise(done => { frame.onload = done; });

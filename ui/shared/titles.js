@@ -272,9 +272,9 @@ draw();setInterval(draw,250);`,
 #b{flex:1;position:relative;overflow:hidden;font-size:${size(1.9)};font-weight:600}
 #r{position:absolute;left:0;top:0;height:100%;display:flex;align-items:center;white-space:pre;will-change:transform}`,
       body: `<div id="t">${text(title.label) && `<div class="a">${escape(title.label)}</div>`}<div id="b"><div id="r"></div></div></div>`,
-      // The text stands there as often as fills the band, plus once, so that no gap ever comes along.
+      // Each line is a headline. They stand there as often as fills the band, plus once, so that no gap ever comes along.
       script: `
-const run=${json(text(title.text))}+'\\u00a0\\u00a0•\\u00a0\\u00a0';
+const run=${json([...text(title.text).split(/\s*[\r\n]+\s*/).filter(Boolean), ''].join('\u00a0\u00a0•\u00a0\u00a0'))};
 let moves=[];
 function roll(){
   const at=moves[0]?moves[0].currentTime:0;
