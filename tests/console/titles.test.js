@@ -110,6 +110,19 @@
       same($('tdSbAnim').value, 'out-down');
       $('dlgTitle').close('cancel');
     },
+    async 'a keyframe with another time keeps its place'() {
+      for (const x of [10, 60]) {
+        open({ template: 'custom', items: [{ type: 'rect', kf: [{ t: 0, x, y: 0, w: 9, h: 9 }] }] });
+        openTitleDialog(S.show.cues.at(-1));
+        if (x === 10) $('dlgTitle').close('cancel');
+      }
+      const time = document.querySelector('#tdKfRows input');
+      time.value = '1';
+      time.dispatchEvent(new Event('change'));
+      $('dlgTitle').close('ok');
+      await until('the time', () => title().items[0].kf[0].t === 1);
+      same(title().items[0].kf[0].x, 60);
+    },
     async 'its triggers are set beside its own dialog, and so is its name'() {
       open({ template: 'lower3' });
       openTitleDialog(S.show.cues.at(-1));

@@ -236,7 +236,7 @@ function addKeyframe() {
 
 function drawKeyframes(title, item) {
   $('tdKfLoop').checked = Boolean(title.tlLoop);
-  const frames = item?.kf ?? [], root = $('tdKfRows'), key = JSON.stringify([selected, frames.map(({ t: at }) => at), I18N.lang]);
+  const frames = item?.kf ?? [], root = $('tdKfRows'), key = JSON.stringify([selected, frames, I18N.lang]);
   if (root.drawnFor === key) return;
   root.drawnFor = key;
   const others = at => (itemsNow()[selected].kf ?? []).filter((frame, i) => i !== at);
