@@ -123,6 +123,17 @@
       await until('the time', () => title().items[0].kf[0].t === 1);
       same(title().items[0].kf[0].x, 60);
     },
+    async 'a storyboard moves the same item when one before it is deleted'() {
+      open({ template: 'custom', items: [1, 2, 3].map(x => ({ type: 'rect', x })), gtSb: { Goal: [{ s: 'i3', k: 'left', d: 0, t: 0 }] } });
+      openTitleDialog(S.show.cues.at(-1));
+      $('tdList').value = '1';
+      $('tdList').dispatchEvent(new Event('change'));
+      $('tdDelete').click();
+      $('tdAddRect').click();
+      $('dlgTitle').close('ok');
+      await until('the items', () => title().items[1].x === 3);
+      same(title().items.map(ZunoTitle.itemSid).map(name => name === 'i3'), [false, true, false]);
+    },
     async 'its triggers are set beside its own dialog, and so is its name'() {
       open({ template: 'lower3' });
       openTitleDialog(S.show.cues.at(-1));

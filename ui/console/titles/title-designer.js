@@ -38,9 +38,17 @@ export function changeItem(changes, step) {
   }), step);
 }
 
+// Texts and storyboards without names of their own go by the place in the list: it is written down before it changes.
+function named(items) {
+  return items.map((item, i) => ({
+    ...item, ...isText(item) && { key: ZunoTitle.itemKey(item, i) }, sid: ZunoTitle.itemSid(item, i),
+  }));
+}
+
+// A new item has a name of its own: by its place it could take over the storyboard steps of one that is gone.
 function addItem(item, more) {
   selected = itemsNow().length;
-  setItems([...itemsNow(), item], '', more);
+  setItems([...itemsNow(), { ...item, sid: crypto.randomUUID() }], '', more);
 }
 
 function addText() {
@@ -59,9 +67,9 @@ async function addImage() {
 }
 
 function removeItem() {
-  const items = itemsNow(), item = items[selected];
+  const items = named(itemsNow()), item = items[selected];
   if (!item) return;
-  const more = {}, key = ZunoTitle.itemKey(item, selected);
+  const more = {}, { key } = item;
   if (isText(item)) {
     more[key] = undefined;
     if (editing.title.data?.map?.[key]) {
@@ -75,15 +83,11 @@ function removeItem() {
 }
 
 function moveItem(by) {
-  const items = [...itemsNow()], to = selected + by;
+  const items = named(itemsNow()), to = selected + by;
   if (!items[selected] || to < 0 || to >= items.length) return;
-  // Texts and storyboards without names of their own go by the place in the list: it is written down first.
-  const named = items.map((item, i) => ({
-    ...item, ...isText(item) && { key: ZunoTitle.itemKey(item, i) }, sid: ZunoTitle.itemSid(item, i),
-  }));
-  [named[selected], named[to]] = [named[to], named[selected]];
+  [items[selected], items[to]] = [items[to], items[selected]];
   selected = to;
-  setItems(named);
+  setItems(items);
 }
 
 // --- The fields of the selected item ---
