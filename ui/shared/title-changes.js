@@ -101,7 +101,8 @@ const ZunoTitleChanges = (() => {
     if (op === 'setcountdown') return set({ ms: readTime(value) });
     if (op === 'adjustcountdown') {
       const step = String(value).trim() ? Number(value) : NaN;
-      return Number.isFinite(step) ? set({ ms: Math.max(0, ms + step * 1000) }) : noTime();
+      if (!Number.isFinite(step)) refuse('Value must be seconds, like 30 or -30', 'Giá trị phải là số giây, như 30 hoặc -30');
+      return set({ ms: Math.max(0, ms + step * 1000) });
     }
     if (op === 'resetcountdown') {
       return set(Object.assign({}, ZunoTitle.timerOf(Object.assign({}, title, { timer: undefined })), { at: now }));

@@ -29,6 +29,11 @@ let OFFERED = `
   MasterAudioOn MasterAudioOff 0 #picture SetZoom SetPanX SetPanY 5
   #cameras PTZMoveLeft PTZMoveRight PTZMoveUp PTZMoveDown 12 PTZMoveStop 8 PTZZoomIn PTZZoomOut 12 PTZZoomStop PTZFocusAuto 8`;
 
+// Functions whose value nobody would guess, with the text that shows it.
+let HINTS = {
+  ScoreUp: 'fn.team', ScoreDown: 'fn.team', SetScore: 'fn.points', SetCountdown: 'fn.time', AdjustCountdown: 'fn.seconds',
+};
+
 export let FUNCTIONS = new Map();
 let groups = [];  // {heading, names}
 let names = [];
@@ -91,7 +96,7 @@ export function functionCells(row, redrawRow) {
   }
   if (wants & VALUE) {
     details.append(el('input', {
-      type: 'text', value: row.value ?? '', placeholder: t('fn.value'), 'aria-label': t('fn.value'),
+      type: 'text', value: row.value ?? '', placeholder: t(HINTS[row.function] ?? 'fn.value'), 'aria-label': t('fn.value'),
       oninput: event => { row.value = event.target.value; },
     }));
   }
@@ -107,6 +112,10 @@ addTexts({
   'fn.function': ['Function', 'Chức năng'],
   'fn.input': ['Works on', 'Tác động lên'],
   'fn.value': ['Value', 'Giá trị'],
+  'fn.team': ['Team: 1 or 2', 'Đội: 1 hoặc 2'],
+  'fn.points': ['Team=points: 2=15', 'Đội=điểm: 2=15'],
+  'fn.time': ['Minutes:seconds', 'Phút:giây'],
+  'fn.seconds': ['Seconds: 30 or -30', 'Giây: 30 hoặc -30'],
   'fn.run': ['Run now', 'Chạy ngay'],
   'fn.master': ['Master', 'Master'],
   'fn.take': ['On air', 'Lên hình'],
