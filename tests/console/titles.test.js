@@ -148,6 +148,29 @@
       await until('the title', () => saves().length);
       same(saves()[0].name, 'Speaker');
     },
+    async 'a row that is typed right before Save counts, and Save waits for a new table'() {
+      let answer;
+      standIn.commands.data_read = ({ source }) => source.id === 'guests' ? { columns: ['name'], rows: [['An'], ['Bình']] }
+        : new Promise(done => { answer = done; });
+      standIn.world.show.dataSources = ['guests', 'slow'].map(id => ({ id, name: id }));
+      open({ data: { source: 'guests', row: 1, map: { title: 'name' } } });
+      const changeAndSave = async (control, value) => {
+        openTitleDialog(S.show.cues.at(-1));
+        await until('the ' + control, () => document.querySelector('#ttData ' + control));
+        document.querySelector('#ttData ' + control).value = value;
+        document.querySelector('#ttData ' + control).dispatchEvent(new Event('change'));
+        $('dlgTitleOk').click();
+      };
+      await changeAndSave('input', '2');
+      await until('the second guest', () => title().title === 'Bình');
+
+      await changeAndSave('select', 'slow');
+      same($('dlgTitle').open, true);
+      answer({ columns: ['name'], rows: [['Chi']] });
+      await until('the table', () => !$('dlgTitleOk').disabled);
+      $('dlgTitleOk').click();
+      await until('the guest of the new table', () => title().title === 'Chi');
+    },
     async 'rows go round, and a column can be one line'() {
       const table = { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', ''], ['Chi']] };
       const bound = row => bindTitle({ data: { map: { title: 'name', subtitle: 'role', text: '*role', label: 'gone' } } }, table, row);

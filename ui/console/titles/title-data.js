@@ -1,8 +1,8 @@
 // Titles that are filled from tables: which column goes into which text, and the row that is shown.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { el, fillSelect, menuEntries, S } from '../common/core.js';
-import { openDialogs, toast } from '../common/dialogs.js';
+import { $, el, fillSelect, menuEntries, S, setDisabled } from '../common/core.js';
+import { toast } from '../common/dialogs.js';
 import { call, errorText } from '../common/commands.js';
 import { openDataSources } from './data-sources.js';
 import { editing } from './title-editing.js';
@@ -26,41 +26,55 @@ menuEntries.push(
 
 let drawnBinding = '';
 export async function drawBinding(root, title, change) {
-  const sources = S.show.dataSources ?? [], fields = ZunoTitle.fields(title);
+  const session = editing, sources = S.show.dataSources ?? [], fields = ZunoTitle.fields(title);
   const { mark, said, ...data } = title.data ?? {};  // these change with the texts of the table
   const key = JSON.stringify([sources, data, fields]);
   if (root.hasChildNodes() && key === drawnBinding) return;
   drawnBinding = key;
-  const bind = async (next, fresh = false) => {
-    const table = next.source ? await dataTable(next.source, fresh) : null;
-    if (!editing || !openDialogs().length) return;
-    if (!table) return change({ ...editing.title, data: undefined });
-    const map = next.map ?? Object.fromEntries(
+  // Saved before the table is there, the title would keep its old texts.
+  let chosen;
+  const choose = async id => {
+    chosen = id;
+    setDisabled($('dlgTitleOk'), true);
+    const table = id ? await dataTable(id, true).catch(error => { toast(errorText(error)); }) : null;
+    if (editing !== session || chosen !== id) return;
+    setDisabled($('dlgTitleOk'), false);
+    if (!id) return change({ ...editing.title, data: undefined });
+    if (!table) return source.value = editing.title.data?.source ?? '';
+    const map = Object.fromEntries(
       ZunoTitle.fields(editing.title).map((field, i) => [field, table.columns[i]]).filter(([, column]) => column));
-    change(bindTitle({ ...editing.title, data: { ...next, map } }, table, next.row ?? 1));
+    change(bindTitle({ ...editing.title, data: { source: id, map } }, table, 1));
   };
-  const guard = work => work.catch(error => toast(errorText(error)));
-  const source = el('select', { onchange: () => guard(bind({ source: source.value, row: 1 }, true)) });
+  const source = el('select', { onchange: () => choose(source.value) });
   fillSelect(source, [['', t('ds.none')], ...sources.map(({ id, name }) => [id, name])], data.source ?? '');
   const rows = [el('div', { class: 'field' }, el('span', {}, t('ds.title')), el('div', { class: 'row' }, source,
     el('button', { onclick: async () => {
-      const chosen = await openDataSources(data.source);
+      const id = await openDataSources(data.source);
       if (!editing) return;
-      if (!editing.title.data?.source && chosen) guard(bind({ source: chosen, row: 1 }, true));
+      if (!editing.title.data?.source && id) choose(id);
       else drawBinding(root, editing.title, change);
     } }, t('ds.manage'))))];
   const table = data.source ? await dataTable(data.source).catch(() => null) : null;
   if (key !== drawnBinding) return;
   if (table) {
-    const step = row => guard(bind({ ...data, row }));
-    const row = el('input', { type: 'number', value: data.row ?? 1, onchange: () => step(Number(row.value) || 1) });
+    // From the table that is shown, as Enter or Save may follow at once; then from the newest one.
+    const rebind = async next => {
+      const wanted = { ...editing.title.data, ...next };
+      change(bindTitle({ ...editing.title, data: wanted }, table, wanted.row ?? 1));
+      row.value = editing.title.data.row;
+      const newest = await dataTable(data.source).catch(error => { toast(errorText(error)); });
+      if (!newest || newest === table || editing !== session || editing.title.data?.source !== data.source) return;
+      change(bindTitle(editing.title, newest, editing.title.data.row, editing.title.data.said));
+    };
+    const step = by => rebind({ row: (editing.title.data.row ?? 1) + by });
+    const row = el('input', { type: 'number', value: data.row ?? 1, onchange: () => rebind({ row: Number(row.value) || 1 }) });
     rows.push(el('div', { class: 'field' }, el('span', {}, t('ds.row')), el('div', { class: 'row' },
-      el('button', { onclick: () => step((data.row ?? 1) - 1) }, '◀'), row,
-      el('button', { onclick: () => step((data.row ?? 1) + 1) }, '▶'), el('span', { class: 'dim' }, t('ds.of', { n: table.rows.length })))));
+      el('button', { onclick: () => step(-1) }, '◀'), row,
+      el('button', { onclick: () => step(1) }, '▶'), el('span', { class: 'dim' }, t('ds.of', { n: table.rows.length })))));
     for (const field of fields) {
       const column = el('select', { onchange: () => {
-        const { [field]: gone, ...map } = data.map ?? {};
-        guard(bind({ ...data, map: column.value ? { ...map, [field]: column.value } : map }));
+        const { [field]: gone, ...map } = editing.title.data.map ?? {};
+        rebind({ map: column.value ? { ...map, [field]: column.value } : map });
       } });
       fillSelect(column, [
         ['', t('ds.manual')], ...table.columns.map(name => [name, name]),

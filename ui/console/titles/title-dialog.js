@@ -143,6 +143,8 @@ export async function openTitleDialog(cue, design = null) {
   $('ttName').placeholder = t('tt.name.usual');
   $('ttPrev').replaceWith(Object.assign(newTitleFrame(), { id: 'ttPrev' }));
   $('ttFields').drawnFor = drawnShape = '';
+  $('ttData').replaceChildren();  // they would change this title as the one before
+  setDisabled($('dlgTitleOk'), false);
   setHidden($('ttBehaviour'), !id);
   const closed = openDialog('dlgTitle');
   drawTitle();
