@@ -91,12 +91,16 @@ CuePtr comment_title(App& app) {
 // drawn here.
 Result<Uuid> save_comment(App& app, const ChatMessage& comment, const std::optional<std::string>& page) {
   const CuePtr cue = comment_title(app);
+  if (cue && !page) {
+    TRY(change_title(app, cue->id, "comment", Json::Object{{"author", comment.author}, {"words", comment.text}}));
+    return cue->id;
+  }
   Json title = cue ? *cue->title : Json(Json::Object{{"template", "lower3"}, {"social", true}, {"bg", "transparent"}});
   title["title"] = comment.author;
   title["subtitle"] = comment.text;
+  if (!page) return save_edited_title(app, {}, "Social", title, {});
   const std::optional<Uuid> id = cue ? std::optional(cue->id) : std::nullopt;
   const std::string name = cue ? cue->display_name : "Social";
-  if (!page) return save_edited_title(app, id, name, title, std::vector<std::string>{"title", "subtitle"});
   return save_title(app, id, {.title = std::move(title), .name = name, .page = *page, .live = {}});
 }
 

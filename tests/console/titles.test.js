@@ -171,6 +171,16 @@
       $('dlgTitleOk').click();
       await until('the guest of the new table', () => title().title === 'Chi');
     },
+    async 'a title that is filled from a table stays so as a free design, and is called after it'() {
+      open({ title: 'An', data: { source: 'guests', row: 1, map: { title: 'name', subtitle: 'role' } } });
+      openTitleDialog(S.show.cues.at(-1));
+      $('ttTemplate').value = 'custom';
+      $('ttTemplate').dispatchEvent(new Event('change'));
+      $('dlgTitle').close('ok');
+      await until('the design', () => title().template === 'custom');
+      const next = bindTitle(title(), { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', 'Guest']] }, 2);
+      same([next.text1, next.text2, ZunoTitleChanges.usualName(next)], ['Bình', 'Guest', 'Bình']);
+    },
     async 'rows go round, and a column can be one line'() {
       const table = { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', ''], ['Chi']] };
       const bound = row => bindTitle({ data: { map: { title: 'name', subtitle: 'role', text: '*role', label: 'gone' } } }, table, row);

@@ -160,8 +160,11 @@ test('a click puts a comment on air, whatever it holds; a lost line is taken up 
   await reached(`${shown}[0].matches('.on')`);
   await console_(`${shown}[1].click()`);
   await onAir(hostile);
-  await console_(`invoke('social_show', {id: Number(${shown}[0].dataset.comment), slot: 1})`);  // without a page
-  await onAir('Chào 🔥 a a');
+  // A design of one's own calls its texts as it likes.
+  await console_(`(({id, title}) => invoke('title_save', {id, name: '', cfg: {...title, template: 'custom',
+    items: [{type: 'text', key: 'who'}, {type: 'text', key: 'words'}]}}))(S.show.cues.find(({title}) => title?.social))`);
+  await console_(`${shown}[0].click()`);
+  await reached("S.show.cues.some(({title}) => title?.social && title.who === 'An' && title.words.startsWith('Chào 🔥 a a'))");
   assert.equal(await console_('S.show.cues.filter(({title}) => title?.social).length'), 1);
 
   chatters.at(-1).destroy();

@@ -25,7 +25,8 @@ const ZunoTitleChanges = (() => {
   // It follows the title's row, so that the console never names a person who is not on the screen.
   function usualName(title) {
     const { template, label, title: text } = Object.assign({}, ZunoTitle.DEFAULTS, title);
-    const said = String((template === 'ticker' ? label : text) ?? '').trim();
+    const first = template === 'custom' ? ZunoTitle.values(title)[ZunoTitle.fields(title)[0]] : text;
+    const said = String((template === 'ticker' ? label : first) ?? '').trim();
     return said || templateName(template);
   }
 
@@ -37,6 +38,13 @@ const ZunoTitleChanges = (() => {
       refuse(`SetText: the title has no text box "${field}"`, `SetText: title không có ô chữ "${field}"`);
     }
     return Object.assign({}, title, { [key]: String(value) });
+  }
+
+  // A viewer's comment stands in the first two texts, whatever a design calls them.
+  function comment(title, { author, words }) {
+    const [first, second] = ZunoTitle.fields(title);
+    if (!first) refuse('The title for comments has no text box', 'Title cho bình luận không có ô chữ');
+    return Object.assign({}, title, second ? { [first]: author, [second]: words } : { [first]: words });
   }
 
   function withItem(title, field, suits, change) {
@@ -155,7 +163,7 @@ const ZunoTitleChanges = (() => {
 
   // --- For the program ---
 
-  const CHANGES = { text, image, colour, command, moved, row };
+  const CHANGES = { text, image, colour, command, moved, row, comment };
 
   function draw({ title, name, before, lang }) {
     document.documentElement.lang = lang;

@@ -11,7 +11,9 @@ let selected = 0;
 let isText = item => !['rect', 'image'].includes(item.type);
 let itemsNow = () => editing.title.items ?? [];
 
-export function starterDesign({ title, subtitle }) {
+// What filled the title from a table fills the design.
+export function starterDesign({ title, subtitle, data }) {
+  const map = Object.fromEntries([['text1', data?.map?.title], ['text2', data?.map?.subtitle]].filter(([, column]) => column));
   const line = { type: 'text', x: 6, w: 46, anim: 'left' };
   selected = 1;
   return {
@@ -22,6 +24,7 @@ export function starterDesign({ title, subtitle }) {
     ],
     text1: title || t('td.name'),
     text2: subtitle || t('td.role'),
+    data: data && { ...data, map },
   };
 }
 
