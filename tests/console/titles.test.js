@@ -42,6 +42,18 @@
       }
       frame.remove();
     },
+    async 'a ticker that has run for a while comes in again when it goes on air'() {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'ticker' });
+      await new Promise(done => { frame.onload = done; });
+      const line = frame.contentDocument.getElementById('r');
+      const place = () => new DOMMatrix(frame.contentWindow.getComputedStyle(line).transform).m41;
+      for (const move of line.getAnimations()) move.currentTime = 1e6;
+      await until('the endless round', () => place() < 0);
+      frame.contentWindow.__zunoBegin();
+      same(place() > 0, true);
+      frame.remove();
+    },
     async 'a countdown keeps its time when the clock is set'() {
       const frame = document.body.appendChild(document.createElement('iframe'));
       frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'countdown' });

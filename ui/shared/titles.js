@@ -273,6 +273,7 @@ draw();setInterval(draw,250);`,
 #r{position:absolute;left:0;top:0;height:100%;display:flex;align-items:center;white-space:pre;will-change:transform}`,
       body: `<div id="t">${text(title.label) && `<div class="a">${escape(title.label)}</div>`}<div id="b"><div id="r"></div></div></div>`,
       // Each line is a headline. They stand there as often as fills the band, plus once, so that no gap ever comes along.
+      // The browser forgets the way in once it has ended: it begins anew by itself.
       script: `
 const run=${json([...text(title.text).split(/\s*[\r\n]+\s*/).filter(Boolean), ''].join('\u00a0\u00a0•\u00a0\u00a0'))};
 let moves=[];
@@ -288,6 +289,7 @@ function roll(){
   moves=[r.animate([x(band),x(0)],{duration:enter}),r.animate([x(0),x(-one)],{delay:enter,duration:one/speed*1000,iterations:Infinity})];
   for(const m of moves)m.currentTime=at;
 }
+begins.push(()=>{for(const m of moves)m.currentTime=0});
 roll();addEventListener('resize',roll);`,
     }),
 
