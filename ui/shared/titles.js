@@ -134,6 +134,7 @@ const ZunoTitle = (() => {
   const size = (...all) => all.map((each) => (each ? `calc(var(--k)*${each}vw)` : '0')).join(' ');
   const field = (key, value, name = '') => `<div class="${name}" data-f="${escape(key)}">${escape(value)}</div>`;
   const ONE_LINE = 'white-space:nowrap;';
+  const secondLine = ({ social }) => (social ? `max-width:${size(70)};overflow-wrap:anywhere;` : ONE_LINE);  // comments are long
   const DIGITS = 'font-variant-numeric:tabular-nums;';
 
   const clockScript = (title) => `
@@ -157,15 +158,15 @@ const clock=s=>{s=Math.max(0,Math.ceil(s));const p=n=>String(n).padStart(2,'0'),
       style: `#t{position:absolute;left:${size(6)};${look.edge}:${size(6)};overflow:hidden}
 #t>div{animation:slideL .55s ${SWIFT} both}
 .a{display:inline-block;background:${look.accent};padding:${size(0.7, 2)};font-size:${size(2.8)};font-weight:800;${ONE_LINE}}
-.b{width:fit-content;background:${look.panel}e6;padding:${size(0.45, 2)};font-size:${size(1.5)};${title.social ? `max-width:${size(70)};overflow-wrap:anywhere` : ONE_LINE}}`,
+.b{width:fit-content;background:${look.panel}e6;padding:${size(0.45, 2)};font-size:${size(1.5)};${secondLine(title)}}`,
       body: `<div id="t"><div>${field('title', title.title, 'a')}${field('subtitle', title.subtitle, 'b')}</div></div>`,
     }),
 
     lower3c: (title, look) => ({
       style: `#t{position:absolute;left:0;right:0;${look.edge}:${size(6)};text-align:center;animation:fadeUp .6s ${SWIFT} both}
-.a,.b{display:inline-block;${ONE_LINE}}
-.a{background:${look.panel};padding:${size(0.8, 2.4)};font-size:${size(3)};font-weight:800;border-bottom:${size(0.35)} solid ${look.accent}}
-.b{background:${look.accent};margin-top:${size(0.4)};padding:${size(0.4, 1.6)};font-size:${size(1.6)};font-weight:600}`,
+.a,.b{display:inline-block}
+.a{background:${look.panel};padding:${size(0.8, 2.4)};font-size:${size(3)};font-weight:800;${ONE_LINE}border-bottom:${size(0.35)} solid ${look.accent}}
+.b{background:${look.accent};margin-top:${size(0.4)};padding:${size(0.4, 1.6)};font-size:${size(1.6)};font-weight:600;${secondLine(title)}}`,
       body: `<div id="t">${field('title', title.title, 'a')}<br>${field('subtitle', title.subtitle, 'b')}</div>`,
     }),
 
@@ -174,7 +175,7 @@ const clock=s=>{s=Math.max(0,Math.ceil(s));const p=n=>String(n).padStart(2,'0'),
 .bar{width:${size(0.7)};background:${look.accent};transform-origin:bottom;animation:grow .4s ease both}
 .box{padding:${size(0.6, 1.8, 0.7)};background:linear-gradient(90deg,${look.panel}f2,${look.panel}c0)}
 .a{font-size:${size(2.8)};font-weight:800;letter-spacing:.01em;${ONE_LINE}}
-.b{font-size:${size(1.4)};opacity:.85;text-transform:uppercase;letter-spacing:.12em;margin-top:${size(0.2)};${ONE_LINE}}`,
+.b{font-size:${size(1.4)};opacity:.85;text-transform:uppercase;letter-spacing:.12em;margin-top:${size(0.2)};${secondLine(title)}}`,
       body: `<div id="t"><div class="bar"></div><div class="box">${field('title', title.title, 'a')}${field('subtitle', title.subtitle, 'b')}</div></div>`,
     }),
 
