@@ -115,6 +115,22 @@
       same(sent.at(-1), [{ ...eq, state: '#1:QUJD' }]);
       for (const name of ['audio_devices', 'audio_input_fx', 'vst_installed', 'vst_states']) delete commands[name];
     },
+    async 'a guest is invited, however the relay was typed'() {
+      commands.call_info = () => ({ server: 'https://calls.example', turnUrl: '' });
+      for (const [typed, sent] of [
+        [' relay.example:3478 ', 'turn:relay.example:3478'], ['Turns:relay.example', 'turns:relay.example'],
+        ['turn:relay.example?transport=tcp', 'turn:relay.example?transport=tcp'], ['https://relay.example', 'https://relay.example'], ['', ''],
+      ]) {
+        standIn.calls.length = 0;
+        const closed = openCallDialog();
+        await pause(20);
+        $('callTurn').value = typed;
+        $('dlgCallOk').click();
+        await closed;
+        same(standIn.calls.find(([name]) => name === 'call_set_turn')[1].url, sent);
+      }
+      delete commands.call_info;
+    },
     async 'the ducking lowers, whether a minus was typed or not'() {
       hasInputs();
       commands.mixer_duck = commands.mixer_get;

@@ -58,7 +58,10 @@ export async function openCallDialog() {
     const url = `${OUTSIDE_SERVICE}?view=${room}&cleanoutput&transparent&autoplay`;
     return call('add_canva', { url, name, fallback: null });
   }
-  await call('call_set_turn', { url: $('callTurn').value, user: $('callTurnUser').value, pass });
+  // A relay is often written as a name alone. Refused, it would take the call with it, whose link the guest may have by now.
+  const url = $('callTurn').value.trim().replace(/^turns?:/i, scheme => scheme.toLowerCase())
+    .replace(/^[\w.-]+(:\d+)?(\?|$)/, 'turn:$&');
+  await call('call_set_turn', { url, user: $('callTurnUser').value, pass });
   await call('call_create', { room, key, name, screen: Number($('callScreen').value) });
   toast(t('call.added'), true);
 }
