@@ -82,7 +82,9 @@ async function addInput(deviceId, name, values) {
 
 function fillDevices(devices, input) {
   const found = devices.map(device => [device.id, device.name]);
-  if (input && !devices.some(device => device.id === input.deviceId)) found.push([input.deviceId, t('ai.missing')]);
+  if (input && !devices.some(device => device.id === input.deviceId)) {
+    found.push([input.deviceId, t(input.deviceId.startsWith('call:') ? 'call.state' : 'ai.missing')]);
+  }
   fillSelect($('aiDevice'), found.length ? found : [['', t('ai.none')]], input?.deviceId ?? found[0]?.[0] ?? '');
   setDisabled($('dlgAudioInOk'), !found.length);
   const nameIt = () => { $('aiName').value = $('aiDevice').selectedOptions[0].textContent; };
