@@ -66,7 +66,7 @@ test('whoever mutes the input mutes the guest', async () => {
 test('a second person with the link waits, and the guest comes back after a reload', async () => {
   const second = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
   try {
-    await until(async () => /busy/.test(await second.says().catch(() => '')), 'the second one waits', patience);
+    await until(async () => /in this call already/.test(await second.says().catch(() => '')), 'the second one waits', patience);
     assert.equal(await state(), 'connected');
   } finally {
     await second.close();
