@@ -109,6 +109,10 @@ std::set<std::string> pictures_on_screens(App& app) {
 }
 
 void open_wished_calls() {
+  // Guests may come at any time, also to a show that was just opened.
+  for (const CuePtr& cue : calls->app.shared->cues()) {
+    if (const auto source = parse_call_source(cue->source)) begin_call(*source, cue->display_name);
+  }
   std::map<std::string, Wish> wished;
   {
     std::lock_guard held(calls->lock);
@@ -296,9 +300,6 @@ void set_up_calls(App& app) {
 
 void start_calls(App& app) {
   seal_relay_password(app);
-  for (const CuePtr& cue : app.shared->cues()) {
-    if (const auto source = parse_call_source(cue->source)) begin_call(*source, cue->display_name);
-  }
   start_detached("zuno-calls", run_calls_thread);
   at_exit(ExitStage::Rest, "zuno-end-calls", 2s, [] {
     std::vector<std::thread> goodbyes;  // side by side: where a page hangs, other guests hear of the end all the same

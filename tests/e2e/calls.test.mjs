@@ -96,13 +96,22 @@ test('the last picture stands when our own page crashes, and the guest is back',
   await isHeard();
 });
 
+const isTold = () => until(async () => /has ended/.test(await guest.says()), 'the guest is told', patience);
 test('the guest reads that the call has ended, and is let in once the program is back', async () => {
-  const isTold = () => until(async () => /has ended/.test(await guest.says()), 'the guest is told', patience);
   await call('quit_app').catch(() => {});  // the page may go before it answers
   await isTold();
   assert.equal(await zuno.exitCode(), 0);
   await zuno.stop();
   zuno = await startZuno(desktop, {data});
+  await isConnected();
+});
+
+test('the guest comes into a show that is opened again, and leaves with the input', async () => {
+  const show = path.join(data, 'evening.zushow');
+  await call('save_show', {path: show});
+  await call('new_show');
+  await isTold();
+  await call('open_show', {path: show});
   await isConnected();
   await call('remove_cue', {id: cue.id});
   await isTold();
