@@ -99,12 +99,9 @@ struct Calls {
 };
 Calls* calls = nullptr;  // from set_up_calls() on, as long as the process
 
-std::set<std::string> pictures_on_screens(App& app) {
+std::set<std::string> pictures_on_screens(App& app, RenderSpec ChannelState::*bus) {
   std::set<std::string> pictures;
-  for (const ChannelPtr& channel : list_all_channels(app)) {
-    auto state = channel->state.lock();
-    for (const RenderSpec* render : {&state->program_render, &state->preview_render}) pictures.insert(mirrored_picture(*render));
-  }
+  for (const ChannelPtr& channel : list_all_channels(app)) pictures.insert(mirrored_picture((*channel->state.lock()).*bus));
   return pictures;
 }
 
@@ -159,12 +156,14 @@ void look_after_calls() {
   for (const CuePtr& cue : calls->app.shared->cues()) {
     if (const auto source = parse_call_source(cue->source)) screens.emplace(source->room, source->screen);
   }
-  const std::set<std::string> shown = pictures_on_screens(calls->app);
+  const auto on_air = pictures_on_screens(calls->app, &ChannelState::program_render);
+  const auto in_preview = pictures_on_screens(calls->app, &ChannelState::preview_render);
   const auto running = calls->all();
   bool any = false;
   for (const auto& [room, call] : running) {
-    const bool is_seen = shown.contains(call_picture(room));
-    if (!screens.contains(room) && !is_seen) {
+    const bool is_on_air = on_air.contains(call_picture(room));
+    // Preview keeps a guest whose input was removed: he would go on seeing the show, and perhaps be heard in it.
+    if (!screens.contains(room) && !is_on_air && !call->is_new()) {
       {
         std::lock_guard held(calls->lock);
         calls->running.erase(room);
@@ -173,7 +172,7 @@ void look_after_calls() {
       continue;
     }
     any = true;
-    call->set_seen(is_seen);
+    call->set_seen(is_on_air || in_preview.contains(call_picture(room)));
     if (screens.contains(room)) run_blocking([call, screen = screens[room]] { call->look_after_return_picture(screen); });
   }
   look_after_server(any);

@@ -24,8 +24,8 @@ inline std::string guest_link(std::string_view room) { return call_server_addres
 // not in it.
 std::optional<std::string> build_call_config(App& app, std::string_view source, std::string_view name);
 
-// From now on somebody can come: the call's page is opened, and kept until its cue has left the show and every screen.
-// Never waits.
+// From now on somebody can come: the call's page is opened, and kept until its cue has left the show and is on air
+// nowhere. Never waits.
 void begin_call(const CallSource& source, std::string_view name);
 
 // In this order: before the mixer, which hears guests; with the engine; and when everything is there, so that the calls of

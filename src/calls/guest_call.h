@@ -28,6 +28,8 @@ class GuestCall : public std::enable_shared_from_this<GuestCall> {
   void end();
   // The window that the screens mirror; 0 while its page is being loaded: then the last picture stays.
   WindowId picture_window() const;
+  // A TAKE of what still stands in Preview begins the call a moment before a screen has it on air.
+  bool is_new() const { return Clock::now() - begun_ < std::chrono::seconds(10); }
   bool has_key(std::string_view key) const { return key == source_.key; }
 
   // Keeps the page's connection until it ends. The newest one is the page's: a page that has crashed leaves one behind.
@@ -48,6 +50,7 @@ class GuestCall : public std::enable_shared_from_this<GuestCall> {
   bool is_current(const Page& page) { return page_.copy() == page; }
 
   App& app_;
+  const Clock::time_point begun_ = Clock::now();
   const CallSource source_;
   const std::function<void()> changed_;
   const std::string window_;  // its label

@@ -113,6 +113,7 @@ test('the guest comes into a show that is opened again, and leaves with the inpu
   await isTold();
   await call('open_show', {path: show});
   await isConnected();
+  await call('select_preview', {ch: 0, id: cue.id, index: null});
   await call('remove_cue', {id: cue.id});
   await isTold();
 });
