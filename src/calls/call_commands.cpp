@@ -51,11 +51,16 @@ Json call_status(std::string_view source) {
 }  // namespace
 
 Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
+  const std::string id = "call-" + room, device = "call:" + room;
+  // Also one that the operator has given a microphone instead.
+  const auto is_there = [&](const AppSettings& settings) {
+    return std::ranges::any_of(settings.audio_inputs, [&](const AudioInputCfg& one) { return one.id == id || one.device_id == device; });
+  };
+  if (is_there(*app.shared->settings.lock())) return {};
   return change_mixer(app, [&](AppSettings& settings) -> Result<> {
-    const std::string device = "call:" + room;
-    if (std::ranges::find(settings.audio_inputs, device, &AudioInputCfg::device_id) != settings.audio_inputs.end()) return {};
+    if (is_there(settings)) return {};
     AudioInputCfg voice;
-    voice.id = "call-" + room;
+    voice.id = id;
     voice.device_id = device;
     voice.name = voice_name(cue);
     voice.follow = cue.id;

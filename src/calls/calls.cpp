@@ -152,9 +152,13 @@ void look_after_server(bool needed) {
 
 void look_after_calls() {
   open_wished_calls();
-  std::map<std::string, uint64_t> screens;  // what the guests of the show's calls see
+  struct Invited {
+    CuePtr cue;
+    uint64_t screen;  // that the guest sees
+  };
+  std::map<std::string, Invited> show;  // its calls, by room
   for (const CuePtr& cue : calls->app.shared->cues()) {
-    if (const auto source = parse_call_source(cue->source)) screens.emplace(source->room, source->screen);
+    if (const auto source = parse_call_source(cue->source)) show.emplace(source->room, Invited{cue, source->screen});
   }
   const auto on_air = pictures_on_screens(calls->app, &ChannelState::program_render);
   const auto in_preview = pictures_on_screens(calls->app, &ChannelState::preview_render);
@@ -163,7 +167,8 @@ void look_after_calls() {
   for (const auto& [room, call] : running) {
     const bool is_on_air = on_air.contains(call_picture(room));
     // Preview keeps a guest whose input was removed: he would go on seeing the show, and perhaps be heard in it.
-    if (!screens.contains(room) && !is_on_air && !call->is_new()) {
+    const auto invited = show.find(room);
+    if (invited == show.end() && !is_on_air && !call->is_new()) {
       {
         std::lock_guard held(calls->lock);
         calls->running.erase(room);
@@ -173,7 +178,9 @@ void look_after_calls() {
     }
     any = true;
     call->set_seen(is_on_air || in_preview.contains(call_picture(room)));
-    if (screens.contains(room)) run_blocking([call, screen = screens[room]] { call->look_after_return_picture(screen); });
+    if (invited == show.end()) continue;
+    if (is_on_air) (void)add_call_voice(calls->app, room, *invited->second.cue);  // the strip may have been removed
+    run_blocking([call, screen = invited->second.screen] { call->look_after_return_picture(screen); });
   }
   look_after_server(any);
 }

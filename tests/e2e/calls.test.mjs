@@ -63,6 +63,12 @@ test('whoever mutes the input mutes the guest', async () => {
   await isHeard();
 });
 
+test('a guest on air is heard again when the strip was removed', async () => {
+  assert.equal((await call('audio_input_remove', {id: (await voice()).id})).inputs.length, 0);
+  await until(voice, 'the strip is back', patience);
+  await isHeard();
+});
+
 test('a second person with the link waits, and the guest comes back after a reload', async () => {
   const second = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
   try {
