@@ -46,7 +46,7 @@ std::string foreign_server() {
   const char* set = std::getenv("ZUNO_CALL_SERVER");
   if (address.empty() && set && is_valid_utf8(set) && !is_blank(set)) address = set;
   while (address.ends_with('/')) address.pop_back();
-  return address;
+  return address.empty() || address.contains("://") ? address : "https://" + address;
 }
 
 // As it stands in an address. Of a name, less stays as it is.

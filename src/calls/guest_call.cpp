@@ -5,7 +5,9 @@
 
 #include "audio/audio_mixer.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "base/thread.h"
+#include "calls/calls.h"
 #include "output/output_windows.h"
 #include "output/page_drawn.h"
 #include "output/picture_mirror.h"
@@ -70,6 +72,10 @@ void GuestCall::take_message(const WebSocket::Message& message) {
   if (message.bytes == "picture") {
     had_picture_ = true;
     return become_visible(true);
+  }
+  if (message.bytes == "no server") {
+    return log_error("zuno::calls", "{}", trf("Guests cannot come in: the call server {} does not answer",
+                                              "Khách không vào được: máy chủ cuộc gọi {} không trả lời", call_server_address()));
   }
   take_state(message.bytes.substr(0, 32));
 }

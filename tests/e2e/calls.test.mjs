@@ -123,3 +123,10 @@ test('the guest comes into a show that is opened again, and leaves with the inpu
   await call('remove_cue', {id: cue.id});
   await isTold();
 });
+
+test('the operator is told that the call server does not answer', async () => {
+  await zuno.stop();
+  zuno = await startZuno(desktop, {data, env: {ZUNO_CALL_SERVER: '127.0.0.1:9'}});
+  await call('call_create', {room: 'testroomBBBB', key: 'testkeyBBBBBB', name: 'Mai', screen: 0});
+  await zuno.waitForLog('call server https://127.0.0.1:9 does not answer', patience);
+});
