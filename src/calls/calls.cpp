@@ -200,18 +200,27 @@ void answer(Connection& connection, std::string_view status, std::string_view ty
   connection.finish();
 }
 
-// The page that meets the guest. Whoever has the key gets the relay's password with it.
+// What a browser needs to know of the relay, as it is set now.
+Json::Array relays(App& app, bool with_password) {
+  const AppSettings settings = app.shared->settings.copy();
+  const std::string_view url = trimmed(settings.call_turn_url);
+  if (url.empty()) return {};
+  Json::Object relay{{"urls", url}, {"username", trimmed(settings.call_turn_user)}};
+  if (with_password) relay.emplace("credential", unseal_secret(settings.call_turn_pass));
+  return {Json(std::move(relay))};
+}
+
+// The page that meets the guest, which asks for the relay with each connection. Whoever has the key gets the password, too.
 void serve_host_page(const ConnectionPtr& connection, const HttpRequest& request) {
   if (request.path == "call.js") return answer(*connection, "200 OK", "text/javascript", calls->page->script);
   const GuestCallPtr call = calls->find(request.path);
   if (!call || !call->has_key(query_value(parse_query(request.query), "k"))) {
     return answer(*connection, "403 Forbidden", "text/plain", "bad key");
   }
-  const std::string sealed = calls->app.shared->settings.lock()->call_turn_pass;
-  std::string password = Json(unseal_secret(sealed)).dump(), page = read_page_file("call/host.html").value_or("");
-  replace_all(password, "<", "\\u003c");
-  replace_all(page, "RELAY_PASSWORD", password);
-  answer(*connection, "200 OK", "text/html", page);
+  if (!query_value(parse_query(request.query), "relays").empty()) {
+    return answer(*connection, "200 OK", "application/json", Json(relays(calls->app, true)).dump());
+  }
+  answer(*connection, "200 OK", "text/html", read_page_file("call/host.html").value_or(""));
 }
 
 void serve_host_socket(const ConnectionPtr& connection, const HttpRequest& request) {
@@ -252,18 +261,11 @@ void set_call_server(std::string address) { *chosen_server.lock() = std::move(ad
 std::optional<std::string> build_call_config(App& app, std::string_view source, std::string_view name) {
   const auto call = parse_call_source(source);
   if (!call) return {};
-  std::string ice = "[]";
-  {
-    const auto settings = app.shared->settings.lock();
-    if (const std::string_view url = trimmed(settings->call_turn_url); !url.empty()) {
-      ice = Json(Json::Array{Json::Object{{"urls", url}, {"username", trimmed(settings->call_turn_user)}}}).dump();
-    }
-  }
   const std::string foreign = foreign_server(), local = fmt::format("http://127.0.0.1:{}", start_live_server());
   constexpr std::string_view kept = "-._~";
   return fmt::format("{}/callhost/{}?k={}&s={}&v={}&ice={}&name={}", local, call->room, call->key,
                      encoded(foreign.empty() ? local : foreign, kept), encoded(live_address(return_channel(call->room)), kept),
-                     encoded(ice, kept), encoded(name, ""));
+                     encoded(Json(relays(app, false)).dump(), kept), encoded(name, ""));
 }
 
 void begin_call(const CallSource& source, std::string_view name) {

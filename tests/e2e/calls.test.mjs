@@ -19,6 +19,7 @@ const voice = async () => (await call('mixer_get')).inputs[0];
 const isHeard = () => until(async () => (await voice()).peak > 0.02, 'the guest is heard', patience);  // beeps once a second
 // The browser's made-up camera is green, the waiting page dark blue.
 const isGreen = async (x) => { const [red, green, blue] = await desktop.pixel(x, 60); return green > 100 && red < 80 && blue < 80; };
+const ownPage = async () => Page.open((await listTargets(zuno.port)).find(({url}) => url.includes('/callhost/')));
 async function take(ch) {
   await call('select_preview', {ch, id: cue.id, index: null});
   await call('command', {ch, cmd: 'Take', transition: null});
@@ -69,7 +70,7 @@ test('a guest on air is heard again when the strip was removed', async () => {
   await isHeard();
 });
 
-test('a second person with the link waits, and the guest comes back after a reload', async () => {
+test('a second person with the link waits, and the guest comes back after a reload, by a relay that was entered since', async () => {
   const second = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
   try {
     await until(async () => /in this call already/.test(await second.says().catch(() => '')), 'the second one waits', patience);
@@ -77,9 +78,12 @@ test('a second person with the link waits, and the guest comes back after a relo
   } finally {
     await second.close();
   }
+  await call('call_set_turn', {url: 'turn:127.0.0.1:9', user: 'anna', pass: 'a secret'});
   await guest.page.evaluate('location.reload()').catch(() => {});
   await until(async () => await state() !== 'connected', 'the guest has left', patience);
   await isConnected();
+  const relay = await (await ownPage()).evaluate('connection.getConfiguration().iceServers.at(-1)');
+  assert.deepEqual([relay.urls, relay.username, relay.credential], [['turn:127.0.0.1:9'], 'anna', 'a secret']);
   await isHeard();
   await until(() => isGreen(1400), 'the guest is seen again', patience);
 });
@@ -93,8 +97,7 @@ test('a call that lost a message begins anew, and its last picture stands until 
 });
 
 test('the last picture stands when our own page crashes, and the guest is back', async () => {
-  const target = (await listTargets(zuno.port)).find(({url}) => url.includes('/callhost/'));
-  (await Page.open(target)).send('Page.crash').catch(() => {});
+  (await ownPage()).send('Page.crash').catch(() => {});
   await zuno.waitForLog('of window call-testroomAAAA crashed', patience);
   for (let looks = 0; looks < 20; ++looks) assert(await isGreen(1400));
   await until(async () => await state() !== 'connected', 'the page is gone', patience);
