@@ -88,6 +88,13 @@ test('a second person with the link waits, and the guest comes back after a relo
   await until(() => isGreen(1400), 'the guest is seen again', patience);
 });
 
+test('a guest who came without a microphone is heard once there is one', async () => {
+  await guest.page.evaluate('own.getAudioTracks().forEach((track) => own.removeTrack(track)); connection.close(); connection = null; meeting.hello(); 0');
+  await until(async () => /without sound/.test(await guest.says()), 'the guest is silent', patience);
+  await guest.page.evaluate("navigator.mediaDevices.dispatchEvent(new Event('devicechange'))");
+  await isHeard();
+});
+
 test('a call that lost a message begins anew, and its last picture stands until then', async () => {
   const loseAnswer = "meeting.send = (type, data) => type === 'answer' ? delete meeting.send : Meeting.prototype.send.call(meeting, type, data)";
   await guest.page.evaluate(`${loseAnswer}; connection.close(); connection = null; meeting.hello().then(() => 0)`);
