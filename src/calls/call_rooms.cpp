@@ -22,7 +22,7 @@ void CallRooms::close_old_rooms(Clock::time_point now) {
   std::erase_if(rooms_, [&](const auto& entry) { return now - entry.second.host.asked > room_lasts; });
 }
 
-CallRooms::Room* CallRooms::enter(std::string_view name, CallSide side, std::string_view key, bool says_hello,
+CallRooms::Room* CallRooms::enter(std::string_view name, CallSide side, std::string_view key, std::string_view who, bool says_hello,
                                   Clock::time_point now, Answer& refusal) {
   close_old_rooms(now);
   auto found = rooms_.find(name);
@@ -36,17 +36,22 @@ CallRooms::Room* CallRooms::enter(std::string_view name, CallSide side, std::str
       return nullptr;
     }
     found = rooms_.emplace(name, Room()).first;
-    found->second.host.key = key;
+    found->second.key = key;
   }
   Room& room = found->second;
+  if (side == CallSide::Host && room.key != key) {
+    refusal = {403, "bad key"};
+    return nullptr;
+  }
+  if (side == CallSide::Guest) who = key;
   Seat& seat = room.seat(side);
-  if (seat.key != key) {
-    const bool is_free = seat.key.empty() || now - seat.asked > (seat.left ? left_place_lasts : place_lasts);
-    if (side == CallSide::Host || !is_free || !says_hello) {
-      refusal = side == CallSide::Host ? Answer{403, "bad key"} : Answer{503, "server busy"};
+  if (seat.who != who) {
+    const bool is_free = seat.who.empty() || now - seat.asked > (seat.left ? left_place_lasts : place_lasts);
+    if (!is_free || !says_hello) {
+      refusal = {409, "server busy"};
       return nullptr;
     }
-    seat.key = key;
+    seat.who = who;
   }
   seat.asked = now;
   return &room;
@@ -55,14 +60,15 @@ CallRooms::Room* CallRooms::enter(std::string_view name, CallSide side, std::str
 CallRooms::Answer CallRooms::post(std::string_view name, CallSide side, std::string_view text, Clock::time_point now) {
   const auto message = parse_json(text);
   if (!message) return {400, "bad message"};
-  const std::string type = (*message)["type"].text_or(""), key = (*message)["key"].text_or("");
+  const std::string type = (*message)["type"].text_or(""), key = (*message)["key"].text_or(""),
+                    who = (*message)["who"].text_or("");
   if (std::ranges::find(types, type) == types.end()) return {400, "bad message"};
   if (!is_call_id(name)) return {400, "bad room"};
   if (!is_call_id(key)) return {403, "bad key"};
 
   std::lock_guard held(lock_);
   Answer refusal;
-  Room* room = enter(name, side, key, type == "hello", now, refusal);
+  Room* room = enter(name, side, key, who, type == "hello", now, refusal);
   if (!room) return refusal;
   Seat &own = room->seat(side), &other = room->seat(side == CallSide::Host ? CallSide::Guest : CallSide::Host);
   // Whoever says hello begins anew: nothing of what was said before is for this page, or about it.
@@ -81,13 +87,13 @@ CallRooms::Answer CallRooms::post(std::string_view name, CallSide side, std::str
   return {200, Json(Json::Object{{"since", since}, {"stun", stun_port_}}).dump()};
 }
 
-CallRooms::Answer CallRooms::get(std::string_view name, CallSide side, std::string_view key, uint64_t since,
+CallRooms::Answer CallRooms::get(std::string_view name, CallSide side, std::string_view key, std::string_view who, uint64_t since,
                                  const std::function<bool()>& is_there, std::chrono::milliseconds patience) {
   const auto deadline = Clock::now() + patience;
   std::unique_lock held(lock_);
   while (true) {
     Answer refusal;
-    Room* room = enter(name, side, key, false, Clock::now(), refusal);
+    Room* room = enter(name, side, key, who, false, Clock::now(), refusal);
     if (!room) return refusal;
     auto& waiting = room->seat(side).waiting;
     std::erase_if(waiting, [&](const Message& message) { return message.number <= since; });

@@ -30,6 +30,7 @@ std::string_view reason(int status) {
     case 400: return "Bad Request";
     case 403: return "Forbidden";
     case 404: return "Not Found";
+    case 409: return "Conflict";
     default: return "Service Unavailable";
   }
 }
@@ -55,12 +56,12 @@ CallRooms::Answer answer_message(Connection& connection, const HttpRequest& requ
   const size_t slash = std::min(rest.find('/'), rest.size());
   const std::string_view room = rest.substr(0, slash), side = rest.substr(slash);
   if (side != "/host" && side != "/guest") return {404, "not found"};
-  const CallSide who = side == "/host" ? CallSide::Host : CallSide::Guest;
-  if (request.method == "POST") return rooms.post(room, who, request.body);
+  const CallSide place = side == "/host" ? CallSide::Host : CallSide::Guest;
+  if (request.method == "POST") return rooms.post(room, place, request.body);
   if (!is_call_id(room)) return {400, "bad room"};
   const QueryPairs query = parse_query(request.query);
   const uint64_t since = read_unsigned(query_value(query, "since"), UINT64_MAX).value_or(0);
-  return rooms.get(room, who, query_value(query, "key"), since, [&] { return is_open(connection); });
+  return rooms.get(room, place, query_value(query, "key"), query_value(query, "who"), since, [&] { return is_open(connection); });
 }
 
 // As long as the server runs, on each address of this computer: a browser takes an answer only from the one it asked.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <set>
@@ -39,6 +40,13 @@ Guarded<std::string> chosen_server;
 // The same at every start, so that a link that was sent goes on working, and another one for a second data folder.
 uint16_t own_port() {
   return static_cast<uint16_t>(20'000 + std::hash<std::string>()(data_dir().string()) % 12'000);
+}
+
+// Also the same at every start: the show may be open on another computer, too, and the guest stays with the first.
+std::string this_computer() {
+  std::string machine;
+  std::getline(std::ifstream("/etc/machine-id"), machine);
+  return fmt::format("{:x}", std::hash<std::string>()(machine + data_dir().string()));
 }
 
 std::string foreign_server() {
@@ -220,7 +228,9 @@ void serve_host_page(const ConnectionPtr& connection, const HttpRequest& request
   if (!query_value(parse_query(request.query), "relays").empty()) {
     return answer(*connection, "200 OK", "application/json", Json(relays(calls->app, true)).dump());
   }
-  answer(*connection, "200 OK", "text/html", read_page_file("call/host.html").value_or(""));
+  std::string page = read_page_file("call/host.html").value_or("");
+  replace_all(page, "THIS_COMPUTER", this_computer());
+  answer(*connection, "200 OK", "text/html", page);
 }
 
 void serve_host_socket(const ConnectionPtr& connection, const HttpRequest& request) {

@@ -77,6 +77,10 @@ void GuestCall::take_message(const WebSocket::Message& message) {
     return log_error("zuno::calls", "{}", trf("Guests cannot come in: the call server {} does not answer",
                                               "Khách không vào được: máy chủ cuộc gọi {} không trả lời", call_server_address()));
   }
+  if (message.bytes == "elsewhere") {
+    return log_warn("zuno::calls", "{}", tr("This show is open on another computer as well: guests by video call are there",
+                                            "Show này cũng đang mở trên máy khác: khách gọi video đang ở máy đó"));
+  }
   take_state(message.bytes.substr(0, 32));
 }
 

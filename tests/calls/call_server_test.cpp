@@ -25,7 +25,7 @@ uint64_t since(const CallRooms::Answer& answer) { return *(*parse_json(answer.bo
 
 // The types of what waits for a side, without waiting.
 std::string waiting(CallRooms& rooms, CallSide side, std::string_view key, uint64_t after = 0) {
-  const auto answer = rooms.get(room, side, key, after, [] { return true; }, 0ms);
+  const auto answer = rooms.get(room, side, key, "", after, [] { return true; }, 0ms);
   if (answer.status != 200) return answer.body;
   std::string types;
   const Json read = *parse_json(answer.body);
@@ -57,7 +57,7 @@ TEST(CallRooms, answer_as_soon_as_a_message_comes) {
     std::this_thread::sleep_for(50ms);
     say(rooms, CallSide::Guest, "hello", guest_key);
   });
-  const auto answer = rooms.get(room, CallSide::Host, host_key, 0, [] { return true; }, 60s);
+  const auto answer = rooms.get(room, CallSide::Host, host_key, "", 0, [] { return true; }, 60s);
   EXPECT_THAT(answer.body, HasSubstr("hello"));
 }
 
@@ -70,13 +70,26 @@ TEST(CallRooms, keep_the_guest_s_place_for_the_guest) {
     return say(rooms, CallSide::Guest, "hello", "secondkeyAAAA", "null", start + later).body;
   };
   EXPECT_EQ(second(1s), "server busy");
-  EXPECT_EQ(say(rooms, CallSide::Guest, "ice", "secondkeyAAAA").status, 503);
+  EXPECT_EQ(say(rooms, CallSide::Guest, "ice", "secondkeyAAAA").status, 409);
   EXPECT_EQ(say(rooms, CallSide::Guest, "hello", guest_key, "null", start + 15s).status, 200);
   EXPECT_EQ(second(20s), "server busy");
   say(rooms, CallSide::Guest, "bye", guest_key, "null", start + 21s);
   EXPECT_EQ(second(22s), "server busy") << "the guest may only load the page again";
   EXPECT_THAT(second(26s), HasSubstr("since"));
   EXPECT_EQ(say(rooms, CallSide::Guest, "hello", guest_key, "null", start + 27s).body, "server busy");
+}
+
+TEST(CallRooms, leave_the_guest_where_the_show_was_opened_first) {
+  CallRooms rooms;
+  const auto start = CallRooms::Clock::now() - 40s;
+  const auto hello = [&](std::string_view computer, std::chrono::seconds later) {
+    return rooms.post(room, CallSide::Host, fmt::format(R"({{"type":"hello","key":"{}","who":"{}"}})", host_key, computer), start + later).status;
+  };
+  EXPECT_EQ(hello("first", 0s), 200);
+  EXPECT_EQ(hello("second", 15s), 409);
+  EXPECT_EQ(hello("first", 16s), 200) << "it may begin anew";
+  EXPECT_EQ(hello("second", 37s), 200) << "the first one is gone";
+  EXPECT_EQ(rooms.get(room, CallSide::Host, host_key, "first", 0, [] { return true; }, 0ms).status, 409);
 }
 
 TEST(CallRooms, refuse_nonsense) {

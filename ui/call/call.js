@@ -12,9 +12,9 @@ function fetchWithin(ms, address, options, abort = new AbortController()) {
 // Leaves the other page messages and hears its own. It begins anew by itself when the server, or the room in it, is gone.
 class Meeting {
   // `heard` gets each message, one after the other; `refused` why the server lets this page not in: 'absent' (no such
-  // call yet), 'busy' or 'unreachable'. `greeting` is said with each hello.
-  constructor({ server, room, side, key, heard, refused = () => {}, greeting = () => {} }) {
-    Object.assign(this, { address: `${server}/api/v1/call/${room}/${side}`, key, heard, refused, greeting });
+  // call yet), 'busy' (another page has its place) or 'unreachable'. `greeting` is said with each hello.
+  constructor({ server, room, side, key, who = '', heard, refused, greeting = () => {} }) {
+    Object.assign(this, { address: `${server}/api/v1/call/${room}/${side}`, key, who, heard, refused, greeting });
     this.sent = Promise.resolve();
     this.stun = 0; // the server's port for it
     this.asked = 0; // when the question began that waits for messages
@@ -28,7 +28,7 @@ class Meeting {
 
   // In this order: a path to this page is of no use before the answer it belongs to.
   send(type, data) {
-    const message = JSON.stringify({ type, key: this.key, data });
+    const message = JSON.stringify({ type, key: this.key, who: this.who, data });
     this.sent = this.sent.then(() => fetchWithin(5000, this.address, { method: 'POST', body: message })).catch(() => null);
     return this.sent;
   }
@@ -38,7 +38,7 @@ class Meeting {
   async greet() {
     const answer = await this.hello();
     if (!answer?.ok) {
-      this.refused(!answer ? 'unreachable' : answer.status === 404 ? 'absent' : 'busy');
+      this.refused({ 404: 'absent', 409: 'busy' }[answer?.status] ?? 'unreachable');
       return false;
     }
     const { since, stun } = await answer.json();
@@ -56,7 +56,7 @@ class Meeting {
         }
         this.question = new AbortController();
         this.asked = Date.now();
-        const address = `${this.address}?key=${this.key}&since=${this.since}`;
+        const address = `${this.address}?key=${this.key}&who=${this.who}&since=${this.since}`;
         const answer = await fetchWithin(30000, address, { cache: 'no-store' }, this.question);
         if (!answer.ok) this.since = undefined;
         else {
