@@ -33,6 +33,9 @@
     return sounds;
   };
   const tests = {
+    async 'what went wrong before the console was there is counted'() {
+      same([$('logCount').hidden, $('logCount').textContent], [false, '1']);
+    },
     async 'the playlist says when it takes over from what the operator has put on air'() {
       const button = () => [$('btnPlaylist').textContent, $('btnPlaylist').classList.contains('warn')];
       world.show.playlist = { items: [0, 2].map(i => ({ cue: world.show.cues[i].id, duration: 60 })), looped: true };

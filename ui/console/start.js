@@ -22,7 +22,7 @@ import { setLanguage, t, translatePage } from '../shared/i18n.js';
 import { placeIcons } from '../icons/icons.js';
 import { happened, S } from './common/core.js';
 import { toast } from './common/dialogs.js';
-import { addLog, startLog } from './common/log.js';
+import { startLog, takeEarlierLog } from './common/log.js';
 import { applyOutputs, drawAll } from './common/state.js';
 
 // In this order they draw what happened, and their buttons and choices stand. Preview comes first: the tiles say
@@ -143,7 +143,7 @@ async function start() {
   S.active = state.active ?? 0;
   setLanguage(state.settings.language);
   applyOutputs(state.outputs);
-  for (const entry of state.logs) addLog(entry);
+  takeEarlierLog(state.logs);
   S.ready = true;
   drawAll();
 

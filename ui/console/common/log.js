@@ -7,14 +7,17 @@ import { call, errorText } from './commands.js';
 
 let LOG_LINES = 400;
 
-export function addLog({ time, level, msg }) {
+function addLog({ time, level, msg }) {
   const list = $('logList'), atEnd = list.scrollTop + list.clientHeight >= list.scrollHeight - 20;
   list.append(el('li', { class: level }, el('time', {}, String(time).slice(11, 19)), el('span', {}, msg)));
   while (list.children.length > LOG_LINES) list.firstChild.remove();
   if (atEnd) list.scrollTop = list.scrollHeight;
 }
 
+let early = [];  // what was said while this page asked for all that came before it
+
 function onLog(entry) {
+  if (early) return void early.push(entry);
   addLog(entry);
   if (entry.level === 'ERROR') toast(entry.msg);
   if (!$('logDrawer').hidden || !['WARN', 'ERROR'].includes(entry.level)) return;
@@ -27,6 +30,13 @@ function drawLogCount() {
   setHidden($('logCount'), !S.logUnseen);
   setText($('logCount'), S.logUnseen > 99 ? '99+' : String(S.logUnseen));
   setClass($('btnLog'), 'bad', S.logBad);
+}
+
+// What went wrong before this page could hear it is news, too.
+export function takeEarlierLog(entries) {
+  const missing = early.filter(({ time, msg }) => !entries.some(entry => entry.time === time && entry.msg === msg));
+  early = null;
+  for (const entry of [...entries, ...missing]) onLog(entry);
 }
 
 export function toggleLog(open = $('logDrawer').hidden) {
