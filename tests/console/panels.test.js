@@ -36,6 +36,21 @@
     async 'what went wrong before the console was there is counted'() {
       same([$('logCount').hidden, $('logCount').textContent], [false, '1']);
     },
+    async 'edits in the settings outlast a question that is refused, and a look at the scripts'() {
+      openSettings();
+      $('setPptHang').value = 21;
+      $('btnAddShortcut').click();
+      $('btnScripts').click();
+      await until('the scripts', () => $('dlgScripts').open);
+      $('dlgScripts').close('cancel');
+      outDraft[0].settings.monitor = output.monitors.find(({ primary }) => primary).device;
+      $('dlgSettingsOk').click();
+      await until('the question', () => $('dlgConfirm').open);
+      $('dlgConfirm').close('cancel');
+      await until('the settings again', () => $('dlgSettings').open);
+      same([$('setPptHang').value, $('shortRows').rows.length], ['21', 1]);
+      $('dlgSettings').close('cancel');
+    },
     async 'the playlist says when it takes over from what the operator has put on air'() {
       const button = () => [$('btnPlaylist').textContent, $('btnPlaylist').classList.contains('warn')];
       world.show.playlist = { items: [0, 2].map(i => ({ cue: world.show.cues[i].id, duration: 60 })), looped: true };

@@ -162,7 +162,7 @@ when('start', () => {
   $('btnAddActivator').onclick = ({ target }) =>
     addEntry(activators, target, { key: '', event: 'InputProgram', input: '', value: '' });
   $('btnScripts').onclick = () => {
-    $('dlgSettings').close('cancel');
+    learnKey(null);
     openScripts();
   };
 });

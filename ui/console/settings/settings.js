@@ -9,8 +9,8 @@ let TABS = ['general', 'outputs', 'remote', 'keys', 'perf'];
 let APPLIED = ['remote', 'outputs', 'keys', 'general', 'perf'];
 let tabs = [];
 
-// `open` fills the tab when the dialog opens. On Apply every tab's `check` may ask the operator and give false, which
-// leaves everything as it was; then every `apply` sends what was edited.
+// `open` fills the tab when the dialog opens. On Apply every tab's `check` may ask the operator and give false: then
+// nothing is sent, and the dialog is there again with all that was edited. Else every `apply` sends it.
 export function addSettingsTab(name, title, { open, check, apply }, content) {
   const next = [...$('setTabs').children].find(tab => TABS.indexOf(tab.dataset.stab) > TABS.indexOf(name));
   const button = el('button', { role: 'tab', 'data-stab': name, 'data-i18n': title, onclick: () => setTab(name) });
@@ -35,11 +35,15 @@ function addPart(part) {
 export function openSettings() {
   for (const { open } of tabs) open();
   setTab(LS.get('setTab', 'general'));
+  return showSettings();
+}
+showActions.settings = openSettings;
+
+function showSettings() {
   const closed = openDialog('dlgSettings');
   closed.then(answer => { if (answer === 'ok') return applySettings(); });
   return closed;
 }
-showActions.settings = openSettings;
 
 export function setTab(name) {
   if (!$('dlgSettings').querySelector(`[data-spane=${name}]`)) name = 'general';
@@ -52,7 +56,7 @@ export function setTab(name) {
 }
 
 async function applySettings() {
-  for (const { check } of tabs) if (check && !await check()) return;
+  for (const { check } of tabs) if (check && !await check()) return void showSettings();
   for (const { apply } of tabs) await apply?.();
 }
 
