@@ -12,10 +12,12 @@ namespace fs = std::filesystem;
 
 namespace {
 std::mutex lock;
-std::map<fs::path, bool> damaged;  // true once copied
+std::map<fs::path, bool> damaged;  // true once kept
 }  // namespace
 
 void remember_damaged(const fs::path& path) {
+  std::error_code ignored;
+  if (!fs::is_regular_file(path, ignored)) return;
   std::lock_guard guard(lock);
   damaged.emplace(path, false);
 }
@@ -37,7 +39,11 @@ bool keep_damaged(const fs::path& path) {
     fs::path copy = path;
     copy += number == 1 ? ".damaged" : ".damaged" + std::to_string(number);
     std::error_code problem;
-    if (fs::copy_file(path, copy, problem) || problem != std::errc::file_exists) break;
+    fs::create_hard_link(path, copy, problem);  // needs no room, and reads nothing
+    if (problem == std::errc::file_exists) continue;
+    const bool kept = !problem || fs::copy_file(path, copy, problem);
+    if (!kept && problem == std::errc::permission_denied) fs::rename(path, copy, problem);  // another user's
+    break;
   }
   return true;
 }

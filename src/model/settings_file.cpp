@@ -38,7 +38,8 @@ AppSettings default_app_settings() {
 Result<AppSettings> deserialize_app_settings(std::string_view text) { return record_from_text<AppSettings>(text); }
 
 Result<AppSettings> load_settings_file(const std::filesystem::path& path) {
-  auto settings = deserialize_app_settings(TRY(read_file(path)));
+  const auto text = read_file(path);
+  auto settings = text ? deserialize_app_settings(*text) : std::unexpected(text.error());
   settings ? forget_damaged(path) : remember_damaged(path);
   return settings;
 }

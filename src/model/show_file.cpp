@@ -83,7 +83,10 @@ Result<ShowFile> parse_show_file(std::string_view bytes) {
 }
 
 Result<ShowFile> load_show_file(const std::filesystem::path& path) {
-  auto unreadable = [&](const Error& cause) { return fail(trf("read {}", "đọc {}", valid_utf8(path.native())), cause); };
+  auto unreadable = [&](const Error& cause) {
+    remember_damaged(path);
+    return fail(trf("read {}", "đọc {}", valid_utf8(path.native())), cause);
+  };
   // A large file is not read whole before its beginning has been looked at.
   auto beginning = read_file(path, 4096);
   if (!beginning) return unreadable(beginning.error());

@@ -207,6 +207,22 @@ TEST_F(Saving, UnreadableSettingsGiveDefaultsAndAreKeptAside) {
   EXPECT_EQ(std::filesystem::status(folder / "settings.json").permissions(), std::filesystem::perms(0600));
 }
 
+TEST_F(Saving, WhatTheDiskDoesNotGiveBackIsKeptAside) {
+  for (const char* name : {"settings.json", "autosave.zushow"}) {
+    std::filesystem::create_symlink("/proc/self/mem", folder / name);  // an ordinary file, which fails to read
+  }
+  SharedState state;
+  *state.settings.lock() = load_settings();
+  *state.show.lock() = restore_show();
+  state.save_settings();
+  state.autosave_and_emit_show();
+  wait_until_saved();
+  for (const char* name : {"settings.json", "autosave.zushow"}) {
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / (std::string(name) + ".damaged"))) << name;
+    EXPECT_FALSE(std::filesystem::is_symlink(folder / name)) << name;
+  }
+}
+
 TEST_F(Saving, SettingsAreCompletedAndMigratedAtTheStart) {
   write("settings.json", R"({"language":"vI","hotkeys":{"TakeNow":["KeyX"],"Take":[]},"cast":{"width":1280,"height":720,"channel":2}})");
   const AppSettings settings = load_settings();
