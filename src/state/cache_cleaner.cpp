@@ -102,6 +102,8 @@ void clean_media_cache(const fs::path& cache, CacheLimits limits, const std::set
     }
     for (const fs::directory_entry& inside : entries(entry.path())) {
       const bool folder = is_folder(inside);
+      // Replay clips go when the next replay buffer starts. The films of other shows need not make room for them.
+      if (!folder && entry.path().filename() == "replay") continue;
       FolderUsage usage = folder ? folder_usage(inside.path()) : FolderUsage{size_of(inside), time_of(inside)};
       total += usage.size;
       if (folder && can_be_made_again(entry.path()) && !in_use.contains(inside.path())) {

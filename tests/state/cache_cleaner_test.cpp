@@ -39,6 +39,7 @@ TEST_F(Cache, OldestSetsGoUntilTheTargetIsReached) {
   put("ppt/new/1.png", 10, 5min);
   put("titles/t.html", 10, 99h);
   put("replay/r/clip.mp4", 10, 99h);
+  put("replay/event_1.mp4", 90, 99h);  // does not count
   put("generated/g.png", 10, 99h);
   put("hold-0.png", 10, 99h);
   clean_media_cache(folder.path(), {.trigger = 80 << 20, .target = 55 << 20});
