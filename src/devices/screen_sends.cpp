@@ -62,7 +62,17 @@ std::vector<WantedSend> wanted_now(App& app, const CastConfig& config) {
   for (const ChannelPtr& channel : list_channels(app)) {
     screens.push_back({channel->window_number, get_output_settings(*channel)});
   }
-  return list_wanted_sends(config, sends().program_ndi, screens, app.shared->cues());
+  std::vector<WantedSend> wanted = list_wanted_sends(config, sends().program_ndi, screens, app.shared->cues());
+  for (WantedSend& send : wanted) send.source = keep_to_screen(app, send.source);
+  return wanted;
+}
+
+// Whether it can go on. Its screen may have moved up in the list since it was started.
+bool is_same(const WantedSend& running, WantedSend wanted) {
+  CaptureSource now = parse_capture_source(wanted.source), before = parse_capture_source(running.source);
+  if (now.window) now.screen = before.screen;
+  if (now == before) wanted.source = running.source;
+  return wanted == running;
 }
 
 PipelineKind kind_of(const WantedSend& send) {
@@ -121,7 +131,7 @@ Result<> start(App& app, const WantedSend& send, const CastConfig& config) {
   order.pipeline = send.pipeline;
   order.kind = kind_of(send);
   order.label = label_of(send);
-  order.picture = {keep_to_screen(app, send.source), uint32_t(size.w), uint32_t(size.h)};
+  order.picture = {send.source, uint32_t(size.w), uint32_t(size.h)};
   order.source = TRY(prepare_capture_source(app, order.picture.source, order.picture.width, order.picture.height,
                                             Beginning::AtOnce));
   order.with_sound = send.owner != SendOwner::Input;
@@ -179,7 +189,8 @@ void stop_outdated(App& app, const std::vector<WantedSend>& wanted, const CastCo
   for (const auto& [name, send] : all.started) {
     const auto found = std::ranges::find(wanted, name, &WantedSend::pipeline);
     if (found == wanted.end()) log_message(LogLevel::Info, log_target, trf("Output {} off", "Tắt đầu ra {}", name));
-    if (stop_all || found == wanted.end() || *found != send || !app.cast->is_pipeline_alive(name)) names.push_back(name);
+    const bool goes_on = !stop_all && found != wanted.end() && is_same(send, *found) && app.cast->is_pipeline_alive(name);
+    if (!goes_on) names.push_back(name);
   }
   if (names.empty()) return;
   app.cast->stop_pipelines(names);

@@ -55,17 +55,19 @@ void remove_channel_at(App& app, uint64_t ch) {
   log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
 }
 
-// The source of an input that names a screen by its place in the list, once the one at `removed` has left it.
+// A source that names a screen by its place in the list, once the one at `removed` has left it.
 std::string source_after_removal(const std::string& source, uint64_t removed) {
   if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
     --call->screen;
     return call->text();
   }
-  constexpr std::pair<std::string_view, uint64_t> pictures[] = {{"mix:", 0}, {"desk://output/", 1}};  // and their first screen
+  constexpr std::pair<std::string_view, uint64_t> pictures[] = {  // and their first screen
+      {"mix:", 0}, {"desk://output/", 1}, {"pgm:", 0}, {"clean:", 0}, {"vpgm:", 0}, {"vfit:", 0}, {"pvw:", 0}};
   for (const auto& [beginning, first] : pictures) {
     if (!source.starts_with(beginning)) continue;
-    const auto number = read_unsigned(std::string_view(source).substr(beginning.size()), UINT64_MAX);
-    if (number && *number > removed + first) return fmt::format("{}{}", beginning, *number - 1);
+    const std::string_view rest = std::string_view(source).substr(beginning.size()), place = rest.substr(0, rest.find(':'));
+    const auto number = read_unsigned(place, UINT64_MAX);
+    if (number && *number > removed + first) return fmt::format("{}{}{}", beginning, *number - 1, rest.substr(place.size()));
   }
   return source;
 }
@@ -79,6 +81,21 @@ void keep_screens_of_inputs(ShowFile& show, uint64_t removed) {
     changed->source = std::move(source);
     cue = std::move(changed);
   }
+}
+
+// What is recorded, sent and watched next time is still the screen that the operator chose for it.
+void keep_screens_of_settings(App& app, uint64_t removed) {
+  {
+    auto settings = app.shared->settings.lock();
+    const auto keep = [removed](std::string& source) { source = source_after_removal(source, removed); };
+    for (RecorderCfg& recorder : settings->cast.recorders) keep(recorder.source);
+    for (StreamDest& stream : settings->cast.streams) keep(stream.source);
+    keep(settings->cast.ndi_source);
+    for (MultiviewCfg* wall : {&settings->multiview, &settings->multiview2}) {
+      if (wall->channel > removed) --wall->channel;
+    }
+  }
+  app.shared->save_settings();
 }
 
 Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
@@ -128,6 +145,7 @@ Result<> remove_output_channel(App& app, uint64_t ch) {
     show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
     keep_screens_of_inputs(*show, ch);
   }
+  keep_screens_of_settings(app, ch);
   uint64_t active = app.active_channel;
   set_active_channel(app, ch < active ? active - 1 : active);
   app.shared->autosave_and_emit_show();

@@ -55,7 +55,7 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
   EXPECT_EQ(get_output_settings(*get_channel(app, 0)), OutputSettings());
 }
 
-TEST_F(Channels, AnInputKeepsToItsScreenWhenOthersAreRemoved) {
+TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
   const std::vector<OutputSettings> outputs(4);
   auto sources = [&](std::vector<std::string> set = {}) {
     auto show = app.shared->show.lock();
@@ -67,6 +67,13 @@ TEST_F(Channels, AnInputKeepsToItsScreenWhenOthersAreRemoved) {
   app.shared->show.lock()->outputs = outputs;
   ASSERT_TRUE(match_output_channels(app, outputs));
   sources({"mix:0", "mix:3", "desk://output/1", "desk://output/4", "desk://monitor/4", "call:a-longer-room:a-longer-key:3"});
+  {
+    auto settings = app.shared->settings.lock();
+    settings->cast.recorders = {{.source = "pgm:3"}, {.source = "clean:0"}};
+    settings->cast.streams = {{.source = "vpgm:3:20"}};
+    settings->cast.ndi_source = "vfit:2";
+    settings->multiview.channel = 3;
+  }
   FollowedScreen first(0), last(3);
   const ChannelPtr kept = last.find(app);
   ASSERT_TRUE(first.find(app) && kept);
@@ -74,6 +81,11 @@ TEST_F(Channels, AnInputKeepsToItsScreenWhenOthersAreRemoved) {
   ASSERT_TRUE(remove_output_channel(app, 1));
   EXPECT_THAT(sources(), testing::ElementsAre("mix:0", "mix:2", "desk://output/1", "desk://output/3", "desk://monitor/4",
                                               "call:a-longer-room:a-longer-key:2"));
+  const AppSettings settings = app.shared->settings.copy();
+  const CastConfig& cast = settings.cast;
+  EXPECT_THAT((std::vector{cast.recorders[0].source, cast.recorders[1].source, cast.streams[0].source, cast.ndi_source}),
+              testing::ElementsAre("pgm:2", "clean:0", "vpgm:2:20", "vfit:1"));
+  EXPECT_EQ(settings.multiview.channel, 2u);
   EXPECT_EQ(last.find(app), kept);
   EXPECT_EQ(last.number(), 3u);
   EXPECT_EQ(first.find(app), get_channel(app, 0));
