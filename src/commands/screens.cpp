@@ -169,8 +169,8 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
     auto show = app.shared->show.lock();
     if (ch < show->outputs.size()) show->outputs[ch] = settings;
   }
+  app.shared->autosave_and_emit_show();  // first: the screen's page asks for a new stinger at once, and only once
   apply_output_settings(*channel, settings);
-  app.shared->autosave_and_emit_show();
   outputs_changed(app);
   if (compute_output_size(*channel) == before) return statuses(app);
   return draw_pages_again(app, {ch}, [&app] { return statuses(app); });

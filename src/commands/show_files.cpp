@@ -26,6 +26,7 @@
 #include "state/exit_steps.h"
 #include "state/input_check.h"
 #include "state/running_flag.h"
+#include "state/show_files.h"
 
 // Making, opening and saving the show, and the offer to restore Program after an abnormal end. What is on the
 // air stays there: a channel plays its own copy of its cue.
@@ -135,6 +136,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   end_what_runs(app);
   leave_documents(loaded);
   remember_show_path(app, number, path);
+  allow_show_files(app.shared->show.copy());  // a screen's page asks for its stinger once, as soon as it hears of it
   // The new show is announced and saved also when a screen cannot be made: console and disk must not keep the
   // old one while this one plays.
   const auto screens = match_output_channels(app, outputs);

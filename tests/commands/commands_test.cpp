@@ -5,9 +5,11 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <thread>
 
 #include "audio/audio_mixer.h"
+#include "base/record.h"
 #include "cast/cast_engine.h"
 #include "commands/generated_picture.h"
 #include "commands/input_view.h"
@@ -18,6 +20,7 @@
 #include "model/settings_file.h"
 #include "model/show_file.h"
 #include "output/channels.h"
+#include "platform/file_scope.h"
 #include "state/events.h"
 #include "state/exit_steps.h"
 #include "state/save_queue.h"
@@ -149,6 +152,24 @@ TEST_F(Commands, WhatIsSavedOpensAgainAndADamagedFileOpensFromItsBackup) {
   run("save_show", R"({"path":null})");
   EXPECT_TRUE(load_show_file(path + ".zushow"));
   EXPECT_TRUE(load_show_file(path + ".zushow.bak"));
+}
+
+TEST_F(Commands, AScreenMayLoadItsStingerWhenItHearsOfIt) {
+  const std::string chosen = (folder_ / "chosen.webm").string(), opened = (folder_ / "opened.webm").string();
+  static Guarded<std::map<std::string, bool>> allowed;  // when the page was told
+  set_event_sink([chosen, opened](const std::string&, const std::string& event, const std::string& json) {
+    for (const std::string& stinger : {chosen, opened}) {
+      if (event == "render" && json.contains(stinger)) allowed.lock()->emplace(stinger, is_file_allowed(stinger));
+    }
+  });
+  ShowFile show = new_empty_show();
+  show.outputs.resize(2);
+  show.outputs[0].stinger = opened;
+  ASSERT_TRUE(write_show_file(show, folder_ / "gala.zushow"));
+  run("open_show", R"({"path":")" + (folder_ / "gala.zushow").string() + R"("})");
+  show.outputs[0].stinger = chosen;
+  run("set_output", R"({"ch":0,"settings":)" + record_to_text(show.outputs[0]) + "}");
+  EXPECT_EQ(allowed.copy(), (std::map<std::string, bool>{{chosen, true}, {opened, true}}));
 }
 
 TEST_F(Commands, AnotherShowsPagesDoNotWaitForThoseOfTheOneBefore) {
