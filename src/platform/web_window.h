@@ -25,6 +25,7 @@ struct WebWindowOptions {
   std::string title;
   std::optional<Rect> rect;  // inner area in physical screen pixels
   std::optional<Size> size;  // without a rect: inner size at 96 dots per inch; the window manager finds the place
+  std::optional<Rect> monitor;  // without a rect: the one to open on; otherwise the primary one
   std::optional<Size> minimum_size;
   bool visible = true;
   bool maximized = false;

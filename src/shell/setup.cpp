@@ -1,5 +1,7 @@
 #include "shell/setup.h"
 
+#include <algorithm>
+
 #include "audio/audio_mixer.h"
 #include "audio/mixer_commands.h"
 #include "audio/plugin_commands.h"
@@ -38,6 +40,7 @@
 #include "output/program.h"
 #include "output/walls.h"
 #include "platform/clock_settings.h"
+#include "platform/monitors.h"
 #include "platform/page_bridge.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
@@ -153,7 +156,20 @@ void make_outputs(App& app) {
   }
 }
 
-Result<> open_console() {
+// Where the operator sits: the primary monitor, or another one when a screen of the show would cover the console there.
+std::optional<Rect> monitor_of_operator(App& app) {
+  std::vector<MonitorInfo> monitors = list_monitors();
+  std::ranges::stable_partition(monitors, &MonitorInfo::primary);
+  const auto is_free = [&](const MonitorInfo& monitor) {
+    return std::ranges::none_of(list_channels(app), [&](const ChannelPtr& channel) {
+      return get_output_settings(*channel).monitor == monitor.device;
+    });
+  };
+  const auto free = std::ranges::find_if(monitors, is_free);
+  return free == monitors.end() ? std::nullopt : std::optional(free->rect);
+}
+
+Result<> open_console(App& app) {
   WebWindowOptions console;
   console.label = "main";
   console.page = "index.html";
@@ -161,6 +177,7 @@ Result<> open_console() {
   console.size = Size{1600, 940};  // when it is not maximized
   console.minimum_size = Size{1200, 640};  // what a 1280 x 720 screen leaves beside a panel
   console.maximized = true;
+  console.monitor = monitor_of_operator(app);
   TRY(create_web_window(console));
   set_page_muted("main", true);  // it draws pages over Preview, and what our pages play is in the recording
   return {};
@@ -207,7 +224,7 @@ Result<> set_up(App& app, const Arguments& arguments) {
   start_ui_watch();
   start_threads(app);
   start_updater(app, arguments);
-  TRY(open_console());
+  TRY(open_console(app));
   using std::chrono::milliseconds;
   TRY(open_outputs(app, is_self_test(arguments) ? milliseconds(500) : milliseconds(2000)));
 

@@ -47,6 +47,21 @@ test('it ends in order, too, when the desktop goes at the same moment', async ()
   await session.stop();
 });
 
+test('the console does not open under Program', async () => {
+  const monitors = ['LEFT', 'RIGHT'].map((name, i) => ({name, x: 1280 * i, y: 0, w: 1280, h: 720}));
+  const desk = await startDesktop({size: '2560x720', monitors});
+  const show = (monitor) => fs.writeFileSync(path.join(data, 'autosave.zushow'), JSON.stringify(
+    {version: 2, name: '', cues: [], outputs: [{name: '', monitor}]}));
+  for (const [i, {name}] of monitors.entries()) {
+    show(name);
+    const zuno = await startZuno(desk, {data});
+    await zuno.waitFor('main', `Math.floor((screenX + innerWidth / 2) / 1280) === ${1 - i}`);
+    await zuno.stop();
+  }
+  show('');
+  await desk.stop();
+});
+
 test('local storage and the language survive; the title follows the language', async () => {
   let zuno = await start();
   assert.equal(await zuno.evaluate('main', "localStorage.getItem('kept')"), 'yes');

@@ -47,6 +47,15 @@ Qt::WindowFlags flags_of(const WebWindowOptions& options) {
   return flags;
 }
 
+// Where it opens: unless it is told, on the operator's. A projector may lie left of that.
+const QScreen* screen_for(const WebWindowOptions& options) {
+  if (const auto& monitor = options.monitor) {
+    const QPoint middle(monitor->x + monitor->w / 2, monitor->y + monitor->h / 2);
+    if (const QScreen* told = QGuiApplication::screenAt(middle)) return told;
+  }
+  return QGuiApplication::primaryScreen();
+}
+
 // Windows of the operator follow the size of texts on the desktop, as far as their page still fits the screen; output
 // windows show every pixel as it is.
 double scale_of(const WebWindowOptions& options, const QScreen* screen) {
@@ -63,7 +72,7 @@ double scale_of(const WebWindowOptions& options, const QScreen* screen) {
 }  // namespace
 
 Window::Window(const WebWindowOptions& options) : label_(options.label), maximized_(options.maximized) {
-  const QScreen* screen = QGuiApplication::primaryScreen();  // the operator's; a projector may lie left of it
+  const QScreen* screen = screen_for(options);
   const double scale = scale_of(options, screen);
   auto scaled = [scale](Size size) { return QSize(int(size.w * scale), int(size.h * scale)); };
   setWindowFlags(flags_of(options));
