@@ -16,10 +16,10 @@ function addLog({ time, level, msg }) {
 
 let early = [];  // what was said while this page asked for all that came before it
 
-function onLog(entry) {
+function onLog(entry, isNew = true) {
   if (early) return void early.push(entry);
   addLog(entry);
-  if (entry.level === 'ERROR') toast(entry.msg);
+  if (entry.level === 'ERROR' && isNew) toast(entry.msg);
   if (!$('logDrawer').hidden || !['WARN', 'ERROR'].includes(entry.level)) return;
   S.logUnseen++;
   S.logBad ||= entry.level === 'ERROR';
@@ -32,11 +32,12 @@ function drawLogCount() {
   setClass($('btnLog'), 'bad', S.logBad);
 }
 
-// What went wrong before this page could hear it is news, too.
+// What went wrong before this page could hear it is news, too, unless the page was only loaded again.
 export function takeEarlierLog(entries) {
   const missing = early.filter(({ time, msg }) => !entries.some(entry => entry.time === time && entry.msg === msg));
   early = null;
-  for (const entry of [...entries, ...missing]) onLog(entry);
+  const isNew = ({ time }) => Date.now() - new Date(String(time).replace(' ', 'T')) < 60000;
+  for (const entry of [...entries, ...missing]) onLog(entry, isNew(entry));
 }
 
 export function toggleLog(open = $('logDrawer').hidden) {
