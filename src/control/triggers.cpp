@@ -257,7 +257,6 @@ void start_triggers(App& app, EngineServices& services) {
     if (end.how == FilmEnd::Over) run_triggers(app, {{end.cue->id, "end", end.window}});
   });
   on_overlay_change([&app](const OutputChannel& channel, std::optional<Uuid> left, std::optional<Uuid> came) {
-    if (channel.index != app.active_channel) return;
     std::vector<CueEvent> events;
     if (left) events.push_back({*left, "ovlOut", channel.window_number});
     if (came) events.push_back({*came, "ovlIn", channel.window_number});

@@ -10,6 +10,7 @@
 #include "control/shortcuts.h"
 #include "engine/requests.h"
 #include "output/channels.h"
+#include "output/overlays.h"
 #include "temporary_folder.h"
 
 namespace zuno {
@@ -133,6 +134,15 @@ TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
   app_->active_channel = 1;  // choosing another screen loads nothing
   publish({{nullptr, a}, {nullptr, b}});
   EXPECT_THAT(calls(), IsEmpty());
+}
+
+TEST_F(Triggers, OfOverlaysCountOnEveryScreen) {
+  const CuePtr name = add_cue({{"ovlOut", "Say", "", "gone", 0}});
+  const auto other = std::make_shared<OutputChannel>(*app_, 11, 1, false);
+  other->state.lock()->program_overlays[0].emplace().cue_id = name->id;
+  set_overlay_slot(*other, 0, false, {});
+  EXPECT_THAT(calls(), ElementsAre("Say gone"));
+  EXPECT_EQ(windows_.lock()->front(), 11);
 }
 
 TEST_F(Triggers, OfPreviewComeBeforeThoseOfATakeThatFollowsAtOnce) {
