@@ -157,16 +157,16 @@ std::vector<uint8_t> encode_osc_message(std::string_view address, const OscArg& 
   return bytes;
 }
 
-// A button of a tablet sends 1 when it is pressed and 0 when it is let go, which is no second press. Levels, places and
-// presets may be 0.
-static bool is_button_let_go(const OscMessage& message, const std::optional<OscFunction>& function) {
-  if (!function || message.args.size() != 1 || std::holds_alternative<std::string>(message.args[0])) return false;
+// A button of a tablet sends 1 when it is pressed and 0 when it is let go, which is no second press. Levels and places may
+// be 0; so may a preset, which a control program asks for with a whole number and a tablet with a fraction.
+static bool is_button_let_go(const OscMessage& message, const OscFunction& function) {
+  if (message.args.size() != 1 || std::holds_alternative<std::string>(message.args[0])) return false;
   if (osc_arg_to_text(message.args[0]) != "0") return false;
-  const std::string name = lower_ascii(function->name);
-  const auto begins = [&](std::string_view beginning) { return name.starts_with(beginning); };
-  // A camera would take speed 0 for its usual one, and go on turning.
-  if (begins("ptzmove") || begins("ptzzoom")) return !name.ends_with("stop");
-  return function->value.empty() || !(begins("set") || begins("ptz") || begins("selectindex") || begins("datasourceselectrow"));
+  if (function.value.empty()) return true;
+  const std::string name = lower_ascii(function.name);
+  if (name.starts_with("ptz") && name.ends_with("stop")) return false;
+  if (name == "ptzrecall" || name == "ptzpreset") return !std::holds_alternative<int64_t>(message.args[0]);
+  return !name.starts_with("set") || name == "setzoom";
 }
 
 static std::optional<OscFunction> called_function(const OscMessage& message) {
@@ -191,7 +191,11 @@ static std::optional<OscFunction> called_function(const OscMessage& message) {
 
 std::optional<OscFunction> osc_function(const OscMessage& message) {
   auto function = called_function(message);
-  return is_button_let_go(message, function) ? std::nullopt : std::move(function);
+  if (!function || !is_button_let_go(message, *function)) return function;
+  // A camera turns until it is told to stop.
+  const std::string name = lower_ascii(function->name);
+  const bool turns = !function->value.empty() && (name.starts_with("ptzmove") || name.starts_with("ptzzoom"));
+  return turns ? std::optional(OscFunction{"PTZStop", function->input, ""}) : std::nullopt;
 }
 
 }  // namespace zuno

@@ -137,11 +137,16 @@ TEST(Osc, AddressesNameFunctions) {
   args = {0.0};
   for (auto [address, function] : {std::pair("/zuno/Cut", "nothing"),
                                    {"/zuno/input/2/OverlayInput1", "nothing"},
-                                   {"/zuno/input/Cam/PTZMoveLeft", "nothing"},
+                                   {"/zuno/input/1/SelectIndex", "nothing"},
+                                   {"/zuno/input/2/SetZoom", "nothing"},
+                                   {"/zuno/input/Cam/PTZRecall", "nothing"},
+                                   {"/zuno/input/Cam/PTZMoveLeft", "PTZStop|Cam|"},
                                    {"/zuno/input/Cam/PTZMoveStop", "PTZMoveStop|Cam|0"},
                                    {"/zuno/input/2/SetVolume", "SetVolume|2|0"}}) {
     EXPECT_EQ(called(address), function) << address;
   }
+  args = {int64_t{0}};
+  EXPECT_EQ(called("/zuno/input/Cam/PTZRecall"), "PTZRecall|Cam|0") << "a control program means that preset";
   for (auto [number, text] : {std::pair(2.0, "2"),
                               {-0.0, "0"},
                               {0.5, "0.5"},
