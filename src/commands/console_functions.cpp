@@ -17,15 +17,15 @@ Result<> script(App&, const FunctionCall& call) {
   return ask_console("script", {{"op", call.op}, {"name", name}});
 }
 
-// A fader of a controller names itself as the input, by its key ("midi:cc:0:7"): unlike whoever calls the function from
-// elsewhere, it can't spring back after a take.
+// A fader of a controller names itself as the input, by its key ("midi:cc:0:7") or its address ("osc:10.0.0.5"): unlike
+// whoever calls the function from elsewhere, it can't spring back after a take.
 Result<> set_fader(App&, const FunctionCall& call) {
   const auto value = read_decimal(call.value);
   if (!value) return fail("Value must be 0-255");
   Json position;
   if (!std::isnan(*value)) position = std::clamp(static_cast<float>(*value), 0.0f, 255.0f) / 255.0f * 100.0f;
   Json::Object place{{"pos", position}};
-  if (call.input.starts_with("midi:")) place["fader"] = call.input;
+  if (call.input.starts_with("midi:") || call.input.starts_with("osc:")) place["fader"] = call.input;
   return ask_console("tbar-set", std::move(place));
 }
 

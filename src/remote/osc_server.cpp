@@ -76,8 +76,10 @@ class OscServer {
     // What is no OSC, forged or by mistake, makes nobody the receiver of our packets.
     if (!messages.empty()) last_sender_ = (*datagram)->sender;
     for (const OscMessage& message : messages) {
-      const auto function = osc_function(message);
+      auto function = osc_function(message);
       if (!function) continue;
+      // The T-bar knows by its name a fader that has to come back first.
+      if (lower_ascii(function->name) == "setfader") function->input = "osc:" + last_sender_->host();
       call_in_turn("osc " + last_sender_->host(), [&app = app_, function = *function, address = message.address] {
         const auto done = app.functions.run(function.name, function.input, function.value);
         if (!done) log_warn(target, "OSC {}: {}", address, done.error().full());

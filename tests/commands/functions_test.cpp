@@ -168,6 +168,7 @@ TEST_F(OperatorFunctions, AskTheConsoleForWhatItDoesItself) {
   for (const Case& each : {Case{"ScriptStart", " Intro ", " ", R"(script {"name":"Intro","op":"scriptstart"})"},
                            {"ScriptStopAll", "", "", R"(script {"name":"","op":"scriptstopall"})"},
                            {"SetFader", "", "127.5", R"(tbar-set {"pos":50.0})"},
+                           {"SetFader", "osc:10.0.0.5", "0", R"(tbar-set {"fader":"osc:10.0.0.5","pos":0.0})"},
                            {"SetFader", "", "inf", R"(tbar-set {"pos":100.0})"},
                            {"SetFader", "", "nan", R"(tbar-set {"pos":null})"}}) {
     EXPECT_EQ(run(each.name, each.input, each.value), "") << each.name;

@@ -61,6 +61,11 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
     cut = true;
     return {};
   });
+  static Guarded<std::string> fader;
+  app.functions.add("SetFader", [](const FunctionCall& call) -> Result<> {
+    *fader.lock() = call.input;
+    return {};
+  });
 
   const UdpSocketPtr tablet = *bind_udp("127.0.0.1", 0);
   const uint16_t port = (*bind_udp("127.0.0.1", 0))->local().port();
@@ -68,12 +73,13 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
   app.shared->settings.lock()->remote.osc_port = port;
   std::jthread osc([&] { run_osc_server(app); });
   for (int i = 0; i < 100 && !cut; ++i) {  // the port may not be open yet
-    for (const char* address : {"/zuno/PTZPreset", "/zuno/Cut"}) {
+    for (const char* address : {"/zuno/PTZPreset", "/zuno/input/1/SetFader", "/zuno/Cut"}) {
       EXPECT_TRUE(tablet->send_to(encode_osc_message(address, int64_t{1}), resolve("127.0.0.1", port, {})->front()));
     }
     std::this_thread::sleep_for(100ms);
   }
   EXPECT_TRUE(cut);
+  EXPECT_EQ(fader.copy(), "osc:127.0.0.1") << "the T-bar has to know it again";
 
   const ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
   const ConnectionPtr client = *connect_tcp("127.0.0.1", listener->port(), 20s);
