@@ -229,7 +229,8 @@ void add_preview_events(const EngineSnapshot& now, uint64_t active, std::vector<
   if (active >= now.channels.size()) return;
   const uint64_t window = now.channels[active].window;
   for (const PreviewArrival& arrival : now.previewed) {
-    if (arrival.window == window) events.push_back({arrival.cue, "pvw", window, arrival.from_program});
+    if (arrival.window != window && !arrival.taken) continue;
+    events.push_back({arrival.cue, "pvw", arrival.window, arrival.from_program});
   }
 }
 

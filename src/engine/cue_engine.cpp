@@ -131,8 +131,8 @@ std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
 
 // Preview
 
-void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index) {
-  if (!previews(*cue)) preview_arrivals_.push_back({cue->id, program_ && program_->cue()->id == cue->id});
+void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, bool taken) {
+  if (!previews(*cue)) preview_arrivals_.push_back({cue->id, program_ && program_->cue()->id == cue->id, 0, taken});
   open_preview(std::move(cue), index, {});
 }
 
@@ -288,7 +288,7 @@ void CueEngine::load_and_take(const request::TakeCue& wanted) {
   // Asked again because nothing has happened yet: opening anew each time, it would never get there.
   const bool opening = preview_ && plays(*preview_, cue) && preview_->status().state == SessionState::Loading;
   if (!opening || wanted.item) {
-    wanted.returns ? open_preview(wanted.cue, wanted.item, {}) : load_preview(wanted.cue, wanted.item);
+    wanted.returns ? open_preview(wanted.cue, wanted.item, {}) : load_preview(wanted.cue, wanted.item, true);
   }
   direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position, wanted.from_start};
   take_when_ready();

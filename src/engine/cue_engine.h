@@ -41,7 +41,8 @@ class CueEngine {
   bool swap_on_take = false;  // a TAKE moves the previous Program into Preview
   bool insists_on_input = false;  // nobody can choose it again: one that does not open is tried until it does
 
-  void load_preview(CuePtr cue, std::optional<uint32_t> index);
+  // `taken`: it goes on to Program without the operator.
+  void load_preview(CuePtr cue, std::optional<uint32_t> index, bool taken = false);
   // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
   // `takes_itself`: the cue goes on by itself, so that a TAKE meanwhile means what the operator had there.
   void lend_preview(const CuePtr& to, bool takes_itself = false);

@@ -130,7 +130,7 @@ void EngineLoop::handle(PostedRequest& posted) {
           [&](request::LoadPreview& wanted) {
             if (!engine || !wanted.cue || (wanted.again && !engine->previews(*wanted.cue))) return;
             if (!wanted.again) engine->lend_preview(wanted.lent ? wanted.cue : nullptr);
-            engine->load_preview(wanted.cue, wanted.index);
+            engine->load_preview(wanted.cue, wanted.index, wanted.lent);
           },
           [&](request::PreviewGoto& wanted) {
             if (engine) engine->preview_goto(wanted.index);

@@ -50,6 +50,7 @@ struct PreviewArrival {
   Uuid cue;
   bool from_program = false;  // a take brought it there, or it was on Program when it was asked for
   uint64_t window = 0;        // the channel's window number
+  bool taken = false;         // it was only on its way to Program
 };
 
 // What the event `engine` tells the console.

@@ -131,6 +131,8 @@ TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
   const CuePtr a = add_cue({{"pvw", "Say", "", "a", 0}}), b = add_cue({{"pvw", "Say", "", "b", 0}});
   publish({{nullptr, a}, {nullptr, b}}, {{a->id, false, 10}, {b->id, false, 11}});
   EXPECT_THAT(calls(), ElementsAre("Say a"));
+  publish({{nullptr, a}, {b, nullptr}}, {{b->id, false, 11, true}});  // a playlist runs there
+  EXPECT_THAT(calls(), ElementsAre("Say b"));
   app_->active_channel = 1;  // choosing another screen loads nothing
   publish({{nullptr, a}, {nullptr, b}});
   EXPECT_THAT(calls(), IsEmpty());

@@ -479,7 +479,8 @@ TEST(CueEngine, knows_what_came_into_preview) {
   const auto arrivals = [&] {
     std::string text;
     for (const PreviewArrival& each : stage.engine.take_preview_arrivals()) {
-      text += fmt::format("{}{} ", static_cast<char>(each.cue.bytes[0]), each.from_program ? " from Program" : "");
+      text += fmt::format("{}{}{} ", static_cast<char>(each.cue.bytes[0]), each.from_program ? " from Program" : "",
+                          each.taken ? " to Program" : "");
     }
     return text;
   };
@@ -496,7 +497,7 @@ TEST(CueEngine, knows_what_came_into_preview) {
   stage.engine.lend_preview(stage.cue("C"), true);
   stage.engine.load_and_take({0, stage.cue("C")});
   EXPECT_TRUE(stage.engine.previews(*stage.cue("B")));
-  EXPECT_EQ(arrivals(), "C ");
+  EXPECT_EQ(arrivals(), "C to Program ");
   stage.engine.lend_preview(stage.cue("A"), true);
   stage.engine.load_and_take({.ch = 0, .cue = stage.cue("A"), .returns = true});
   EXPECT_EQ(arrivals(), "") << "its camera stays where the operator has moved it since";
