@@ -118,12 +118,32 @@ class TakeLimit {
   bool closed_ = false;
 };
 
+// Where cameras are not sent yet because the audience sees them: a cut has only swapped their inputs into Preview.
+Guarded<std::vector<Job>>& held_back() {
+  static auto& all = *new Guarded<std::vector<Job>>;
+  return all;
+}
+
+// They go there when their input is taken. Whatever else happens to it calls that off.
+void add_held_back(const std::vector<CueEvent>& events, std::vector<Job>& jobs) {
+  auto held = held_back().lock();
+  for (const CueEvent& event : events) {
+    std::erase_if(*held, [&](const Job& job) {
+      if (job.cue->id != event.cue || job.window != event.window) return false;
+      if (event.event == "in") jobs.push_back(job);
+      return true;
+    });
+  }
+}
+
 void drop_shows_before(const Job& off, size_t slot);
 
 void run_job(App& app, const Job& job) {
   static auto& takes = *new TakeLimit;
   const Trigger& trigger = job.trigger;
-  if (job.swapped && recalls_ptz_position(trigger) && is_camera_on_air(app, trigger.input)) return;
+  if (job.swapped && recalls_ptz_position(trigger) && is_camera_on_air(app, trigger.input)) {
+    return held_back().lock()->push_back({job.cue, trigger, job.window});
+  }
   const auto change = slot_change(trigger);
   if (change && change->off) {
     // An overlay that hides itself must not take off what stands in its place by now.
@@ -208,6 +228,7 @@ void drop_same_off(const Job& newest) {
 
 void dispatch(App& app, Clock::time_point began, const std::vector<CueEvent>& events) {
   std::vector<Job> jobs = jobs_of(app.shared->cues(), events);
+  add_held_back(events, jobs);
   if (jobs.empty()) return;
   if (!Run::has_room()) return warn_of_loop();
   auto run = std::make_shared<Run>();
@@ -243,6 +264,7 @@ void run_triggers(App& app, std::vector<CueEvent> events) {
 }
 
 void drop_waiting_triggers() {
+  held_back().lock()->clear();
   timetable().drop([](const Job&) { return true; });
 }
 

@@ -177,6 +177,8 @@ TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
     seen = {on_air->id};
     publish({{nullptr, preset}}, {{preset->id, true, 10}});
     EXPECT_THAT(calls("PTZPreset", "Cam A"), IsEmpty()) << "the cut brought it there";
+    publish({{preset, nullptr}});
+    EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "cut back to it";
   }
   publish({{nullptr, preset}}, {{preset->id, false, 10}});
   EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "the operator sees what he does";
