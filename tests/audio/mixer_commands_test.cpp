@@ -78,7 +78,8 @@ TEST_F(MixerCommands, change_an_input_as_asked) {
 
 TEST_F(MixerCommands, give_keys_lights_and_triggers_an_input_s_new_name) {
   run("audio_input_add", R"({"deviceId":"a","name":"Mic 1"})");
-  run("audio_input_add", R"({"deviceId":"b","name":"mic 1"})");
+  run("audio_input_add", R"({"deviceId":"a","name":"mic 1"})");
+  EXPECT_EQ(settings().audio_inputs.at(1).name, "mic 1 (2)") << "each can be chosen";
   auto cue = std::make_shared<Cue>();
   cue->triggers = {{"in", "AudioOn", "MIC 1", "", 0}, {"in", "SetText", "Mic 1", "", 0}};
   {
