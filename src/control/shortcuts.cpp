@@ -7,6 +7,7 @@
 #include "base/strings.h"
 #include "base/worker_pool.h"
 #include "control/ptz_cameras.h"
+#include "model/new_names.h"
 #include "model/ptz_inputs.h"
 #include "state/function_calls.h"
 
@@ -18,6 +19,18 @@ void run_shortcut(App& app, const Shortcut& shortcut) {
     log_error("zuno::shortcuts", "Shortcut {} ({}): {}", shortcut.key, shortcut.function, done.error().full());
   }
 }
+
+// Scripts have no id: the console gives one another name at its place in the list.
+NewNames new_script_names(const std::vector<Script>& before, const std::vector<Script>& now) {
+  NewNames names;
+  for (size_t i = 0; before.size() == now.size() && i < now.size(); ++i) {
+    if (std::ranges::find(now, before[i].name, &Script::name) != now.end()) continue;
+    names.emplace_back(lower_ascii(trimmed(before[i].name)), now[i].name);
+  }
+  return names;
+}
+
+bool is_about_scripts(std::string_view function) { return lower_ascii(trimmed(function)).starts_with("script"); }
 
 }  // namespace
 
@@ -50,7 +63,11 @@ void set_scripts(App& app, std::vector<Script> scripts) {
   constexpr size_t most = 200;
   std::erase_if(scripts, [](const Script& each) { return is_blank(each.name); });
   if (scripts.size() > most) scripts.resize(most);
-  app.shared->show.lock()->scripts = std::move(scripts);
+  {
+    auto show = app.shared->show.lock();
+    follow_new_names(*show, new_script_names(show->scripts, scripts), is_about_scripts, NamedAs::Value);
+    show->scripts = std::move(scripts);
+  }
   app.shared->autosave_and_emit_show();
 }
 

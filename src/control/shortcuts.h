@@ -13,6 +13,7 @@ namespace zuno {
 void run_shortcuts_for_key(App& app, std::string_view key);
 
 // Store the show's shortcuts and scripts; those without a key, a function or a name are left out.
+// Keys and triggers go on finding a script that gets another name.
 void set_shortcuts(App& app, std::vector<Shortcut> shortcuts);
 void set_scripts(App& app, std::vector<Script> scripts);
 

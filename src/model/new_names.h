@@ -12,8 +12,8 @@
 
 namespace zuno {
 
-// Keys, lights and triggers name cameras and the mixer's inputs as people do. Without this, one that gets another name
-// would be found no more.
+// Keys, lights and triggers name cameras, scripts and the mixer's inputs as people do. Without this, one that gets another
+// name would be found no more.
 
 // An old name, in small letters, and the new one.
 using NewNames = std::vector<std::pair<std::string, std::string>>;
@@ -31,7 +31,10 @@ NewNames new_names(const std::vector<Thing>& before, const std::vector<Thing>& n
   return names;
 }
 
+enum class NamedAs { Input, Value };  // of a function or an event
+
 // In the keys, lights and triggers whose function or event is `about` such things. False when there are none.
-bool follow_new_names(ShowFile& show, const NewNames& names, bool (*about)(std::string_view function));
+bool follow_new_names(ShowFile& show, const NewNames& names, bool (*about)(std::string_view function),
+                      NamedAs named = NamedAs::Input);
 
 }  // namespace zuno

@@ -268,6 +268,21 @@ TEST_F(Triggers, KeysRunAllTheirFunctions) {
   EXPECT_EQ(app_->shared->show.lock()->scripts.size(), 200u);
 }
 
+TEST_F(Triggers, AndKeysFindAScriptByItsNewName) {
+  add_cue({{"in", "ScriptStart", "", "Intro", 0}, {"in", "SetText", "", "Intro", 0}});
+  set_shortcuts(*app_, {{"F1", " scriptstop ", "", " Intro "}, {"F2", "ScriptStart", "", "Outro"}});
+  const auto values = [&] {
+    const auto show = app_->shared->show.lock();
+    const auto& triggers = show->cues[0]->triggers;
+    return std::vector{show->shortcuts[0].value, show->shortcuts[1].value, triggers[0].value, triggers[1].value};
+  };
+  set_scripts(*app_, {{"Intro", ""}, {"Outro", ""}});
+  set_scripts(*app_, {{"Welcome", ""}, {"Outro", ""}});
+  EXPECT_THAT(values(), ElementsAre("Welcome", "Outro", "Welcome", "Intro"));
+  set_scripts(*app_, {{"Outro", ""}});  // the other one is gone, and nobody takes its place
+  EXPECT_THAT(values(), ElementsAre("Welcome", "Outro", "Welcome", "Intro"));
+}
+
 TEST_F(Triggers, WhatFollowsAKeyComesAfterItsFunctions) {
   std::latch recorder(1);
   app_->functions.add("Record", [&](const FunctionCall&) -> Result<> {
