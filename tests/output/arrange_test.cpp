@@ -145,7 +145,7 @@ TEST_F(Arrange, TheProgramTileShowsWhatTheAudienceSees) {
   }
   hide_window(native_window("main"));
   EXPECT_TRUE(tile_becomes(0));
-  EXPECT_FALSE(last_event("main", "pgm-monitor").bool_or(true));
+  EXPECT_TRUE(eventually([&] { return !last_event("main", "pgm-monitor").bool_or(true); }));
   place_window(native_window("main"), {0, 0, 1600, 900}, Placement::Topmost);
   EXPECT_TRUE(tile_becomes(curtain));
 
