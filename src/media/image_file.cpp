@@ -1,6 +1,5 @@
 #include "media/image_file.h"
 
-#include <png.h>
 #include <tiffio.h>
 
 #include <array>
@@ -11,7 +10,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <string_view>
 #include <vector>
 
@@ -154,36 +152,6 @@ void stand_up(std::vector<uint32_t>& raster, ImageSize& size, uint16_t orientati
   std::swap(size.width, size.height);
 }
 
-// Profiles that are damaged or of other colours (those of a press) are left out.
-Result<> write_png(const std::filesystem::path& path, ImageSize size, const std::vector<uint32_t>& raster,
-                   std::span<const uint8_t> profile) {
-  std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
-  if (!file) return std::unexpected(system_error(errno));
-  png_structp writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, [](png_structp, png_const_charp) {});
-  png_infop info = writer ? png_create_info_struct(writer) : nullptr;
-  if (!info || setjmp(png_jmpbuf(writer))) {  // libpng comes back here when it fails
-    png_destroy_write_struct(&writer, &info);
-    return fail("the PNG copy could not be written");
-  }
-  png_init_io(writer, file.get());
-  png_set_benign_errors(writer, true);
-  png_set_IHDR(writer, info, size.width, size.height, 8, PNG_COLOR_TYPE_RGBA, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT,
-               PNG_FILTER_TYPE_DEFAULT);
-  png_set_compression_level(writer, 1);
-  png_set_filter(writer, 0, PNG_FILTER_SUB);
-  if (!profile.empty()) {
-    png_set_iCCP(writer, info, "profile", PNG_COMPRESSION_TYPE_DEFAULT, profile.data(), static_cast<uint32_t>(profile.size()));
-  }
-  png_write_info(writer, info);
-  for (size_t y = 0; y < size.height; ++y) {
-    png_write_row(writer, reinterpret_cast<const uint8_t*>(&raster[y * size.width]));
-  }
-  png_write_end(writer, nullptr);
-  png_destroy_write_struct(&writer, &info);
-  if (std::fclose(file.release()) != 0) return std::unexpected(system_error(errno));
-  return {};
-}
-
 Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::path& png) {
   std::string reason;
   const Tiff tiff = TRY(open_tiff(path, reason));
@@ -210,7 +178,7 @@ Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::
   uint32_t length = 0;
   const uint8_t* profile = nullptr;
   TIFFGetField(tiff.get(), TIFFTAG_ICCPROFILE, &length, &profile);
-  return write_png(png, size, raster, {profile, length});
+  return write_rgba_png(png, size.width, size.height, raster, {profile, length});
 }
 
 // A copy that is there is whole, and nobody waits for another picture's. They are made one at a time: a second caller for

@@ -53,37 +53,54 @@ Result<std::vector<uint8_t>> encode_jpeg_nv12(std::span<const uint8_t> nv12, uin
   return bytes;
 }
 
-Result<> write_png(const std::filesystem::path& path, const BgraImage& image) {
-  std::filesystem::path unfinished = path;
-  unfinished += ".part";
-  std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(unfinished.c_str(), "wb"), std::fclose);
-  if (!file) return std::unexpected(system_error(errno));
+namespace {
 
-  png_structp writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+// Four bytes for each pixel.
+Result<> write_png_file(const std::filesystem::path& path, uint32_t width, uint32_t height, const uint8_t* pixels, bool see_through,
+                        std::span<const uint8_t> profile) {
+  std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+  if (!file) return std::unexpected(system_error(errno));
+  png_structp writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, [](png_structp, png_const_charp) {});
   png_infop info = writer ? png_create_info_struct(writer) : nullptr;
   if (!info || setjmp(png_jmpbuf(writer))) {  // libpng comes back here when it fails
     png_destroy_write_struct(&writer, &info);
-    std::remove(unfinished.c_str());
     return fail("the PNG picture could not be written");
   }
   png_init_io(writer, file.get());
-  png_set_IHDR(writer, info, image.width, image.height, 8, PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+  png_set_benign_errors(writer, true);
+  png_set_IHDR(writer, info, width, height, 8, see_through ? PNG_COLOR_TYPE_RGBA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_set_compression_level(writer, 1);
   png_set_filter(writer, 0, PNG_FILTER_SUB);
+  if (!profile.empty()) {
+    png_set_iCCP(writer, info, "profile", PNG_COMPRESSION_TYPE_DEFAULT, profile.data(), static_cast<uint32_t>(profile.size()));
+  }
   png_write_info(writer, info);
-  png_set_bgr(writer);
-  png_set_filler(writer, 0, PNG_FILLER_AFTER);
-  for (uint32_t y = 0; y < image.height; ++y) png_write_row(writer, image.bytes.data() + size_t{4} * image.width * y);
+  if (!see_through) {
+    png_set_bgr(writer);
+    png_set_filler(writer, 0, PNG_FILLER_AFTER);
+  }
+  for (uint32_t y = 0; y < height; ++y) png_write_row(writer, pixels + size_t{4} * width * y);
   png_write_end(writer, nullptr);
   png_destroy_write_struct(&writer, &info);
-
-  if (std::fclose(file.release()) != 0 || std::rename(unfinished.c_str(), path.c_str()) != 0) {
-    Error reason = system_error(errno);
-    std::remove(unfinished.c_str());
-    return std::unexpected(reason);
-  }
+  if (std::fclose(file.release()) != 0) return std::unexpected(system_error(errno));
   return {};
+}
+
+}  // namespace
+
+Result<> write_png(const std::filesystem::path& path, const BgraImage& image) {
+  std::filesystem::path unfinished = path;
+  unfinished += ".part";
+  auto written = write_png_file(unfinished, image.width, image.height, image.bytes.data(), false, {});
+  if (written && std::rename(unfinished.c_str(), path.c_str()) != 0) written = std::unexpected(system_error(errno));
+  if (!written) std::remove(unfinished.c_str());
+  return written;
+}
+
+Result<> write_rgba_png(const std::filesystem::path& path, uint32_t width, uint32_t height, std::span<const uint32_t> pixels,
+                        std::span<const uint8_t> profile) {
+  return write_png_file(path, width, height, reinterpret_cast<const uint8_t*>(pixels.data()), true, profile);
 }
 
 }  // namespace zuno

@@ -20,6 +20,10 @@ Result<std::vector<uint8_t>> encode_jpeg(const BgraImage& image, int quality, Jp
 Result<std::vector<uint8_t>> encode_jpeg_nv12(std::span<const uint8_t> nv12, uint32_t width, uint32_t height, int quality);
 // A 24-bit PNG; packed lightly, for speed. The file is either the old one or the whole new one.
 Result<> write_png(const std::filesystem::path& path, const BgraImage& image);
+// One with opacity, of bytes in the order R, G, B, A. `profile` says what its colours mean; one that is damaged, or of other
+// colours (those of a press), is left out.
+Result<> write_rgba_png(const std::filesystem::path& path, uint32_t width, uint32_t height, std::span<const uint32_t> pixels,
+                        std::span<const uint8_t> profile);
 // Writes a copy of a picture file with about that many pixels, upright, as "jpg" or "png". Takes little memory, however
 // large the picture is.
 Result<> write_smaller_copy(const std::filesystem::path& picture, const std::filesystem::path& copy, const char* format,
