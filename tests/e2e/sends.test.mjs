@@ -85,7 +85,7 @@ test('every screen sends its own picture and overlays, also while others are rem
   await overlay('OverlayInput1Off');
   await until(() => is('red')(receivers.red.last()), 'and goes');
   const secondsOfButton = async () => (await send()).outputs.find(({id}) => id === 'ndi').secs;
-  const seconds = await secondsOfButton();
+  const seconds = await until(secondsOfButton, 'its time is counted'); // anew each second
   const before = Object.fromEntries(Object.entries(receivers).map(([colour, {seen}]) => [colour, seen.length]));
   await call('remove_output', {ch: 0});
   await call('outputs_sync');
@@ -96,7 +96,7 @@ test('every screen sends its own picture and overlays, also while others are rem
     assert.ok(receivers[colour].seen.slice(before[colour]).every(is(colour)), `${colour} shows nothing else`);
   }
   assert.ok(is('lime')(chosen.last()), 'the NDI button keeps to its screen');
-  assert.ok(await secondsOfButton() > seconds, 'without a new start');
+  assert.ok(await secondsOfButton() >= seconds, 'without a new start');
   await call('cast_ndi', {on: false});
 });
 
