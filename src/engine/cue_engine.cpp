@@ -53,6 +53,12 @@ bool plays(SourceSession& session, const Cue& cue) {
   return is_opened_from(session, cue) && session.cue()->page_version == cue.page_version && !session.outdated();
 }
 
+// Whether the film on Program has ended, or `cue` would have: a screen that shows its file already goes on from there.
+bool is_at_end(SourceSession& program, const Cue& cue) {
+  const auto position = program.position();
+  return program.status().video.value_or(VideoFlags{}).ended || (cue.mark_out > 0 && position && *position >= cue.mark_out);
+}
+
 bool is_ready(SourceSession& session) { return session.status().state == SessionState::Ready; }
 
 uint32_t item_of(SourceSession& session, const SessionInfo& info) {
@@ -357,8 +363,12 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
 bool CueEngine::put_on_program(Arrival arrival) {
   SourceSession& session = *arrival.session;
   const std::string& name = session.cue()->display_name;
-  if (arrival.how.from_start) session.start_over();
-  else if (arrival.how.start) session.start_at(*arrival.how.start);
+  if (arrival.how.from_start) {
+    session.start_over();
+  } else if (arrival.how.start) {
+    if (program_ && is_at_end(*program_, *session.cue())) session.start_over();
+    session.start_at(*arrival.how.start);
+  }
   if (SessionInfo info = session.status(); info.state != SessionState::Ready) {
     set_error(trf("TAKE failed, keeping Program. '{}'", "TAKE thất bại, giữ nguyên Program. '{}'", name),
               Error(info.error.value_or(std::string(tr("not ready", "không sẵn sàng")))));

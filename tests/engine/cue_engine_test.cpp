@@ -70,6 +70,9 @@ const std::vector<Case> cases{
      [](Stage& s) { s.sources["A"].position = 2.5, s.on_program("A"); },
      [](Stage& s) { s.engine.load_and_take({.ch = 0, .cue = s.cue("A"), .from_start = true}); },
      {"A: item 1", "tile: A#1", "A!: open at 1", "A!: anew", "screen: A#1", "A!: on air", "A!: gone"}},
+    {"take_of_a_film_that_has_ended_begins_it_anew",  // Preview stands at its start, from where no jump is needed
+     [](Stage& s) { s.sources["A"].position = 0, s.on_program("A"), s.sources["A"].ended = true; }, take,
+     {"A!: open at 1", "A!: anew", "A!: from 0 s", "screen: A#1", "A!: on air", "A!: gone"}},
     {"take_same_cue_of_another_source_opens_it",
      [](Stage& s) { s.on_program("A"), s.engine.load_preview(s.cue("A", "other file"), {}); }, take,
      {"A!: open at 1", "screen: A#1", "A!: on air", "A!: gone"}},
