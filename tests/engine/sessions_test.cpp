@@ -121,6 +121,19 @@ TEST_F(Sessions, video_obeys_its_marks) {
   edited->mark_in = 3;
   send(request::CueUpdated{edited});
   EXPECT_EQ(video_on().seek_to, 3);
+
+  // Without a mark-out it ends with its file, and begins again at the mark-in all the same.
+  auto trimmed = video("b.mp4");
+  trimmed->mark_in = 2;
+  trimmed->loop_video = true;
+  put_on_air(trimmed);
+  first = video_on();
+  EXPECT_FALSE(first.looped) << "the page would go back to 0";
+  settle();
+  report(1, trimmed->source, 60, 60, false);
+  EXPECT_TRUE(eventually([&] { return video_on().seek != first.seek; }));
+  EXPECT_TRUE(video_on().playing);
+  EXPECT_EQ(video_on().seek_to, 2);
 }
 
 TEST_F(Sessions, sound_that_is_set_while_an_input_waits_holds_on_air) {

@@ -159,12 +159,18 @@ float VideoSession::rate() const {
   return std::isfinite(speed) ? std::clamp(speed, 0.1f, 4.0f) : 1.0f;
 }
 
+// The page begins again at the first picture, which an In mark may have cut off.
+bool VideoSession::is_looped_by_page() const {
+  const bool has_mark = is_live() && !is_list() && cue()->mark_in > 0;
+  return looped_ && entries_.size() < 2 && !has_mark;
+}
+
 RenderSpec VideoSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
   RenderVideo view;
   view.path = played_file();
   view.playing = playing_;
-  view.looped = looped_ && entries_.size() < 2;  // a list goes round here, not in the page
+  view.looped = is_looped_by_page();
   view.muted = muted_ || !is_live();
   view.restart = restart_;
   view.volume = volume_;
@@ -352,9 +358,14 @@ bool VideoSession::note_end(const VideoReport& report) {
     if (!std::exchange(end_told_, true)) end_ = FilmEnd::Failed;
     return false;
   }
-  if (looped_) return note_loop(report), false;
+  if (is_looped_by_page()) return note_loop(report), false;
   const bool at_end = report.duration > 0 && report.position >= report.duration - last_moment;
   if (report.playing || !at_end) return false;
+  if (looped_) {
+    seek(cue()->mark_in < report.duration ? cue()->mark_in : 0);  // a shorter file may have taken its place
+    end_ = FilmEnd::Again;
+    return true;
+  }
   playing_ = false;
   ended_ = true;
   end_ = FilmEnd::Over;

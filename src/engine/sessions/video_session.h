@@ -52,6 +52,7 @@ class VideoSession : public SourceSession {
   bool is_list() const { return !entries_.empty(); }
   const std::string& played_file() const { return copy_.empty() ? file_ : copy_; }
   float rate() const;
+  bool is_looped_by_page() const;
   static Result<Opened> open_on_disk(const EngineServices& services, const std::string& path);
   static Result<Opened> open_first_playable(const EngineServices& services, const std::vector<std::string>& entries,
                                             size_t item, bool around);
