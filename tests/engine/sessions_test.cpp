@@ -313,8 +313,9 @@ TEST_F(Sessions, photo_list_opens_with_the_photos_that_are_ready) {
 
 TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   start(1);
-  auto photos = list(SourceKind::Image, {"1.png", "broken.png", "2.png"});
+  auto photos = list(SourceKind::Image, {"1.png", "broken.png", "gone.png", "2.png"});
   photos->list->interval_s = 1;
+  std::filesystem::remove(folder / "gone.png");  // after it was looked at
   load(photos);
   EXPECT_EQ(preview().warning, "1 photos skipped (missing / unreadable)");
   EXPECT_FALSE(preview().playing);
@@ -322,7 +323,7 @@ TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   EXPECT_TRUE(eventually([&] { return !query().program->info.playing; }));
   EXPECT_THAT(screens[0]->files(), ElementsAre("1.png", "2.png"));
   command(Action::NextItem);
-  EXPECT_EQ(program().item_index, 2u);
+  EXPECT_EQ(program().item_index, 3u);
   command(Action::PrevItem);
   auto view = std::get<RenderImage>(query().program->render);
   EXPECT_THAT(view.preload, ElementsAre(HasSubstr("2.png")));

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "engine/media_file.h"
+#include "platform/file_scope.h"
 
 namespace zuno {
 namespace {
@@ -115,6 +116,7 @@ bool PhotoListSession::opened(Result<Opened> result) {
     if (shown != result->photos.end()) current_ = static_cast<size_t>(shown - result->photos.begin());
   }
   photos_ = std::move(result->photos);
+  turning_ = {};
   current_ = std::min(current_, photos_.size() - 1);
   warning_ = std::move(warning);
   if (again) return true;
@@ -128,8 +130,8 @@ std::chrono::seconds PhotoListSession::interval() const {
   return std::chrono::seconds(cue()->list ? cue()->list->interval_s : 0);
 }
 
-std::optional<size_t> PhotoListSession::next_photo() const {
-  if (current_ + 1 < photos_.size()) return current_ + 1;
+std::optional<size_t> PhotoListSession::photo_after(size_t photo) const {
+  if (photo + 1 < photos_.size()) return photo + 1;
   if (cue()->loop_video && photos_.size() >= 2 && coming_ == 0) return 0;
   return {};
 }
@@ -138,10 +140,25 @@ void PhotoListSession::show(size_t photo) {
   if (photos_.empty()) return;
   current_ = std::min(photo, photos_.size() - 1);
   shown_at_ = Clock::now();
+  turning_ = {};
+}
+
+// One that has been deleted since would be black for its whole time. Only the disk knows, and may take long to answer.
+void PhotoListSession::turn() {
+  std::vector<std::pair<size_t, std::string>> following;
+  for (auto next = photo_after(current_); next && *next != current_; next = photo_after(*next)) {
+    following.emplace_back(*next, path_on_disk(photos_[*next]));
+  }
+  turning_.start(*context_, [following = std::move(following)]() -> Result<size_t> {
+    for (const auto& [photo, file] : following) {
+      if (is_file(file)) return photo;
+    }
+    return fail("no photo is there");
+  });
 }
 
 Result<> PhotoListSession::next_item() {
-  if (auto next = next_photo()) show(*next);
+  if (auto next = photo_after(current_)) show(*next);
   return {};
 }
 
@@ -161,6 +178,7 @@ Result<> PhotoListSession::goto_item(uint32_t item) {
 Result<> PhotoListSession::toggle_play() {
   playing_ = !playing_;
   shown_at_ = Clock::now();
+  turning_ = {};
   return {};
 }
 
@@ -172,16 +190,20 @@ bool PhotoListSession::poll() {
   if (state_ != SessionState::Ready || !is_live() || !playing_ || interval().count() == 0) return false;
   auto due = shown_at_ + interval();
   auto now = Clock::now();
-  if (now < due) return false;
-  if (auto next = next_photo()) {
-    show(*next);
+  if (auto next = turning_.take()) {
+    if (*next) show(**next);
+    else shown_at_ = now;  // until their drive is back
     if (now - due < interval()) shown_at_ = due;  // the ticks come a little late; that must not add up
+    return next->has_value();
+  }
+  if (now < due || turning_.running()) return false;
+  if (photo_after(current_)) {
+    turn();
   } else if (coming_ == 0) {
     playing_ = false;
-  } else {
-    return false;
+    return true;
   }
-  return true;
+  return false;
 }
 
 SessionInfo PhotoListSession::status() {
@@ -200,7 +222,7 @@ SessionInfo PhotoListSession::status() {
 RenderSpec PhotoListSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
   RenderImage view{photos_[current_], {}};
-  if (auto next = next_photo()) view.preload.push_back(photos_[*next]);
+  if (auto next = photo_after(current_)) view.preload.push_back(photos_[*next]);
   return view;
 }
 

@@ -61,7 +61,8 @@ class PhotoListSession : public SourceSession {
   };
 
   std::chrono::seconds interval() const;
-  std::optional<size_t> next_photo() const;
+  std::optional<size_t> photo_after(size_t photo) const;
+  void turn();
   void show(size_t photo);
   void open(Opened so_far);
   bool opened(Result<Opened> result);
@@ -70,6 +71,7 @@ class PhotoListSession : public SourceSession {
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_, warning_;
   Opening<Opened> opening_;
+  Opening<size_t> turning_;  // to the next photo that is still there
   std::vector<std::string> photos_;
   size_t coming_ = 0;  // photos that have not been looked at yet
   size_t current_ = 0;
