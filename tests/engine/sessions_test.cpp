@@ -327,6 +327,8 @@ TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   command(Action::PrevItem);
   auto view = std::get<RenderImage>(query().program->render);
   EXPECT_THAT(view.preload, ElementsAre(HasSubstr("2.png")));
+  take();  // it begins anew
+  EXPECT_TRUE(eventually([&] { return file_of(screens[0]->last()) == "2.png"; }));
 
   load(list(SourceKind::Image, {"broken.png"}));
   EXPECT_TRUE(eventually([&] { return preview().error == "no usable photo in the list"; }));

@@ -177,6 +177,7 @@ Result<> PhotoListSession::goto_item(uint32_t item) {
 
 Result<> PhotoListSession::toggle_play() {
   playing_ = !playing_;
+  ended_ = false;
   shown_at_ = Clock::now();
   turning_ = {};
   return {};
@@ -201,6 +202,7 @@ bool PhotoListSession::poll() {
     turn();
   } else if (coming_ == 0) {
     playing_ = false;
+    ended_ = true;
     return true;
   }
   return false;

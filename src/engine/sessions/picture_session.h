@@ -49,6 +49,7 @@ class PhotoListSession : public SourceSession {
   Result<> prev_item() override;
   Result<> goto_item(uint32_t item) override;
   Result<> toggle_play() override;
+  bool outdated() override { return ended_; }  // taken again, it begins anew
   bool poll() override;
 
  private:
@@ -76,6 +77,7 @@ class PhotoListSession : public SourceSession {
   size_t coming_ = 0;  // photos that have not been looked at yet
   size_t current_ = 0;
   bool playing_ = false;
+  bool ended_ = false;  // it has gone through to its last photo
   Clock::time_point shown_at_ = Clock::now();
 };
 
