@@ -15,15 +15,20 @@ bool EntryEnd::is_over(const std::optional<BusState>& program, const std::option
     const auto length = std::chrono::seconds(cue_->list ? cue_->list->interval_s * (photos_ - passed_over) : 0);
     return length.count() > 0 && now - taken_ >= length;
   }
-  if (!program || program->cue->id != cue_->id) {
+  const bool is_on_air = program && program->cue->id == cue_->id;
+  if (!is_on_air) {
     if (left_) *left_ -= passed;
-  } else if (film && film->arrived > taken_ && film->duration > 0 && (left_ || film->playing)) {
-    const bool has_mark = !cue_->list && cue_->mark_out > 0;
-    const double end = has_mark ? std::min(cue_->mark_out, film->duration) : film->duration;
-    left_ = (end - film->position_now()) / film->rate;
-    return false;
+  } else if (film && film->arrived > taken_ && (left_ || film->playing)) {
+    if (film->duration > 0) {
+      const bool has_mark = !cue_->list && cue_->mark_out > 0;
+      const double end = has_mark ? std::min(cue_->mark_out, film->duration) : film->duration;
+      left_ = (end - film->position_now()) / film->rate;
+    } else if (film->position > cue_->mark_in) {  // it plays, though its file does not say how long
+      left_ = std::chrono::duration<double>(longest_start).count();
+    }
   }
-  return left_ ? *left_ <= 0 : now - taken_ > longest_start;
+  if (!left_) return now - taken_ > longest_start;
+  return !is_on_air && *left_ <= 0;  // on air the engine tells the end
 }
 
 }  // namespace zuno

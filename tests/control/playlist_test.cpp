@@ -161,6 +161,10 @@ TEST(EntryEnd, OfAFilmThatWasReplacedGoesByTheClock) {
   Film never_begun(film_cue());
   EXPECT_FALSE(never_begun.end.is_over(never_begun.program, {}, never_begun.start + 14s));
   EXPECT_TRUE(never_begun.end.is_over(never_begun.program, {}, never_begun.start + 16s));
+
+  Film of_unknown_length(film_cue());
+  const VideoReport report{"", 0, 16, true, 1};
+  EXPECT_FALSE(of_unknown_length.end.is_over(of_unknown_length.program, report, of_unknown_length.start + 17s));
 }
 
 TEST(EntryEnd, GivesEachPhotoItsTime) {
