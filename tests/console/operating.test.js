@@ -48,6 +48,16 @@
       Object.assign(film, { markIn: 0, markOut: 0 });
       await pause(50);
     },
+    async 'CUT on the tile of a film list takes the film that Preview shows'() {
+      const i = S.show.cues.findIndex(cue => cue.kind === 'Video'), film = standIn.world.show.cues[i];
+      film.list = { files: ['/show/1.mp4', '/show/2.mp4'], intervalS: 0, shuffle: false };
+      await call('select_preview', { ch: 0, id: film.id });
+      await call('preview_goto', { ch: 0, index: 2 });
+      await until('Preview', () => S.engine.preview?.info.itemIndex === 2 && previewPlayer());
+      tile(i).querySelector('.tcut').click();
+      same(asked('command').pop().index, 2);
+      delete film.list;
+    },
     async 'an input chosen and taken at once does not begin where the film before it stood'() {
       const film = S.show.cues.findIndex(cue => cue.kind === 'Video' && !cue.list);
       tile(film).click();

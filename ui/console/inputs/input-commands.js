@@ -17,10 +17,11 @@ export function quickCut(id, transition) {
   const again = lastQuickCut.id === id && lastQuickCut.ch === ch && now - lastQuickCut.at < 600;
   lastQuickCut = { id, ch, at: now };
   if (again) return;
-  // A film that stands in Preview begins where the operator left it, but not at its end.
+  // A film that stands in Preview begins where the operator left it, but not at its end. Of a list that film is taken.
   const player = S.engine?.preview?.cue.id === id ? previewPlayer() : null;
   const position = player && !isAtEnd(player, findCue(id)) ? player.currentTime : null;
-  return call('command', { ch, cmd: 'Take', transition, cueId: id, index: null, position });
+  const index = player ? S.engine.preview.info.itemIndex : null;
+  return call('command', { ch, cmd: 'Take', transition, cueId: id, index, position });
 }
 
 export async function removeCue(cue) {
