@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "engine/requests.h"
+#include "engine/video_reports.h"
 #include "output/channel_management.h"
 #include "output/followed_screen.h"
 #include "output/monitor_watch.h"
@@ -135,6 +136,25 @@ TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {
   EXPECT_EQ(last_event(page, "render")["render"]["path"].text_or(""), "/b.png");
   EXPECT_EQ(last_event(page, "render")["settings"]["transition"].text_or(""), "Cut");
   EXPECT_EQ(count_events(page, "released"), 1u);
+}
+
+TEST_F(Channels, AFilmWithALogoOverItGoesOnWhenItsPageWasLoadedAgain) {
+  add_output_page_commands(app);
+  OutputChannel& screen = add_screen({100, 100, 640, 360});
+  const std::string page = window_label("program", screen);
+  auto requests = make_channel<PostedRequest>();
+  auto board = std::make_shared<EngineBoard>();
+  auto state = std::make_shared<EngineSnapshot>();
+  state->channels.emplace_back().window = screen.window_number;
+  const RenderMulti picture{{{RenderVideo{"/a.mp4"}, {}}, {RenderImage{"/logo.png", {}}, {}}}};
+  state->channels[0].program = BusState{make_cue(SourceKind::Video, "/a.mp4"), {}, picture};
+  *board->latest.lock() = state;
+  app.engine = std::make_shared<EngineHandle>(std::move(requests.sender), [](uint64_t ch) { return ch; }, board);
+  store_video_report(page, {.source = "/a.mp4", .duration = 60, .position = 20, .run = "0/0"});
+  EXPECT_TRUE(app.commands.find("program_ready")->body(CommandArgs("program_ready", {}, page)));
+  auto sent = requests.receiver.try_receive();
+  ASSERT_TRUE(sent);
+  EXPECT_EQ(std::get<VideoSeek>(std::get<request::VideoControl>(sent->request).op).t, 20);
 }
 
 TEST_F(Channels, ARecordedPictureMakesNoSound) {
