@@ -1,5 +1,9 @@
 #include "audio/change_mixer.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "audio/audio_mixer.h"
 #include "model/new_names.h"
 
@@ -37,6 +41,13 @@ Result<> change_mixer(App& app, const std::function<Result<>(AppSettings&)>& cha
   if (keep == KeepChange::Saved) app.shared->save_settings();
   app.audio->apply();
   return {};
+}
+
+std::string free_input_name(const AppSettings& settings, const std::string& name) {
+  std::string free = name;
+  const auto is_taken = [&](const AudioInputCfg& other) { return lower_ascii(other.name) == lower_ascii(free); };
+  for (int n = 2; std::ranges::any_of(settings.audio_inputs, is_taken); ++n) free = fmt::format("{} ({})", name, n);
+  return free;
 }
 
 }  // namespace zuno

@@ -15,4 +15,7 @@ enum class KeepChange { Saved, UntilRestart };
 Result<> change_mixer(App& app, const std::function<Result<>(AppSettings&)>& change,
                       KeepChange keep = KeepChange::Saved);
 
+// Keys, lights and triggers go by the name: the second input that would be called "Guest" becomes "Guest (2)".
+std::string free_input_name(const AppSettings& settings, const std::string& name);
+
 }  // namespace zuno

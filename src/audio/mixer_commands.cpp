@@ -148,10 +148,7 @@ Result<CommandAnswer> audio_input_add(App& app, const CommandArgs& args) {
   if (is_blank(input.device_id)) return fail(tr("Choose an audio device", "Chọn thiết bị âm thanh"));
   input.id = TRY(new_uuid()).text();
   return changed(app, [&](AppSettings& settings) -> Result<> {
-    // A card can be there once for each of its microphones, and keys, lights and triggers go by the name.
-    const std::string name = input.name;
-    const auto is_taken = [&](const AudioInputCfg& other) { return lower_ascii(other.name) == lower_ascii(input.name); };
-    for (int n = 2; std::ranges::any_of(settings.audio_inputs, is_taken); ++n) input.name = fmt::format("{} ({})", name, n);
+    input.name = free_input_name(settings, input.name);  // a card can be there once for each of its microphones
     settings.audio_inputs.push_back(input);
     return {};
   });

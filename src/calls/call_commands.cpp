@@ -62,7 +62,7 @@ Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
     AudioInputCfg voice;
     voice.id = id;
     voice.device_id = device;
-    voice.name = voice_name(cue);
+    voice.name = free_input_name(settings, voice_name(cue));
     voice.follow = cue.id;
     settings.audio_inputs.push_back(std::move(voice));
     return {};
@@ -72,13 +72,18 @@ Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
 void rename_call_voice(App& app, const Cue& before, const Cue& after) {
   const auto call = parse_call_source(after.source);
   if (!call || before.display_name == after.display_name) return;
-  // The guest may have been invited in the other language.
-  const auto is_own = [&](const std::string& name) {
-    return std::ranges::any_of(sound, [&](std::string_view word) { return name == voice_name(before, word); });
+  // The guest may have been invited in the other language, or be the second of this name.
+  const auto is_own = [&](std::string_view name) {
+    return std::ranges::any_of(sound, [&](std::string_view word) {
+      const std::string own = voice_name(before, word);
+      return name.starts_with(own) && name.find_first_not_of(" (0123456789)", own.size()) == name.npos;
+    });
   };
   (void)change_mixer(app, [&](AppSettings& settings) -> Result<> {
     for (AudioInputCfg& voice : settings.audio_inputs) {
-      if (voice.device_id == "call:" + call->room && is_own(voice.name)) voice.name = voice_name(after);
+      if (voice.device_id != "call:" + call->room || !is_own(voice.name)) continue;
+      voice.name.clear();  // its own old name is free
+      voice.name = free_input_name(settings, voice_name(after));
     }
     return {};
   });

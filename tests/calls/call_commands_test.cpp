@@ -53,7 +53,15 @@ TEST_F(CallCommands, invite_a_guest_who_is_heard_with_the_picture) {
   EXPECT_EQ(settings().audio_inputs[0].name, "Guest (audio)");
   EXPECT_EQ(settings().audio_inputs[0].follow, cues[0]->id);
 
-  Cue renamed = *cues[0];
+  ASSERT_TRUE(create_call(*app_, "testroomBBBB", key, "guest", 0));
+  EXPECT_EQ(settings().audio_inputs[1].name, "guest (audio) (2)") << "a key mutes this one, not the first";
+  const auto second = app_->shared->cues().back();
+  Cue renamed = *second;
+  renamed.display_name = "Guest";
+  rename_call_voice(*app_, *second, renamed);
+  EXPECT_EQ(settings().audio_inputs[1].name, "Guest (audio) (2)");
+
+  renamed = *cues[0];
   renamed.display_name = "Mai";
   rename_call_voice(*app_, *cues[0], renamed);
   EXPECT_EQ(settings().audio_inputs[0].name, "Mai (audio)");
