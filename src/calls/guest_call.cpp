@@ -77,6 +77,10 @@ void GuestCall::take_message(const WebSocket::Message& message) {
     return log_error("zuno::calls", "{}", trf("Guests cannot come in: the call server {} does not answer",
                                               "Khách không vào được: máy chủ cuộc gọi {} không trả lời", call_server_address()));
   }
+  if (message.bytes == "no relay") {
+    return log_error("zuno::calls", "{}", tr("Guests connect without the relay: its address, user or password is missing or wrong",
+                                             "Khách kết nối không qua máy chuyển tiếp: địa chỉ, người dùng hoặc mật khẩu bị thiếu hoặc sai"));
+  }
   if (message.bytes == "elsewhere") {
     return log_warn("zuno::calls", "{}", tr("This show is open on another computer as well: guests by video call are there",
                                             "Show này cũng đang mở trên máy khác: khách gọi video đang ở máy đó"));

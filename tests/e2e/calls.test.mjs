@@ -88,11 +88,13 @@ test('a second person with the link waits, and the guest comes back after a relo
   await until(() => isGreen(1400), 'the guest is seen again', patience);
 });
 
-test('a guest who came without a microphone is heard once there is one', async () => {
+test('a guest who came without a microphone is heard once there is one, though the relay lacks its user', async () => {
+  await call('call_set_turn', {url: 'turn:127.0.0.1:9', user: '', pass: ''});
   await guest.page.evaluate('own.getAudioTracks().forEach((track) => own.removeTrack(track)); connection.close(); connection = null; meeting.hello(); 0');
   await until(async () => /without sound/.test(await guest.says()), 'the guest is silent', patience);
   await guest.page.evaluate("navigator.mediaDevices.dispatchEvent(new Event('devicechange'))");
   await isHeard();
+  await zuno.waitForLog('Guests connect without the relay', patience);
 });
 
 test('a call that lost a message begins anew, and its last picture stands until then', async () => {
