@@ -147,6 +147,14 @@
         await closed;
         same(standIn.calls.find(([name]) => name === 'call_set_turn')[1].url, sent);
       }
+      const closed = openCallDialog(), link = $('callGuest').value.split('/').pop();
+      standIn.fail.call_set_turn = 'no relay';
+      $('dlgCallOk').click();
+      await until('the reason in the dialog', () => $('dlgCall').open && $('toast').textContent === 'no relay');
+      delete standIn.fail.call_set_turn;
+      $('dlgCallOk').click();
+      await closed;
+      same(standIn.calls.findLast(([name]) => name === 'call_create')[1].room, link);
       delete commands.call_info;
     },
     async 'the ducking lowers, whether a minus was typed or not'() {

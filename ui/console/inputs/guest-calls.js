@@ -45,23 +45,27 @@ export async function openCallDialog() {
   $('callName').value = t('call.guest');
   $('callTurnPass').value = '';
   newRoom();
-  const closed = openDialog('dlgCall');
+  let closed = openDialog('dlgCall');
   info = await invoke('call_info').catch(() => ({ server: '' }));
   $('callTurn').value = info.turnUrl ?? '';
   $('callTurnUser').value = info.turnUser ?? '';
   $('callTurnPass').placeholder = info.turnSet ? '••••••' : '';
   drawLink();
-  const answer = await closed, pass = $('callTurnPass').value, name = $('callName').value.trim() || t('call.guest');
+  // Where something is refused, the same invitation opens again: the guest may have its link by now.
+  while (await closed === 'ok' && !(await invite().then(() => true, () => false))) closed = openDialog('dlgCall');
   $('callTurnPass').value = '';
-  if (answer !== 'ok') return;
+}
+
+async function invite() {
+  const name = $('callName').value.trim() || t('call.guest');
   if (!isOwn()) {
     const url = `${OUTSIDE_SERVICE}?view=${room}&cleanoutput&transparent&autoplay`;
     return call('add_canva', { url, name, fallback: null });
   }
-  // A relay is often written as a name alone. Refused, it would take the call with it, whose link the guest may have by now.
+  // A relay is often written as a name alone.
   const url = $('callTurn').value.trim().replace(/^turns?:/i, scheme => scheme.toLowerCase())
     .replace(/^[\w.-]+(:\d+)?(\?|$)/, 'turn:$&');
-  await call('call_set_turn', { url, user: $('callTurnUser').value, pass });
+  await call('call_set_turn', { url, user: $('callTurnUser').value, pass: $('callTurnPass').value });
   await call('call_create', { room, key, name, screen: Number($('callScreen').value) });
   toast(t('call.added'), true);
 }
