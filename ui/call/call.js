@@ -11,13 +11,14 @@ function fetchWithin(ms, address, options, abort = new AbortController()) {
 
 // Leaves the other page messages and hears its own. It begins anew by itself when the server, or the room in it, is gone.
 class Meeting {
-  // `heard` gets each message, one after the other; `refused` why the server lets this page not in: 'absent' (no such
-  // call yet), 'busy' (another page has its place) or 'unreachable'. `greeting` is said with each hello.
+  // `heard` gets each message, one after the other; `refused` why the server lets this page not in, and how often in a row:
+  // 'absent' (no such call yet), 'busy' (another page has its place) or 'unreachable'. `greeting` is said with each hello.
   constructor({ server, room, side, key, who = '', heard, refused, greeting = () => {} }) {
     Object.assign(this, { address: `${server}/api/v1/call/${room}/${side}`, key, who, heard, refused, greeting });
     this.sent = Promise.resolve();
     this.stun = 0; // the server's port for it
     this.asked = 0; // when the question began that waits for messages
+    this.missed = 0; // answers, one after the other
     addEventListener('online', () => this.askAnew());
   }
 
@@ -33,14 +34,17 @@ class Meeting {
     return this.sent;
   }
 
+  miss(why) { this.refused(why, ++this.missed); }
+
   hello() { return this.send('hello', this.greeting()); }
 
   async greet() {
     const answer = await this.hello();
     if (!answer?.ok) {
-      this.refused({ 404: 'absent', 409: 'busy' }[answer?.status] ?? 'unreachable');
+      this.miss({ 404: 'absent', 409: 'busy' }[answer?.status] ?? 'unreachable');
       return false;
     }
+    this.missed = 0;
     const { since, stun } = await answer.json();
     this.since = since;
     this.stun = stun;
@@ -57,9 +61,13 @@ class Meeting {
         this.question = new AbortController();
         this.asked = Date.now();
         const address = `${this.address}?key=${this.key}&who=${this.who}&since=${this.since}`;
-        const answer = await fetchWithin(30000, address, { cache: 'no-store' }, this.question);
+        const answer = await fetchWithin(30000, address, { cache: 'no-store' }, this.question).catch((problem) => {
+          if (problem.name !== 'AbortError') this.miss('unreachable');
+          throw problem;
+        });
         if (!answer.ok) this.since = undefined;
         else {
+          this.missed = 0;
           for (const message of (await answer.json()).messages) {
             this.since = Math.max(this.since, message.n);
             await this.heard(message);
@@ -68,7 +76,7 @@ class Meeting {
       } catch (problem) {
         if (problem.name === 'AbortError') continue;
         console.warn('call: ' + problem);
-        await pause(500);
+        await pause(1000);
       }
     }
   }
