@@ -66,6 +66,9 @@ CallRooms::Answer CallRooms::post(std::string_view name, CallSide side, std::str
   if (!is_call_id(name)) return {400, "bad room"};
   if (!is_call_id(key)) return {403, "bad key"};
 
+  // Where the server has begun anew, it knows of nobody: those who were in the call come back before those who waited.
+  if ((*message)["waits"].bool_or(false) && now - begun_ < place_lasts) return {409, "server busy"};
+
   std::lock_guard held(lock_);
   Answer refusal;
   Room* room = enter(name, side, key, who, type == "hello", now, refusal);

@@ -29,7 +29,8 @@ class CallRooms {
     std::string body;
   };
 
-  // {type, key, who, data}, as it came; `who` is the host's computer. The answer's `since` is where the sender's own messages begin.
+  // {type, key, who, waits, data}, as it came; `who` is the host's computer, `waits` that the place was another's
+  // when this page asked before. The answer's `since` is where the sender's own messages begin.
   Answer post(std::string_view room, CallSide side, std::string_view message, Clock::time_point now = Clock::now());
   // The messages for this side after number `since`, as soon as there are any, at the latest after `patience`.
   // `is_there`: whether whoever asks still waits.
@@ -61,6 +62,7 @@ class CallRooms {
               Clock::time_point now, Answer& refusal);
 
   const uint16_t stun_port_;
+  const Clock::time_point begun_ = Clock::now();
   std::mutex lock_;
   std::condition_variable came_;
   std::map<std::string, Room, std::less<>> rooms_;

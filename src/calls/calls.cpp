@@ -42,11 +42,12 @@ uint16_t own_port() {
   return static_cast<uint16_t>(20'000 + std::hash<std::string>()(data_dir().string()) % 12'000);
 }
 
-// Also the same at every start: the show may be open on another computer, too, and the guest stays with the first.
+// The show may be open on another computer, too, and the guest stays with the first. That one may be a copy of this one's
+// disk, so it's known by when it was switched on.
 std::string this_computer() {
-  std::string machine;
-  std::getline(std::ifstream("/etc/machine-id"), machine);
-  return fmt::format("{:x}", std::hash<std::string>()(machine + data_dir().string()));
+  std::string boot;
+  std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), boot);
+  return fmt::format("{:x}", std::hash<std::string>()(boot + data_dir().string()));
 }
 
 std::string foreign_server() {

@@ -92,6 +92,19 @@ TEST(CallRooms, leave_the_guest_where_the_show_was_opened_first) {
   EXPECT_EQ(rooms.get(room, CallSide::Host, host_key, "first", 0, [] { return true; }, 0ms).status, 409);
 }
 
+TEST(CallRooms, let_those_in_first_who_were_there_before_the_server_began_anew) {
+  CallRooms rooms;
+  const auto start = CallRooms::Clock::now();
+  const auto hello = [&](std::string_view computer, bool waits, std::chrono::seconds later) {
+    return rooms.post(room, CallSide::Host, fmt::format(R"({{"type":"hello","key":"{}","who":"{}","waits":{}}})", host_key, computer, waits),
+                      start + later).status;
+  };
+  EXPECT_EQ(hello("second", true, 0s), 409);
+  EXPECT_EQ(hello("first", false, 1s), 200);
+  EXPECT_EQ(hello("second", true, 20s), 409);
+  EXPECT_EQ(hello("second", true, 22s), 200) << "the first one is gone";
+}
+
 TEST(CallRooms, refuse_nonsense) {
   CallRooms rooms;
   say(rooms, CallSide::Host, "hello", host_key);

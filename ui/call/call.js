@@ -19,6 +19,7 @@ class Meeting {
     this.stun = 0; // the server's port for it
     this.asked = 0; // when the question began that waits for messages
     this.missed = 0; // answers, one after the other
+    this.waits = false; // for the place of another page
     addEventListener('online', () => this.askAnew());
   }
 
@@ -29,7 +30,7 @@ class Meeting {
 
   // In this order: a path to this page is of no use before the answer it belongs to.
   send(type, data) {
-    const message = JSON.stringify({ type, key: this.key, who: this.who, data });
+    const message = JSON.stringify({ type, key: this.key, who: this.who, waits: this.waits, data });
     this.sent = this.sent.then(() => fetchWithin(5000, this.address, { method: 'POST', body: message })).catch(() => null);
     return this.sent;
   }
@@ -41,10 +42,12 @@ class Meeting {
   async greet() {
     const answer = await this.hello();
     if (!answer?.ok) {
+      this.waits ||= answer?.status === 409;
       this.miss({ 404: 'absent', 409: 'busy' }[answer?.status] ?? 'unreachable');
       return false;
     }
     this.missed = 0;
+    this.waits = false;
     const { since, stun } = await answer.json();
     this.since = since;
     this.stun = stun;
