@@ -67,14 +67,6 @@ std::vector<WantedSend> wanted_now(App& app, const CastConfig& config) {
   return wanted;
 }
 
-// Whether it can go on. Its screen may have moved up in the list since it was started.
-bool is_same(const WantedSend& running, WantedSend wanted) {
-  CaptureSource now = parse_capture_source(wanted.source), before = parse_capture_source(running.source);
-  if (now.window) now.screen = before.screen;
-  if (now == before) wanted.source = running.source;
-  return wanted == running;
-}
-
 PipelineKind kind_of(const WantedSend& send) {
   if (send.owner == SendOwner::Program) return PipelineKind::Ndi;
   if (send.way == SendWay::Srt) return PipelineKind::ScreenStream;
@@ -189,7 +181,7 @@ void stop_outdated(App& app, const std::vector<WantedSend>& wanted, const CastCo
   for (const auto& [name, send] : all.started) {
     const auto found = std::ranges::find(wanted, name, &WantedSend::pipeline);
     if (found == wanted.end()) log_message(LogLevel::Info, log_target, trf("Output {} off", "Tắt đầu ra {}", name));
-    const bool goes_on = !stop_all && found != wanted.end() && is_same(send, *found) && app.cast->is_pipeline_alive(name);
+    const bool goes_on = !stop_all && found != wanted.end() && can_go_on(send, *found) && app.cast->is_pipeline_alive(name);
     if (!goes_on) names.push_back(name);
   }
   if (names.empty()) return;

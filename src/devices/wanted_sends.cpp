@@ -62,10 +62,13 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
       send.way = way;
       send.owner_name = name;
       send.target = std::move(target);
-      if (way == SendWay::Decklink) send.mode = text_or(settings.decklink_mode, "1080p30");
       send.source = fmt::format("window:{}", screens[i].window_number);
-      send.width = width;
-      send.height = height;
+      if (way == SendWay::Decklink) {
+        send.mode = text_or(settings.decklink_mode, "1080p30");
+      } else {
+        send.width = width;
+        send.height = height;
+      }
       sends.push_back(std::move(send));
     };
     if (settings.ndi) add(SendWay::Ndi, "ndiout", ndi_names.take(text_or(settings.ndi_name, "Zuno " + name)));
@@ -91,6 +94,14 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
     sends.push_back(std::move(send));
   }
   return sends;
+}
+
+bool can_go_on(const WantedSend& running, WantedSend wanted) {
+  CaptureSource now = parse_capture_source(wanted.source), before = parse_capture_source(running.source);
+  if (now.window) now.screen = before.screen;
+  if (now == before) wanted.source = running.source;
+  wanted.owner_name = running.owner_name;  // receivers know only the target
+  return wanted == running;
 }
 
 uint32_t srt_send_kbps(uint32_t width, uint32_t height, uint32_t fps) {

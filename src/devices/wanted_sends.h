@@ -22,7 +22,7 @@ struct WantedSend {
   std::string mode;      // of a card
   std::string source;    // what it shows (cast/source_text.h)
   std::string address;   // what the input plays: after another choice it's another send
-  uint32_t width = 0, height = 0;  // a card goes by its mode
+  uint32_t width = 0, height = 0;  // 0 for a card, which goes by its mode
   bool operator==(const WantedSend&) const = default;
 };
 
@@ -35,6 +35,9 @@ struct SendingScreen {
 // gets a number. `program`: the NDI button is on.
 std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program, const std::vector<SendingScreen>& screens,
                                           const std::vector<CuePtr>& cues);
+
+// Whether the running one does what is wanted now. Its screen may have moved up in the list or got another name.
+bool can_go_on(const WantedSend& running, WantedSend wanted);
 
 // The bit rate of a screen's own stream.
 uint32_t srt_send_kbps(uint32_t width, uint32_t height, uint32_t fps);

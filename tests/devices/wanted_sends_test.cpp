@@ -49,6 +49,30 @@ TEST(WantedSends, OnlyASrtAddressInSmallLettersIsOne) {
   }
 }
 
+TEST(WantedSends, GoOnWhileTheirScreenGetsAnotherNameAndCardsWithAnyCommonSize) {
+  OutputSettings screen;
+  screen.name = "Stage";
+  screen.ndi = screen.srt = true;
+  screen.ndi_name = "Chosen";
+  screen.srt_url = "srt://host:9";
+  screen.decklink = "Mini";
+  CastConfig config;
+  const auto before = list_wanted_sends(config, false, {{4, screen}}, {});
+  ASSERT_EQ(before.size(), 3u);
+  const auto go_on = [&] {
+    const auto now = list_wanted_sends(config, false, {{4, screen}}, {});
+    std::vector<std::string> names;
+    for (size_t i = 0; i < now.size(); ++i) {
+      if (can_go_on(before[i], now[i])) names.push_back(now[i].pipeline);
+    }
+    return names;
+  };
+  screen.name = "Hall";
+  EXPECT_THAT(go_on(), ElementsAre("ndiout:4", "dlout:4", "stream:srtout:4"));
+  config.out_width = 1280;
+  EXPECT_THAT(go_on(), ElementsAre("dlout:4"));
+}
+
 TEST(WantedSends, InputsBeginAnewWithAnotherSource) {
   CastConfig config;
   config.ndi_inputs = true;
