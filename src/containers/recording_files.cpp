@@ -26,6 +26,9 @@ using SharedBlock = std::shared_ptr<const std::vector<uint8_t>>;
 // How much of a recording a power failure may cost.
 constexpr std::chrono::seconds sync_every{2};
 
+// What is shown while a recording waits for its folders is in no file: for another copy it does not wait long.
+constexpr std::chrono::seconds copy_patience{2};
+
 Result<> write_fully(int file, const std::vector<uint8_t>& bytes, uint64_t offset) {
   for (size_t done = 0; done < bytes.size();) {
     ssize_t written = pwrite(file, bytes.data() + done, bytes.size() - done, static_cast<off_t>(offset + done));
@@ -44,6 +47,25 @@ Result<> still_there(int file) {
   return {};
 }
 
+// A thread of its own asks for the folder: it may wait for ever.
+Receiver<std::error_code> ask_for(const std::filesystem::path& folder) {
+  auto [asking, answer] = make_channel<std::error_code>();
+  start_detached("zuno-folder", [folder, asking = std::move(asking)] {
+    std::error_code problem, ignored;
+    std::filesystem::create_directories(folder, problem);
+    (void)std::filesystem::space(folder, ignored);  // the system may remember the folder; this only the disk can tell
+    asking.send(problem);
+  });
+  return std::move(answer);
+}
+
+Result<> hear(const Receiver<std::error_code>& answer, std::chrono::steady_clock::time_point deadline) {
+  const auto problem = answer.receive_until(deadline);
+  if (!problem) return fail(tr("the disk does not answer", "ổ đĩa không phản hồi"));
+  if (*problem.item) return fail(problem.item->message());
+  return {};
+}
+
 Result<> leaves_room(const std::filesystem::path& path) {
   std::error_code unknown;
   const auto disk = std::filesystem::space(path, unknown);
@@ -54,17 +76,7 @@ Result<> leaves_room(const std::filesystem::path& path) {
 }  // namespace
 
 Result<> reach_folder(const std::filesystem::path& folder, std::chrono::seconds patience) {
-  auto [asking, answer] = make_channel<std::error_code>();
-  start_detached("zuno-folder", [folder, asking = std::move(asking)] {
-    std::error_code problem, ignored;
-    std::filesystem::create_directories(folder, problem);
-    (void)std::filesystem::space(folder, ignored);  // the system may remember the folder; this only the disk can tell
-    asking.send(problem);
-  });
-  const auto problem = answer.receive_for(patience);
-  if (!problem) return fail(tr("the disk does not answer", "ổ đĩa không phản hồi"));
-  if (*problem.item) return fail(problem.item->message());
-  return {};
+  return hear(ask_for(folder), std::chrono::steady_clock::now() + patience);
 }
 
 // Shared with its thread, which outlives the recording when the disk hangs.
@@ -173,9 +185,13 @@ Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector
     files->unusable_ = Error((folders[place] / (stem + "." + extension)).string(), reason);
     if (!first_error) first_error = std::move(reason);
   };
+  const auto longest = std::chrono::steady_clock::now() + patience;
+  std::vector<Receiver<std::error_code>> answers;
+  for (const auto& folder : folders) answers.push_back(ask_for(folder));
   for (size_t i = 0; i < folders.size(); ++i) {
+    const auto deadline = usable.empty() ? longest : std::min(longest, std::chrono::steady_clock::now() + copy_patience);
     std::error_code ignored;
-    if (Result<> reached = reach_folder(folders[i], patience); !reached) {
+    if (Result<> reached = hear(answers[i], deadline); !reached) {
       refuse(i, reached.error());
     } else if (usable.empty() || !std::filesystem::equivalent(usable[0], folders[i], ignored)) {  // two names of one folder
       usable.push_back(folders[i]);

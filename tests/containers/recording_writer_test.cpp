@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include "support/encoded_clip.h"
@@ -18,9 +19,9 @@
 
 static std::atomic<bool> network_is_back{false};
 
-// Takes the system's place: a folder "/gone" lies in a network that answers nothing.
+// Takes the system's place: a folder "/gone" lies in a network that answers nothing for ten seconds.
 extern "C" int mkdir(const char* path, mode_t mode) noexcept {
-  for (int i = 0; std::string_view(path).ends_with("/gone") && !network_is_back && i < 2000; ++i) {
+  for (int i = 0; std::string_view(path).ends_with("/gone") && !network_is_back && i < 1000; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   return static_cast<int>(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
@@ -279,15 +280,20 @@ TEST_F(RecordingWriterTest, AnIndexThatIsLargerThanTheBacklogIsWrittenAllTheSame
   EXPECT_EQ(fs::file_size(folder_ / "take.bin"), 5900u);
 }
 
-TEST_F(RecordingWriterTest, FolderThatNeverAnswersHoldsUpNoNewPart) {
-  RecordingTarget both = target(Container::Mp4);
+TEST_F(RecordingWriterTest, FolderThatNeverAnswersHoldsUpNeitherTheBeginningNorANewPart) {
+  RecordingTarget both = target(Container::Mp4), beginning = both;
+  beginning.folders = {folder_ / "main", folder_ / "copy" / "gone"};
+  auto first = std::async(std::launch::async, [&] { return RecordingWriter::open(beginning, 1).value(); });
   both.folders = {folder_ / "gone", folder_ / "backup"};
   fs::create_directory(folder_ / "backup");
   auto writer = RecordingWriter::open(both, 2).value();
   EXPECT_EQ(writer->files().paths(), std::vector{folder_ / "backup" / "take_002.mp4"});
   EXPECT_EQ(writer->files().lost_copy()->full(), folder_ / "gone/take_002.mp4: the disk does not answer");
+  EXPECT_EQ(first.get()->files().lost_copy().value().full(), folder_ / "copy/gone/take.mp4: the disk does not answer");
   network_is_back = true;
-  while (!fs::exists(folder_ / "gone")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (const char* folder : {"gone", "copy/gone"}) {
+    while (!fs::exists(folder_ / folder)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
 }
 
 TEST_F(RecordingWriterTest, UnusableFolders) {
