@@ -14,6 +14,7 @@
 #include "cast/cast_state.h"
 #include "cast/input_recording.h"
 #include "cast/recording_plan.h"
+#include "cast/streaming_control.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -109,7 +110,7 @@ Result<Json> run_cast_record(App& app, bool on) {
 
 void start_recording_with_stream(App& app) {
   std::lock_guard one_at_a_time(starting_or_stopping);
-  if (app.exiting || is_recording(app)) return;
+  if (app.exiting || !is_any_stream_running(app) || is_recording(app)) return;
   auto started = start_recorders(app);
   if (is_recording(app)) {
     began_with_stream = true;

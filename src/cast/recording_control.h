@@ -11,7 +11,8 @@ struct App;
 // Answers the cast state. Any thread but the user interface's: it waits for windows and files.
 Result<Json> run_cast_record(App& app, bool on);
 
-// The recording that goes with a stream: started unless one is at work already, and only such a one is stopped.
+// The recording that goes with a stream: started while a stream runs, unless one is at work already.
+// Only such a one is stopped.
 void start_recording_with_stream(App& app);
 void stop_recording_with_stream(App& app);
 bool is_recording_with_stream();

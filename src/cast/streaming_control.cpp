@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "cast/capture_sources.h"
 #include "cast/cast_settings.h"
 #include "cast/cast_state.h"
@@ -75,6 +76,12 @@ Result<> start_stream(App& app, const CastConfig& config, size_t index) {
   return start_stream_pipeline(*app.cast, config.fps, audio_mode(config), std::move(start));
 }
 
+// Without the lock, and only for a moment: a disk that hangs must not keep anybody from stopping the stream.
+void record_if_wanted(App& app) {
+  if (!app.shared->settings.lock()->cast.auto_record) return;
+  start_blocking([&app] { start_recording_with_stream(app); }).wait_for(std::chrono::seconds(3));
+}
+
 void stop_streams(App& app, const std::vector<std::string>& names) {
   app.cast->stop_pipelines(names);
   if (!is_any_stream_running(app)) stop_recording_with_stream(app);
@@ -127,8 +134,8 @@ Result<Json> run_cast_stream(App& app, bool on) {
       if (!is_usable(config.streams[i]) || app.cast->is_pipeline_running(pipeline_name(i))) continue;
       if (auto started = start_stream(app, config, i); !started) return fail(started.error().full());
     }
-    if (config.auto_record) start_recording_with_stream(app);
   }
+  record_if_wanted(app);
   return build_cast_state(app);
 }
 
@@ -142,8 +149,8 @@ Result<Json> run_cast_stream_one(App& app, size_t index, bool on) {
     }
     const CastConfig config = app.shared->settings.lock()->cast;
     if (auto started = start_stream(app, config, index); !started) return fail(started.error().full());
-    if (config.auto_record) start_recording_with_stream(app);
   }
+  record_if_wanted(app);
   return build_cast_state(app);
 }
 

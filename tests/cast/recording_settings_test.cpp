@@ -220,7 +220,7 @@ TEST_F(RecordingSettingsTest, StreamsEndOnlyTheRecordingThatBeganWithThem) {
   }
   const auto recording = [&] { return app_.cast->is_pipeline_alive("record:1"); };
   ASSERT_TRUE(run_cast_stream(app_, true));
-  EXPECT_TRUE(recording());
+  while (!recording()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   ASSERT_TRUE(run_cast_stream_one(app_, 1, false));
   EXPECT_TRUE(recording());  // two streams go on
   ASSERT_TRUE(run_cast_stream(app_, false));
