@@ -117,6 +117,7 @@ bool is_any_stream_running(App& app) {
 }
 
 Result<Json> run_cast_stream(App& app, bool on) {
+  Result<> started;
   {
     std::lock_guard one_at_a_time(starting_or_stopping);
     if (app.exiting) return fail("not ready");
@@ -130,12 +131,13 @@ Result<Json> run_cast_stream(App& app, bool on) {
       return fail(
           tr("No stream destination set - open ⚙ next to STREAM", "Chưa có đích stream - mở nút ⚙ cạnh STREAM"));
     }
-    for (size_t i = 0; i < config.streams.size(); ++i) {
+    for (size_t i = 0; i < config.streams.size() && started; ++i) {
       if (!is_usable(config.streams[i]) || app.cast->is_pipeline_running(pipeline_name(i))) continue;
-      if (auto started = start_stream(app, config, i); !started) return fail(started.error().full());
+      started = start_stream(app, config, i);
     }
   }
   record_if_wanted(app);
+  if (!started) return fail(started.error().full());
   return build_cast_state(app);
 }
 

@@ -14,7 +14,7 @@ struct App;
 // interface's; they answer the cast state.
 
 // Starts every usable destination that does not run yet, or stops all. At the first one that cannot be started it ends
-// with its reason; those started before go on.
+// with its reason; those started before go on, recorded when the settings say so.
 Result<Json> run_cast_stream(App& app, bool on);
 // One destination, counted from 0, whether it is enabled or not. One that runs begins anew.
 Result<Json> run_cast_stream_one(App& app, size_t index, bool on);

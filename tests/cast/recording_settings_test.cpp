@@ -217,17 +217,18 @@ TEST_F(RecordingSettingsTest, StreamsEndOnlyTheRecordingThatBeganWithThem) {
     settings->cast.auto_record = true;
     settings->cast.recorders[0].folder = folder_ / "recordings";
     for (StreamDest& stream : settings->cast.streams) stream.url = "rtmp://127.0.0.1:1/live", stream.enabled = true;
+    settings->cast.streams[2].source = "in:removed";
   }
   const auto recording = [&] { return app_.cast->is_pipeline_alive("record:1"); };
-  ASSERT_TRUE(run_cast_stream(app_, true));
+  EXPECT_FALSE(run_cast_stream(app_, true));  // the others go out, and have to be recorded all the same
   while (!recording()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   ASSERT_TRUE(run_cast_stream_one(app_, 1, false));
-  EXPECT_TRUE(recording());  // two streams go on
+  EXPECT_TRUE(recording());  // another stream goes on
   ASSERT_TRUE(run_cast_stream(app_, false));
   EXPECT_FALSE(recording());
 
   ASSERT_TRUE(run_cast_record(app_, true));
-  ASSERT_TRUE(run_cast_stream(app_, true));
+  EXPECT_FALSE(run_cast_stream(app_, true));
   ASSERT_TRUE(run_cast_stream(app_, false));
   EXPECT_TRUE(recording());
   ASSERT_TRUE(run_cast_record(app_, false));
