@@ -176,10 +176,15 @@ function readStream() {
 // The fields stay as they are: a stream takes seconds to start or end, and the next key may be typed meanwhile.
 async function toggleOne() {
   const index = openStream, on = !statusOf(index);
-  readStream();
-  await saveCast(draft);
-  const status = await call('cast_stream_one', { index, on });
-  takeCastInfo({ ...castInfo, status });
+  setDisabled($('dstStart'), true);  // a second START would cut the stream off and begin anew
+  try {
+    readStream();
+    await saveCast(draft);
+    const status = await call('cast_stream_one', { index, on });
+    takeCastInfo({ ...castInfo, status });
+  } finally {
+    setDisabled($('dstStart'), false);
+  }
 }
 
 async function forgetSecrets() {
