@@ -182,8 +182,8 @@
       same(world.cast.streams[0].key, 'new');
       world.cast.streams = [];
     },
-    async 'a press too many on START begins no second stream'() {
-      world.cast.streams = [{ enabled: false, name: 'Main', service: 'custom', url: 'rtmp://a/b', key: '', quality: world.cast.recorders[0].quality }];
+    async 'START begins one stream at its own rate, however often it is pressed'() {
+      world.cast.streams = [{ enabled: false, name: 'Main', service: 'custom', url: 'rtmp://a/b', key: '', quality: { ...world.cast.recorders[0].quality, fps: 60 } }];
       const stream = { id: 'stream:0', kind: 'stream', name: 'Main', state: 'live', kbps: 0, bytes: 0 };
       commands.cast_stream_one = ({ on }) => ({ running: on, inputs: [], outputs: on ? [stream] : [] });
       const sent = name => standIn.calls.filter(([called]) => called === name).length;
@@ -191,11 +191,11 @@
       $('dstStart').click();
       $('dstStart').click();
       await until('the stream', () => $('dstStart').textContent === 'STOP');
-      same(sent('cast_stream_one'), 1);
+      same([sent('cast_stream_one'), world.cast.fps], [1, 60]);
       $('dstStart').click();
       await until('its end', () => $('dstStart').textContent === 'START');
       $('dlgCastStream').close('cancel');
-      world.cast.streams = [];
+      Object.assign(world.cast, { streams: [], fps: 30 });
     },
     async 'a camera is added once the cameras are there, by the name that was typed and with its microphone'() {
       const { list } = ZunoCam, sounds = hasMicrophones('Desk', 'HD Webcam Mono');

@@ -200,7 +200,7 @@ export async function saveCast(config, clearKeys = null) {
 function raisedCaptureRate(config) {
   const asking = [
     ...config.recorders.filter(recorder => recorder.enabled),
-    ...config.streams.filter(stream => stream.enabled && !stream.sameAsRecord),
+    ...config.streams.filter(stream => !stream.sameAsRecord),
   ];
   const asked = Math.max(config.fps, ...asking.map(({ quality }) => quality.fps || 0));
   return { ...config, fps: asked > config.fps ? [25, 30, 50, 60].find(rate => rate >= asked) ?? 60 : config.fps };
