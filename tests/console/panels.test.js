@@ -182,7 +182,7 @@
       same(world.cast.streams[0].key, 'new');
       world.cast.streams = [];
     },
-    async 'START begins one stream at its own rate, however often it is pressed'() {
+    async 'START begins one stream at its own rate, and STOP stores nothing'() {
       world.cast.streams = [{ enabled: false, name: 'Main', service: 'custom', url: 'rtmp://a/b', key: '', quality: { ...world.cast.recorders[0].quality, fps: 60 } }];
       const stream = { id: 'stream:0', kind: 'stream', name: 'Main', state: 'live', kbps: 0, bytes: 0 };
       commands.cast_stream_one = ({ on }) => ({ running: on, inputs: [], outputs: on ? [stream] : [] });
@@ -194,6 +194,7 @@
       same([sent('cast_stream_one'), world.cast.fps], [1, 60]);
       $('dstStart').click();
       await until('its end', () => $('dstStart').textContent === 'START');
+      same(sent('cast_set'), 1);
       $('dlgCastStream').close('cancel');
       Object.assign(world.cast, { streams: [], fps: 30 });
     },

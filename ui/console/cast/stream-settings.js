@@ -178,8 +178,10 @@ async function toggleOne() {
   const index = openStream, on = !statusOf(index);
   setDisabled($('dstStart'), true);  // a second START would cut the stream off and begin anew
   try {
-    readStream();
-    await saveCast(draft);
+    if (on) {
+      readStream();
+      await saveCast(draft);
+    }
     const status = await call('cast_stream_one', { index, on });
     takeCastInfo({ ...castInfo, status });
   } finally {
