@@ -99,8 +99,10 @@ class Sending {
     // A name often has an address that nobody listens on, such as ::1 for localhost.
     Result<> connected;
     for (const SocketAddress& address : *addresses) {
+      const Result<> before = std::move(connected);
       connected = connect_to(address);
-      if (connected || shared_->stop) break;
+      if (connected || answered_ || shared_->stop) break;
+      if (!before && is_unreachable(connected.error())) connected = before;
     }
     return connected;
   }
@@ -110,6 +112,7 @@ class Sending {
     socket_->want_buffer(4 << 20);
     opened_ = Clock::now();
     const uint32_t cookie = TRY(induct());
+    answered_ = true;
     return conclude(cookie);
   }
 
@@ -381,6 +384,7 @@ class Sending {
   std::optional<SrtCrypto> crypto_;
   UdpSocketPtr socket_;
   uint32_t own_ = 0, peer_ = 0;  // both sides' numbers of the connection
+  bool answered_ = false;        // somebody listens there: no other address is tried
   Clock::time_point opened_{};
   milliseconds latency_{};
 

@@ -76,6 +76,9 @@ Result<ConnectionPtr> start_tls(ConnectionPtr connection, std::string_view host,
 
 // Nobody listens on that port.
 bool is_refused(const Error& error);
+// No way leads to that address from here, as to those of IPv6 in many networks. What became of the other addresses of
+// the same name says more.
+bool is_unreachable(const Error& error);
 
 class TcpListener {
  public:

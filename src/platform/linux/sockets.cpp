@@ -191,15 +191,16 @@ class Listener final : public TcpListener {
   FileDescriptor socket_;
 };
 
-// The first address that `open` can use; else the last failure.
+// The first address that `open` can use; else the last failure that explains something.
 template <class Open>
 auto first_that_opens(const std::vector<SocketAddress>& addresses, Open open) -> decltype(open(addresses.front())) {
-  decltype(open(addresses.front())) opened = fail(no_addresses());
+  decltype(open(addresses.front())) result = fail(no_addresses());
   for (const SocketAddress& address : addresses) {
-    opened = open(address);
-    if (opened) break;
+    auto opened = open(address);
+    if (opened || &address == &addresses.front() || !is_unreachable(opened.error())) result = std::move(opened);
+    if (result) break;
   }
-  return opened;
+  return result;
 }
 
 struct BindFailure {
@@ -353,6 +354,10 @@ Result<std::vector<SocketAddress>> resolve(std::string_view host, uint16_t port,
 }
 
 bool is_refused(const Error& error) { return error == system_error(ECONNREFUSED); }
+
+bool is_unreachable(const Error& error) {
+  return error == system_error(ENETUNREACH) || error == system_error(EADDRNOTAVAIL) || error == system_error(EAFNOSUPPORT);
+}
 
 Result<ConnectionPtr> connect_tcp(std::string_view host, uint16_t port, milliseconds limit) {
   const auto deadline = Clock::now() + limit;
