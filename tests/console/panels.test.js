@@ -277,6 +277,8 @@
       same([$('castInfo').textContent, $('btnNdi').classList.contains('on')], ['', false]);
       report({ state: 'error', error: 'no library' });
       await until('the fault', () => $('castInfo').textContent === 'Zuno Main: no library');
+      report({ kind: 'recording', state: 'reconnecting', error: 'one copy stopped' });
+      await until('the lost copy', () => $('castInfo').textContent.endsWith(' · one copy stopped'));
       report({ kind: 'ndi', connections: 2 });
       await until('the receivers', () => $('castInfo').textContent === 'NDI 2 receiver(s)' && $('btnNdi').matches('.on'));
 

@@ -82,7 +82,8 @@ export function onCast(status) {
   if (fault) {
     // Several of these may run: which of them it is stands in front.
     const name = faultySends().includes(fault) ? fault.name + ': ' : '';
-    text += (text && ' · ') + name + fault.error + (fault.state === 'reconnecting' ? t('cast.again') : '');
+    const triesAgain = fault.state === 'reconnecting' && fault.kind !== 'recording';  // a lost copy stays lost
+    text += (text && ' · ') + name + fault.error + (triesAgain ? t('cast.again') : '');
   }
   const info = $('castInfo');
   setText(info, text);
