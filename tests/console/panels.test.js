@@ -198,6 +198,22 @@
       $('dlgCastStream').close('cancel');
       Object.assign(world.cast, { streams: [], fps: 30 });
     },
+    async 'edits of the first recording outlast the late answer to an earlier dialog'() {
+      const { cast_set } = commands;
+      let answer = null;
+      commands.cast_set = () => new Promise(done => { answer = done; });
+      await openCast('ndi');
+      $('dlgCastNdi').close('ok');
+      await until('the request', () => answer);
+      commands.cast_set = cast_set;
+      await openCast('rec');
+      $('recPattern').value = 'Doors';
+      $('recTabs').children[1].click();
+      answer(commands.cast_get());
+      await pause(20);
+      $('dlgCastRec').close('ok');
+      await until('the new name', () => world.cast.recorders[0].namePattern === 'Doors');
+    },
     async 'a camera is added once the cameras are there, by the name that was typed and with its microphone'() {
       const { list } = ZunoCam, sounds = hasMicrophones('Desk', 'HD Webcam Mono');
       let find = null;

@@ -10,14 +10,16 @@ import { fillQuality, fillSources, presetChoices, presetOf, readQuality, takePre
 import { castDialogs, castInfo, holdsCapture, openCast, recordings, saveCast } from './recording.js';
 
 let openRecorder = 0;
+let draft = null;  // the settings as the open dialog has them
 
 function openRecorders() {
   openRecorder = 0;
+  draft = structuredClone(castInfo.config);
   fillRecorder();
   openDialog('dlgCastRec').then(async answer => {
     if (answer !== 'ok') return;
     readRecorder();
-    await saveCast(castInfo.config);
+    await saveCast(draft);
   });
 }
 
@@ -25,7 +27,7 @@ function recorderRuns(index) { return recordings().some(output => output.id === 
 
 // Runs on every report of a recording: the tabs stay the same elements, so that no click or focus is lost.
 function drawRecorderTabs() {
-  const { recorders } = castInfo.config, tabs = $('recTabs');
+  const { recorders } = draft, tabs = $('recTabs');
   while (tabs.children.length < recorders.length) {
     const i = tabs.children.length;
     const open = () => { readRecorder(); openRecorder = i; fillRecorder(); };
@@ -48,21 +50,21 @@ function drawRecorderTabs() {
 }
 
 function fillRecorder() {
-  const { config, recordDir } = castInfo, recorder = config.recorders[openRecorder], { quality } = recorder;
+  const recorder = draft.recorders[openRecorder], { quality } = recorder;
   setHidden($('recOnRow'), openRecorder === 0);
   $('recOn').checked = recorder.enabled;
   fillSources($('recSource'), recorder.source || 'pgm:0');
   choose($('recFormat'), recorder.format);
   fillQuality($('recQuality'), quality, showPreset);
   $('recFolder').value = recorder.folder;
-  $('recFolder').placeholder = recordDir;
+  $('recFolder').placeholder = castInfo.recordDir;
   $('recFolder2').value = recorder.folder2;
   $('recPattern').value = recorder.namePattern;
   $('recSplitMin').value = recorder.splitMinutes;
   $('recSplitMb').value = recorder.splitMb;
   $('recTracks').checked = recorder.multitrack;
-  choose($('castFps'), config.fps);
-  choose($('castAudio'), config.audio);
+  choose($('castFps'), draft.fps);
+  choose($('castAudio'), draft.audio);
   fillSelect($('recPreset'), presetChoices());
   showPreset();
   drawRecorderTabs();
@@ -78,12 +80,12 @@ function choosePreset() {
 }
 
 function readRecorder() {
-  const { config } = castInfo;
-  Object.assign(config.recorders[openRecorder], {
+  const recorder = draft.recorders[openRecorder];
+  Object.assign(recorder, {
     enabled: openRecorder === 0 || $('recOn').checked,
     source: $('recSource').value,
     format: $('recFormat').value,
-    quality: { ...config.recorders[openRecorder].quality, ...readQuality($('recQuality')) },
+    quality: { ...recorder.quality, ...readQuality($('recQuality')) },
     folder: $('recFolder').value.trim(),
     folder2: $('recFolder2').value.trim(),
     namePattern: $('recPattern').value.trim() || 'Zuno_{date}_{time}',
@@ -91,8 +93,8 @@ function readRecorder() {
     splitMb: clampInt($('recSplitMb').value, 0, 1000000, 0),
     multitrack: $('recTracks').checked,
   });
-  config.fps = Number($('castFps').value);
-  config.audio = $('castAudio').value;
+  draft.fps = Number($('castFps').value);
+  draft.audio = $('castAudio').value;
 }
 
 let previewFileName = debounce(120, async () => {
