@@ -66,14 +66,15 @@ Result<> hear(const Receiver<std::error_code>& answer, std::chrono::steady_clock
   return {};
 }
 
-Result<> leaves_room(const std::filesystem::path& path) {
+}  // namespace
+
+Result<> leaves_room(const std::filesystem::path& path, uintmax_t more) {
   std::error_code unknown;
   const auto disk = std::filesystem::space(path, unknown);
-  if (unknown || disk.capacity == 0 || disk.available >= room_for_the_show) return {};  // not every share tells
+  const uintmax_t needed = room_for_the_show + more + more / 4;  // what is recorded meanwhile
+  if (unknown || disk.capacity == 0 || disk.available >= needed) return {};  // not every share tells
   return fail(tr("the disk is too full", "ổ đĩa quá đầy"));
 }
-
-}  // namespace
 
 Result<> reach_folder(const std::filesystem::path& folder, std::chrono::seconds patience) {
   return hear(ask_for(folder), std::chrono::steady_clock::now() + patience);

@@ -18,6 +18,8 @@ inline constexpr std::chrono::seconds disk_patience{15};
 // What recordings leave free. Most computers have one disk for everything, and the score of a match or the picture of HOLD
 // must be written, too.
 inline constexpr uintmax_t room_for_the_show = 500u << 20;
+// An error when the disk of this file has less, or would have with `more` bytes: a recording on it ends then.
+Result<> leaves_room(const std::filesystem::path& path, uintmax_t more = 0);
 
 // Makes the folder when it is missing. One in a network that has gone away lets whoever asks for it wait for minutes, or for
 // ever: here that is an error.

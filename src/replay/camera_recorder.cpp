@@ -16,10 +16,12 @@ namespace fs = std::filesystem;
 constexpr std::string_view log_target = "zuno::iso";
 
 struct Copies {
+  std::mutex one_at_a_time;  // each needs the room that the one before gives back with its film
   std::mutex lock;
   std::condition_variable ended;
   int running = 0;
   std::set<fs::path> unfinished;
+  bool dropped = false;
 };
 Copies& copies() {
   static auto* all = new Copies;  // their threads use it until the process ends
@@ -28,12 +30,13 @@ Copies& copies() {
 
 // Nothing but a complete copy ever bears the name of a film.
 Result<fs::path> copy_film(const fs::path& film) {
-  const auto room = fs::space(film.parent_path()).available, size = fs::file_size(film);
-  if (room < size + room_for_the_show) return fail(tr("the disk is too full", "ổ đĩa quá đầy"));
+  std::lock_guard alone(copies().one_at_a_time);
+  TRY(leaves_room(film, fs::file_size(film)));
   fs::path unfinished = film, copy = film;
   unfinished += ".part";
   {
     std::lock_guard held(copies().lock);
+    if (copies().dropped) return fail(tr("the program ends", "chương trình đang thoát"));
     copies().unfinished.insert(unfinished);
   }
   TRY(copy_as_mp4(film, unfinished));
@@ -82,6 +85,7 @@ void copy_in_background(const std::string& input, const fs::path& film, const Sh
 
 void drop_camera_copies() {
   std::lock_guard held(copies().lock);
+  copies().dropped = true;
   std::error_code ignored;
   for (const fs::path& copy : copies().unfinished) fs::remove(copy, ignored);
 }
