@@ -136,8 +136,10 @@ Result<double> make_film(App& app, const ClipJob& job) {
   fast.replace_extension(".fast");
   ClipPtr file;  // goes at the end
   const int64_t length = TRY(write_film(app, job, part, file));
+  // The film plays without its index in front, too: a recording on a disk that is nearly full needs the room more.
+  const bool rewritten = leaves_room(part, std::filesystem::file_size(part)) && defragment_mp4(part, fast);
   std::error_code problem;
-  std::filesystem::rename(defragment_mp4(part, fast) ? fast : part, job.path, problem);
+  std::filesystem::rename(rewritten ? fast : part, job.path, problem);
   if (problem) return fail("rename", Error(problem.message()));
   return static_cast<double>(length) / second;
 }
