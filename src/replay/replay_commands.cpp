@@ -197,10 +197,10 @@ void add_replay_commands(App& app) {
     std::vector<std::string> names;
     if (is_replay_running(app)) names.emplace_back(tr("the replay buffer", "bộ đệm replay"));
     const auto state = replay_state().lock();
-    const auto& film = state->exported;
-    if (film && film->running) {
+    const auto is_missing = [](const ReplayEvent& event) { return event.star && !event.exported; };
+    if (state->exported && state->exported->running) {
       names.emplace_back(tr("the export of highlights", "đang xuất highlight"));
-    } else if (!(film && film->secs) && std::ranges::any_of(state->events, &ReplayEvent::star)) {
+    } else if (std::ranges::any_of(state->events, is_missing)) {
       names.emplace_back(tr("highlights that are not exported yet", "highlight chưa xuất"));  // they end with the program
     }
     return names;

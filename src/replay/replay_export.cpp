@@ -24,6 +24,7 @@ constexpr int64_t second = 10'000'000, frame_time = second / frame_rate;
 constexpr int niceness = 5;  // the show comes first
 
 struct ClipJob {
+  std::vector<uint32_t> events;
   std::vector<ClipPtr> clips;
   double speed = 1;
   std::filesystem::path path;
@@ -151,6 +152,8 @@ void run_highlight_export(App& app, const ClipJob& job) {
   const std::string path = job.path.string();
   if (made) {
     log_info(replay_target, "{}", trf("Highlights exported: {} ({:.1f} s)", "Đã xuất highlight: {} ({:.1f} giây)", path, *made));
+    auto state = replay_state().lock();
+    for (ReplayEvent& event : state->events) event.exported |= std::ranges::find(job.events, event.id) != job.events.end();
   } else {
     log_warn(replay_target, "{}", trf("Highlight export failed: {}", "Xuất highlight lỗi: {}", made.error().full()));
   }
@@ -176,7 +179,10 @@ Result<> export_replay_highlights(App& app, const std::vector<ReplayItem>& items
     auto state = replay_state().lock();
     if (state->exported && state->exported->running) return fail(tr("An export is already running", "Đang xuất highlight"));
     for (const ReplayItem& item : items) {
-      if (const ReplayEvent* event = state->find_event(item.event)) job.clips.push_back(event->angle_or_first(item.angle).clip);
+      const ReplayEvent* event = state->find_event(item.event);
+      if (!event) continue;
+      job.events.push_back(event->id);
+      job.clips.push_back(event->angle_or_first(item.angle).clip);
     }
     state->exported = ReplayExport{job.path.string()};
   }

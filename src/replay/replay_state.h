@@ -31,6 +31,7 @@ struct ReplayEvent {
   double secs = 0;
   bool star = false;
   std::vector<ReplayAngle> angles;
+  bool exported = false;  // it is in a film that was saved
 
   const ReplayAngle& angle_or_first(size_t angle) const { return angles[angle < angles.size() ? angle : 0]; }
 };

@@ -138,4 +138,8 @@ test('starred events become one film', async () => {
   assert.equal(made.error, undefined);
   assert.ok(Math.abs(made.secs - events[0].secs - events[1].secs) < 0.3, JSON.stringify(made));
   assert.ok(fs.existsSync(made.path));
+  const holdsUpRestart = async () => (await page("invoke('update_get')")).runs.some((name) => name.includes('highlight'));
+  assert.equal(await holdsUpRestart(), false);
+  await replay('star', {id: events[2].id});
+  assert.equal(await holdsUpRestart(), true, 'a highlight that came after the export');
 });
