@@ -20,6 +20,7 @@ Json event_entry(const ReplayEvent& event) {
   entry["name"] = event.name;
   entry["secs"] = event.secs;
   entry["star"] = event.star;
+  entry["exported"] = event.exported;
   entry["path"] = event.angles[0].clip->path.string();
   Json::Array angles;
   for (const ReplayAngle& angle : event.angles) {

@@ -285,6 +285,19 @@
       same(await question(title), [false, true, true]);
       same(await question(S.show.cues[0]), [true, false, false]);
     },
+    async 'the question before the program ends names highlights that go with it'() {
+      const question = async (film, ...events) => {
+        standIn.emit('replay', { running: false, inputs: [], cams: [], events, export: film });
+        standIn.emit('confirm-exit');
+        await until('the question', () => $('dlgConfirm').open);
+        const text = $('confirmText').textContent;
+        $('dlgConfirm').close('cancel');
+        return ['being exported', 'not exported'].map(part => text.includes(part));
+      };
+      same(await question({ running: true }, { star: true, exported: false }), [true, false]);
+      same(await question({ running: false }, { star: true, exported: true }, { star: true, exported: false }), [false, true]);
+      same(await question({ running: false }, { star: true, exported: true }, { star: false, exported: false }), [false, false]);
+    },
     async 'sends speak up when something is wrong, and say what they lack'() {
       const send = { kind: 'ndiSend', name: 'Zuno Main', state: 'live', error: null, connections: 0, kbps: 0, bytes: 0 };
       const report = changes => standIn.emit('cast', { running: true, inputs: [], outputs: [{ ...send, ...changes }] });

@@ -97,6 +97,12 @@ function recoveryText({ items, recording, stream }) {
     .filter(Boolean).join(' ');
 }
 
+// Highlights end with the program.
+function lostHighlights({ export: film, events } = S.replay ?? { events: [] }) {
+  if (film?.running) return t('exit.export');
+  return events.some(({ star, exported }) => star && !exported) ? t('exit.highlights') : '';
+}
+
 // The window was asked to close.
 async function confirmExit() {
   const many = S.outputs.length > 1;
@@ -106,6 +112,7 @@ async function confirmExit() {
   const text =
     (live.length ? t('exit.live', { list: live.join(', ') }) : '') +
     (recordings().length ? t('exit.recording') : '') +
+    lostHighlights() +
     t('exit.text');
   if (await confirmBox(t('exit.title'), text, t('exit.ok'))) await call('quit_app');
 }
@@ -138,6 +145,11 @@ addTexts({
   'exit.title': ['Quit Zuno', 'Thoát Zuno'],
   'exit.live': ['Program on air: {list}. ', 'Program đang phát: {list}. '],
   'exit.recording': ['A recording is running; its file is saved. ', 'Đang ghi hình; tệp sẽ được lưu. '],
+  'exit.export': [
+    'Highlights are still being exported; their film will be lost. ',
+    'Highlight đang được xuất; video đó sẽ mất. ',
+  ],
+  'exit.highlights': ['Highlights that are not exported yet will be lost. ', 'Highlight chưa xuất sẽ mất. '],
   'exit.text': ['End the show and quit?', 'Kết thúc chương trình và thoát?'],
   'exit.ok': ['Quit', 'Thoát'],
 });
