@@ -270,15 +270,18 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
   return {};
 }
 
-// Once the first view is on air, the next one goes to Preview.
-void follow_replay_channel_b(const ChannelPtr& screen, const Uuid& first, const ReplayItem& next, double speed) {
-  for (const auto end = Clock::now() + 8s; Clock::now() < end; std::this_thread::sleep_for(80ms)) {
-    const auto state = screen->app.engine->latest();
-    const auto shown = std::ranges::find(state->channels, screen->window_number, &ChannelSnapshot::window);
-    if (shown == state->channels.end()) return;
-    if (shown->program && shown->program->cue->id == first) break;
+// Once the first view is on air, the next one goes to Preview: loaded there before, it would call the take off.
+void follow_replay_channel_b(const ChannelPtr& screen, const ReplayOnAir& first, const ReplayItem& next, double speed) {
+  const auto is_there = [&] {
+    const auto now = screen->app.engine->query(screen->index, 1s);  // the same clip may have been on air before the take
+    return now && !now->coming && now->program && now->program->cue->source == first.clip->path.string();
+  };
+  for (const auto end = Clock::now() + 8s; Clock::now() < end && !is_there(); std::this_thread::sleep_for(80ms)) {
+    if (!shown_on(screen)) return;
   }
   std::lock_guard one_at_a_time(playing());
+  const auto on_air = replay_state().lock()->screens[screen->window_number].on_air;
+  if (!on_air || on_air->since != first.since) return;  // it is over, or another event plays
   if (auto done = play(screen, Row::B, next, speed, false, false); !done) {
     log_warn(replay_target, "Replay B: {}", done.error().full());
   }
@@ -374,7 +377,7 @@ Result<> play_replay(const ChannelPtr& screen, const ReplayWish& wish) {
     emit_replay_state(app);
   }
   if (wish.to_program && (selection == ReplayChannels::AB || selection == ReplayChannels::All)) {
-    const Uuid first = replay_state().lock()->channels[0].cue.value_or(Uuid());
+    const ReplayOnAir first = *replay_state().lock()->screens[screen->window_number].on_air;
     start_detached("zuno-replay-b", [screen, first, next = other(1), speed = wish.speed] {
       follow_replay_channel_b(screen, first, next, speed);
     });

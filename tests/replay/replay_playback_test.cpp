@@ -26,6 +26,10 @@ class ReplayPlayback : public House {
   void TearDown() override { *replay_state().lock() = {}; }
   EngineServices services() override {
     EngineServices services = House::services();
+    services.playable_video = [](const std::string& path) -> Result<std::string> {
+      if (path.ends_with("slow.mp4")) std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the disk is busy
+      return path;
+    };
     follow_replays(app, services);
     return services;
   }
@@ -52,6 +56,26 @@ TEST_F(ReplayPlayback, EveryScreenPlaysItsOwnAndReturnsToWhatItShowed) {
   EXPECT_TRUE(shows(1, "b.png"));
   end_clip(0);
   EXPECT_TRUE(shows(0, "a.png"));
+}
+
+TEST_F(ReplayPlayback, TheOtherViewComesToPreviewOnceTheFirstIsOnAir) {
+  ReplayEvent slow{.id = 3, .name = "", .secs = 8, .angles = {}};
+  for (const char* view : {"slow", "camera"}) {
+    const auto clip = std::make_shared<const ClipFile>(replay_folder() / fmt::format("event_3_{}.mp4", view));
+    std::ofstream(clip->path) << "x";
+    slow.angles.push_back({view, clip});
+  }
+  replay_state().lock()->events.push_back(slow);
+  select_replay_channel(app, "AB");
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1}));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  ASSERT_TRUE(play_replay(screen(0), {.event = 3}));
+  ChannelSnapshot now;
+  ASSERT_TRUE(eventually([&] {
+    now = query();
+    return now.preview && now.preview->cue->source.ends_with("event_3_camera.mp4");
+  }));
+  EXPECT_EQ(file_of(now.program->render), "event_3_slow.mp4");
 }
 
 TEST_F(ReplayPlayback, ReturnsToWhatAReplayTakenByHandCameInThePlaceOf) {
