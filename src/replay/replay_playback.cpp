@@ -365,7 +365,8 @@ Result<> play_replay(const ChannelPtr& screen, const ReplayWish& wish) {
     item.event = event->id;
     angles = event->angles.size();
     selection = state->selection;
-    state->screens[screen->window_number].queue.reset();
+    auto& queue = state->screens[screen->window_number].queue;
+    if (wish.to_program || (queue && !queue->to_program)) queue.reset();  // those on air go on beside Preview
   }
   if (wish.to_program) note_way_back(screen);
   const Row row = main_row(selection);

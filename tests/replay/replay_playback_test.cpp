@@ -58,6 +58,14 @@ TEST_F(ReplayPlayback, EveryScreenPlaysItsOwnAndReturnsToWhatItShowed) {
   EXPECT_TRUE(shows(0, "a.png"));
 }
 
+TEST_F(ReplayPlayback, HighlightsOnAirGoOnWhileAnEventIsPreviewed) {
+  ASSERT_TRUE(play_replay_queue(screen(0), {{1, 0}, {2, 0}}, 0.25, true, true));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1, .to_program = false}));
+  end_clip(0);
+  EXPECT_TRUE(shows(0, "event_2.mp4"));
+}
+
 TEST_F(ReplayPlayback, TheOtherViewComesToPreviewOnceTheFirstIsOnAir) {
   ReplayEvent slow{.id = 3, .name = "", .secs = 8, .angles = {}};
   for (const char* view : {"slow", "camera"}) {
