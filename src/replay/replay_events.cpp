@@ -44,11 +44,11 @@ Result<Stretch> marked_stretch(std::string_view kind, double seconds, const Repl
   return Stretch{mark->time, span.last, mark->moment, now};
 }
 
-// The oldest without a star; with one only when all have it.
+// The oldest without a star; with one only when all have it. Never the one that was just marked.
 void drop_surplus(std::vector<ReplayEvent>& events, std::vector<ReplayEvent>& dropped) {
   while (events.size() > most_events) {
-    auto oldest = std::ranges::find(events, false, &ReplayEvent::star);
-    if (oldest == events.end()) oldest = events.begin();
+    auto oldest = std::ranges::find(events.begin(), events.end() - 1, false, &ReplayEvent::star);
+    if (oldest == events.end() - 1) oldest = events.begin();
     dropped.push_back(std::move(*oldest));
     events.erase(oldest);
   }

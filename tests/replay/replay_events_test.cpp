@@ -124,6 +124,10 @@ TEST_F(ReplayEvents, OldestEventWithoutAStarMakesRoom) {
   EXPECT_EQ(ids()[1], 3u);
   EXPECT_FALSE(fs::exists(replay_folder() / "event_2.mp4"));
   EXPECT_TRUE(fs::exists(replay_folder() / "event_3.mp4"));
+  for (ReplayEvent& event : replay_state().lock()->events) event.star = true;
+  ASSERT_EQ(marked("last", 1), "");
+  EXPECT_EQ(newest().id, 52u);
+  EXPECT_EQ(ids()[0], 3u);
 }
 
 TEST_F(ReplayEvents, ClipStaysAsLongAsSomebodyShowsIt) {
