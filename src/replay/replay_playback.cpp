@@ -74,7 +74,7 @@ struct Prepared {
   ClipPtr clip;
 };
 // Points the row's input at the clip.
-Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double speed) {
+Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double speed, bool to_program) {
   ClipPtr clip;
   {
     auto state = replay_state().lock();
@@ -100,8 +100,8 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
     before = std::exchange(channel.clip, clip);
   }
   app.shared->autosave_and_emit_show();
-  // A screen that has this clip open already does not open it anew for another speed.
-  if (before == clip) app.engine->send(request::CueUpdated{shared});
+  // A screen that has this clip open already does not open it anew for another speed. It may be on air.
+  if (before == clip && to_program) app.engine->send(request::CueUpdated{shared});
   return Prepared{std::move(shared), std::move(clip)};
 }
 
@@ -249,9 +249,10 @@ void take_next_in_time(const ChannelPtr& screen, const ReplayOnAir& on_air) {
 // With the lock of all plays held.
 Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double speed, bool to_program, bool back) {
   App& app = screen->app;
-  const Prepared prepared = TRY(prepare_input(app, row, item, speed));
+  const Prepared prepared = TRY(prepare_input(app, row, item, speed, to_program));
   if (!to_program) {
     app.engine->send(request::LoadPreview{prepared.cue, {}, screen->index});
+    app.engine->send(request::VideoControl{VideoSpeed{prepared.cue->speed}, screen->index, false});
   } else {
     const ReplayOnAir on_air{prepared.clip, Clock::now(), replay_state().lock()->next_id};
     std::optional<ReplayOnAir> before = on_air;
@@ -373,8 +374,8 @@ Result<> play_replay(const ChannelPtr& screen, const ReplayWish& wish) {
   TRY(play(screen, row, item, wish.speed, wish.to_program, wish.back));
   const auto other = [&](size_t further) { return ReplayItem{item.event, (wish.angle + further) % angles}; };
   if (selection == ReplayChannels::All) {
-    (void)prepare_input(app, Row::C, other(2), wish.speed);
-    (void)prepare_input(app, Row::D, other(3), wish.speed);
+    (void)prepare_input(app, Row::C, other(2), wish.speed, wish.to_program);
+    (void)prepare_input(app, Row::D, other(3), wish.speed, wish.to_program);
     emit_replay_state(app);
   }
   if (wish.to_program && (selection == ReplayChannels::AB || selection == ReplayChannels::All)) {

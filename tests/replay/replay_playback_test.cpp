@@ -58,10 +58,18 @@ TEST_F(ReplayPlayback, EveryScreenPlaysItsOwnAndReturnsToWhatItShowed) {
   EXPECT_TRUE(shows(0, "a.png"));
 }
 
-TEST_F(ReplayPlayback, HighlightsOnAirGoOnWhileAnEventIsPreviewed) {
+TEST_F(ReplayPlayback, HighlightsOnAirGoOnAsTheyAreWhileAnEventIsPreviewed) {
   ASSERT_TRUE(play_replay_queue(screen(0), {{1, 0}, {2, 0}}, 0.25, true, true));
   ASSERT_TRUE(shows(0, "event_1.mp4"));
-  ASSERT_TRUE(play_replay(screen(0), {.event = 1, .to_program = false}));
+  for (const float speed : {1.0f, 0.5f}) {
+    ASSERT_TRUE(play_replay(screen(0), {.event = 1, .speed = speed, .to_program = false}));
+    EXPECT_TRUE(eventually([&] {
+      const auto preview = query().preview;
+      const auto* film = preview ? std::get_if<RenderVideo>(&preview->render) : nullptr;
+      return film && film->rate == speed;
+    }));
+    EXPECT_EQ(video_on().rate, 0.25f);
+  }
   end_clip(0);
   EXPECT_TRUE(shows(0, "event_2.mp4"));
 }
