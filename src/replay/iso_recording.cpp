@@ -80,7 +80,7 @@ bool is_marked(const Cue& cue) {
   return cue.iso && (cue.kind == SourceKind::Camera || cue.kind == SourceKind::Stream);
 }
 
-// One whose receiver cannot start stays in the list, too: the console says why.
+// One whose receiver cannot start yet is in the list, too: the console says why.
 std::shared_ptr<Recorder> start_recorder(App& app, const CuePtr& cue, const std::string& show, const std::filesystem::path& folder) {
   auto recorder = std::make_shared<Recorder>();
   recorder->cue = cue;
@@ -92,19 +92,17 @@ std::shared_ptr<Recorder> start_recorder(App& app, const CuePtr& cue, const std:
   }
   const std::string key = live_key(*cue);
   recorder->receiver = keep_live_input(key);
-  Result<std::string> receives = start_live_input(app, *cue);
-  if (receives) {
-    auto thread = start_thread("zuno-iso", [key, files, stop = recorder->stop] {
-      record_live_input(key, *files, *stop);
-    });
-    if (thread) {
-      recorder->thread = std::move(*thread);
-      return recorder;
-    }
-    receives = std::unexpected(thread.error());
-  }
-  log_message(LogLevel::Warn, log_target, fmt::format("ISO \"{}\": {}", cue->display_name, receives.error().full()));
-  recorder->progress->lock()->error = receives.error().full();
+  const auto failed = [cue, progress = recorder->progress](const std::string& reason) {
+    log_message(LogLevel::Warn, log_target, fmt::format("ISO \"{}\": {}", cue->display_name, reason));
+    progress->lock()->error = reason;
+  };
+  auto thread = start_thread("zuno-iso", [&app, cue, key, files, failed, stop = recorder->stop] {
+    if (!start_receiver(app, *cue, *stop, failed)) return;
+    files->progress()->lock()->error.reset();
+    record_live_input(key, *files, *stop);
+  });
+  if (thread) recorder->thread = std::move(*thread);
+  else failed(thread.error().full());
   return recorder;
 }
 

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "containers/fragment_file.h"
+#include "live/live_inputs.h"
 #include "network/live_channel.h"
 
 namespace zuno {
@@ -12,6 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 constexpr size_t most_waiting = 600;  // pieces, while the disk is busy
+constexpr auto try_again_after = 1s;
 
 // The channel's next piece; none once the stream has ended, or the recording and all that had come until then.
 std::optional<LivePiece> next_piece(const LiveSubscription& stream, const std::atomic<bool>& stop) {
@@ -44,6 +46,19 @@ Result<> record_stream(const LiveSubscription& stream, InputFiles& files, const 
 }
 
 }  // namespace
+
+bool start_receiver(App& app, const Cue& cue, const std::atomic<bool>& stop, const std::function<void(const std::string&)>& failed) {
+  std::string said;
+  for (auto next = std::chrono::steady_clock::now(); !stop; std::this_thread::sleep_for(100ms)) {
+    if (std::chrono::steady_clock::now() < next) continue;
+    const auto started = start_live_input(app, cue);
+    if (started) return true;
+    const std::string reason = started.error().full();
+    if (std::exchange(said, reason) != reason) failed(reason);
+    next = std::chrono::steady_clock::now() + try_again_after;
+  }
+  return false;
+}
 
 void record_live_input(const std::string& key, InputFiles& files, const std::atomic<bool>& stop) {
   while (!stop) {

@@ -10,10 +10,10 @@
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/thread.h"
-#include "live/live_inputs.h"
 #include "model/live_key.h"
 #include "replay/angle_ring.h"
 #include "replay/camera_pictures.h"
+#include "replay/live_recorder.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -66,9 +66,9 @@ void follow(Angle& angle) {
 void run_replay_input_camera(App& app, const AnglePtr& angle) {
   const Cue& cue = *angle->cue;
   if (cue.kind == SourceKind::Stream) {
-    if (auto started = start_live_input(app, cue); !started) {
-      log_warn("zuno::replay", "Replay {}: {}", cue.display_name, started.error().full());
-    }
+    start_receiver(app, cue, angle->stop, [&cue](const std::string& reason) {
+      log_warn("zuno::replay", "Replay {}: {}", cue.display_name, reason);
+    });
   }
   while (!angle->stop) follow(*angle);
 }

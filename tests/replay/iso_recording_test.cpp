@@ -1,5 +1,6 @@
 #include "replay/iso_recording.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -9,6 +10,7 @@
 #include "model/cue_new.h"
 #include "network/live_channel.h"
 #include "network/live_muxer.h"
+#include "platform/sockets.h"
 #include "replay/camera_recorder.h"
 #include "replay/live_recorder.h"
 #include "state/app.h"
@@ -161,6 +163,17 @@ TEST_F(IsoRecording, MarkedCamerasAreRecordedUntilTheirLastPiece) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);  // did not wait in vain
   EXPECT_FALSE(is_iso_recording());
   EXPECT_EQ(files_in(folder.path()).size(), 1u);  // no film, but what came is kept
+}
+
+TEST_F(IsoRecording, AnInputWhosePortIsTakenIsReceivedOnceItIsFree) {
+  UdpSocketPtr other_program = *bind_udp("0.0.0.0", 0);
+  add(*new_stream_cue(fmt::format("udp://0.0.0.0:{}", other_program->local().port()), "Network"));
+  ASSERT_EQ(start_stop_iso(app, true, false), 1u);
+  const auto problem = []() -> std::string { return std::string((*list_iso_recorders().as_array())[0]["error"].text_or("")); };
+  while (problem().empty()) std::this_thread::sleep_for(1ms);
+  const std::string taken = problem();
+  other_program.reset();
+  while (problem() == taken) std::this_thread::sleep_for(1ms);
 }
 
 TEST_F(IsoRecording, OnlyWhatComesLiveCanBeMarked) {
