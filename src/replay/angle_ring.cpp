@@ -51,8 +51,8 @@ void AngleRing::trim(Time now) {
 
 double AngleRing::seconds() {
   std::lock_guard held(lock_);
-  if (pieces_.empty()) return 0;
-  return std::chrono::duration<double>(Clock::now() - pieces_.front().came).count();
+  if (pieces_.empty() || Clock::now() - pieces_.back().came > longest_silence) return 0;
+  return std::chrono::duration<double>(pieces_.back().came - pieces_.front().came).count();
 }
 
 std::optional<Result<ClipPtr>> AngleRing::write(Time from, Time to, const std::filesystem::path& path) {

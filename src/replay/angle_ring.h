@@ -20,7 +20,7 @@ class AngleRing {
   void begin(SharedBytes init, bool joined);
   void push(LivePiece piece);
   void set_window(std::chrono::seconds window);
-  double seconds();
+  double seconds();  // 0 when nothing comes any more
 
   // A film of that time, beginning exactly at `from`, or with the first picture that is there. None when too little came
   // in that time, or nothing any more at its end.

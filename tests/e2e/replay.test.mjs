@@ -127,7 +127,9 @@ test('a network camera with few key pictures gives an angle that begins with the
   sender.kill('SIGKILL');
   await new Promise((done) => setTimeout(done, 2500));
   await replay('last', {secs: 3});
-  assert.equal((await state()).events.at(-1).angles.length, 1);
+  const {events, cams} = await state();
+  assert.equal(events.at(-1).angles.length, 1);
+  assert.equal(cams[0].buffered, 0);
 });
 
 test('starred events become one film', async () => {
