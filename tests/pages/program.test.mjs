@@ -160,6 +160,16 @@ test('a stinger without a picture that plays is told before it is taken', async 
   await output.show(image('white'));
 });
 
+test('a stinger whose drive was away can be played once it is back', async () => {
+  const settings = {stinger: `${output.media}/late.mp4`};
+  await output.show(image('white'), {settings});
+  await output.waitFor('stingers[0].error');
+  fs.copyFileSync(`${output.media}/magenta.mp4`, settings.stinger);
+  await output.show(image('white'), {settings});
+  await output.waitFor('stingers[0].videoWidth');
+  await output.show(image('white'));
+});
+
 test('Merge moves the shared picture from its old place', async () => {
   const layers = (behind, layout) => ({type: 'multi', items: [{render: image(behind), layout: {}}, {render: image('key'), layout}]});
   await output.show(layers('blue', {zoom: 0.5, x: -0.5, y: -0.5}));

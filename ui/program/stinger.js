@@ -9,7 +9,10 @@ function stingerVideo(slot) {
   const path = settings[STINGERS[slot].path];
   const address = path ? fileAddress(path) : '';
   const loaded = stingers[slot];
-  if (loaded?.dataset.src === address) return;
+  if (loaded?.dataset.src === address) {
+    if (loaded.error) loaded.load(); // its drive may be back
+    return;
+  }
   if (loaded) {
     loaded.pause();
     loaded.remove();
@@ -29,7 +32,7 @@ function stingerVideo(slot) {
     video.addEventListener(event, () => {
       if (video.videoWidth) return;
       invoke('ui_log', { msg: `the stinger has no picture that can be played, use a WebM or an MP4 (H.264): ${path}` }).catch(() => {});
-    });
+    }, { once: true });
   }
   video.src = address;
   stage.append(video);
