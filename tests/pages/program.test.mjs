@@ -15,6 +15,16 @@ after(() => output?.stop());
 const sleep = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 const key = () => output.program('current.key');
 
+// The page would show in the end whatever it waits for.
+async function withoutLimit(work) {
+  await output.program('window.realTimeout = setTimeout; setTimeout = (work, ms) => (ms < 8000 ? realTimeout(work, ms) : 0); 0');
+  try {
+    await work();
+  } finally {
+    await output.program('setTimeout = realTimeout; 0');
+  }
+}
+
 test('a run of changes shows the old or the new picture and nothing else', async () => {
   await output.show(image('red'));
   await sleep(300);
@@ -79,7 +89,7 @@ test('edits on air change the picture in place', async () => {
 });
 
 test('a film whose drive was away plays when it is asked for again', async () => {
-  await output.show(video('stick'));
+  await withoutLimit(() => output.show(video('stick'), {layout: {sharpen: 1}}));
   await output.waitFor("document.querySelector('video').error");
   fs.copyFileSync(`${output.media}/yellow.mp4`, `${output.media}/stick.mp4`);
   await output.show(video('stick', {volume: 50}));
@@ -87,14 +97,13 @@ test('a film whose drive was away plays when it is asked for again', async () =>
 });
 
 test('a video with a start mark appears at its mark, as soon as it is there', async () => {
-  // Without the limit, which would show it in the end.
-  await output.program('window.realTimeout = setTimeout; setTimeout = (work, ms) => (ms < 8000 ? realTimeout(work, ms) : 0); 0');
-  for (const seekTo of [5, 0.5, 3, 1.01, 6, 2]) {
-    await output.show(image('blue'));
-    await output.show(video('magenta', {seek: 4, seekTo}));
-    assert.ok(await output.program(`document.querySelector('video').currentTime >= ${seekTo}`));
-  }
-  await output.program('setTimeout = realTimeout; 0');
+  await withoutLimit(async () => {
+    for (const seekTo of [5, 0.5, 3, 1.01, 6, 2]) {
+      await output.show(image('blue'));
+      await output.show(video('magenta', {seek: 4, seekTo}));
+      assert.ok(await output.program(`document.querySelector('video').currentTime >= ${seekTo}`));
+    }
+  });
 });
 
 test('a film that was opened ahead is unseen until it is taken, and then not opened anew', async () => {

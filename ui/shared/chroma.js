@@ -423,6 +423,7 @@ const ZunoKey = (() => {
   // --- the canvas over one source
 
   const keyers = new WeakMap(); // canvas -> Keyer
+  const SOURCE_EVENTS = ['load', 'loadeddata', 'error'];
 
   class Keyer {
     constructor(source, canvas, painter, onFirstPicture) {
@@ -439,7 +440,7 @@ const ZunoKey = (() => {
       });
       this.onFirstPicture = onFirstPicture;
       this.redraw = () => this.draw();
-      source.addEventListener(this.isVideo ? 'loadeddata' : 'load', this.redraw);
+      for (const event of SOURCE_EVENTS) source.addEventListener(event, this.redraw);
       if (this.isVideo) this.watchFrames();
       let outside = 0;
       let seen = false;
@@ -533,7 +534,12 @@ const ZunoKey = (() => {
       const { source } = this;
       const width = this.isVideo ? source.videoWidth : source.naturalWidth;
       const height = this.isVideo ? source.videoHeight : source.naturalHeight;
-      if (!width || !height || (this.isVideo ? source.readyState < 2 : !source.complete)) return;
+      const loaded = this.isVideo ? source.readyState >= 2 : source.complete;
+      if (!loaded || !width || !height) {
+        // It has failed or is only heard: nobody shall wait for its picture.
+        if (loaded || source.error || source.dataset.camError) this.settle();
+        return;
+      }
       let picture = source;
       // The first picture is drawn at once and stands until a delayed one is due, so that nothing starts black.
       if (this.delay && this.painted) {
@@ -573,7 +579,7 @@ const ZunoKey = (() => {
       if (this.stopped) return;
       this.stopped = true;
       clearInterval(this.check);
-      this.source.removeEventListener(this.isVideo ? 'loadeddata' : 'load', this.redraw);
+      for (const event of SOURCE_EVENTS) this.source.removeEventListener(event, this.redraw);
       if (this.isVideo) this.source.cancelVideoFrameCallback(this.nextFrame);
       this.forgetDelayed();
       this.painter.release();
