@@ -385,9 +385,11 @@ test('the sound of a film that leaves the air fades, with its picture or within 
 });
 
 test('a video that got stuck and was renewed goes on as the one on air', async () => {
-  await output.show(video('cyan', {volume: 40, muted: false}));
+  await output.show(video('cyan', {volume: 40, muted: false}), {layout: {delay: 100}});
   await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");
   const now = await output.program(`ZunoPicture.renew(before).then((video) =>
     [document.querySelector('video') === video, isLiveVideo(video), video.paused, video.volume, video.muted, video.currentTime >= 3])`);
   assert.deepEqual(now, [true, true, false, 0.4, false, true]);
+  await output.program('window.renewed = performance.now(); 0');
+  await output.waitFor("document.querySelector('canvas.key')._shownAt > renewed + 500");  // its effects go on, too
 });

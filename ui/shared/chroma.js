@@ -427,7 +427,6 @@ const ZunoKey = (() => {
 
   class Keyer {
     constructor(source, canvas, painter, onFirstPicture) {
-      this.source = source;
       this.canvas = canvas;
       this.painter = painter;
       this.isVideo = source.tagName === 'VIDEO';
@@ -440,8 +439,7 @@ const ZunoKey = (() => {
       });
       this.onFirstPicture = onFirstPicture;
       this.redraw = () => this.draw();
-      for (const event of SOURCE_EVENTS) source.addEventListener(event, this.redraw);
-      if (this.isVideo) this.watchFrames();
+      this.follow(source);
       let outside = 0;
       let seen = false;
       this.check = setInterval(() => {
@@ -449,6 +447,19 @@ const ZunoKey = (() => {
         outside = seen && !canvas.isConnected ? outside + 1 : 0;
         if (outside === 2) this.stop();
       }, 1000);
+    }
+
+    // Draws what this element shows from now on. The last picture stays until then.
+    follow(source) {
+      if (this.source) this.leave();
+      this.source = source;
+      for (const event of SOURCE_EVENTS) source.addEventListener(event, this.redraw);
+      if (this.isVideo) this.watchFrames();
+    }
+
+    leave() {
+      for (const event of SOURCE_EVENTS) this.source.removeEventListener(event, this.redraw);
+      if (this.isVideo) this.source.cancelVideoFrameCallback(this.nextFrame);
     }
 
     configure(layout) {
@@ -579,8 +590,7 @@ const ZunoKey = (() => {
       if (this.stopped) return;
       this.stopped = true;
       clearInterval(this.check);
-      for (const event of SOURCE_EVENTS) this.source.removeEventListener(event, this.redraw);
-      if (this.isVideo) this.source.cancelVideoFrameCallback(this.nextFrame);
+      this.leave();
       this.forgetDelayed();
       this.painter.release();
       this.canvas.remove();
@@ -645,15 +655,15 @@ const ZunoKey = (() => {
       if (!canvas) {
         canvas = document.createElement('canvas');
         canvas.className = 'key';
-        const restyle = () => style(source, canvas, layouts.get(source));
+        const restyle = () => style(keyer.source, canvas, layouts.get(keyer.source));
         keyer = new Keyer(source, canvas, openPainter(canvas), restyle);
         keyers.set(canvas, keyer);
         container.append(canvas);
         // The graphics driver was reset: without a new canvas the picture would stay away.
         canvas.addEventListener('webglcontextlost', () => {
-          if (keyers.get(canvas).stopped) return;
-          keyers.get(canvas).stop();
-          if (source.parentNode === container) apply(container, layouts.get(source));
+          if (keyer.stopped) return;
+          keyer.stop();
+          if (keyer.source.parentNode === container) apply(container, layouts.get(keyer.source));
         });
       }
       keyer.configure(l);
@@ -672,6 +682,11 @@ const ZunoKey = (() => {
     // Whether it takes a video or an image: on the canvas of a live input the rest is left out.
     changesPixels: (layout) => changesPixels(complete(layout)),
     apply,
+    // Another element has taken a video's place in the page.
+    follow(video, fresh) {
+      layouts.set(fresh, layouts.get(video));
+      keyers.get(fresh.parentNode.querySelector(':scope > canvas.key'))?.follow(fresh);
+    },
     // Resolves when every canvas under the element holds its first picture (or has given up).
     ready: (root) => Promise.all(canvasesIn(root).map((canvas) => keyers.get(canvas)?.firstPicture)),
     // Frees the canvases under an element that leaves the page for good, without waiting for the next check.

@@ -323,6 +323,7 @@ const ZunoPicture = (() => {
       return null;
     }
     video.replaceWith(fresh);
+    ZunoKey.follow(video, fresh);
     if (!video.paused) fresh.play().catch((error) => console.warn(`video does not play on: ${error}`));
     return fresh;
   }
