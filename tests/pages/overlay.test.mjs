@@ -39,6 +39,16 @@ test('an edited layout and volume reach an overlay on air without a reload', asy
   await waitFor("!document.querySelector('video') && before.readyState === 0");
 });
 
+test('a film with a logo over it stands while its overlay is paused', async () => {
+  const film = (paused) => item('multi', '', {paused, subs: [item('video', `${output.media}/cyan.mp4`), item('image', picture('red'))]});
+  for (const paused of [false, true, false]) {
+    await setSlots(film(paused));
+    await waitFor(`${isOn} && document.querySelector('video').paused === ${paused}`);
+  }
+  await setSlots();
+  await waitFor("slots[0].layer.children.length === 0");
+});
+
 test('clear, set, clear within the way out empties no newer content', async () => {
   await setEffect('fade', 400);
   await setSlots(item('image', picture('red')));

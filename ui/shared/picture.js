@@ -62,7 +62,7 @@ const ZunoPicture = (() => {
       case 'stream':
         return { type: 'stream', url: src, muted, volume };
       case 'multi':
-        return { type: 'multi', items: subs.map((sub) => ({ render: ofOverlay(sub), layout: sub.layout })) };
+        return { type: 'multi', items: subs.map((sub) => ({ render: ofOverlay({ ...sub, paused: stands }), layout: sub.layout })) };
       default:
         return { type: 'browser', url: src };
     }
