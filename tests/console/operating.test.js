@@ -351,6 +351,19 @@
       }, { displayName: 'Next speaker', layout: { zoom: 3 }, opts: { tallyAddr: 8 } });
       same([name, zoom, delay, opts, asked('input_volume')], ['Next speaker', 3, 80, { tallyAddr: 8, click: 'cut' }, []]);
     },
+    async 'settings copied from an input without a category take the category away'() {
+      const [plain, cue] = standIn.world.show.cues;
+      plain.opts = {};
+      cue.opts = { color: '#ef4444', hideMv: true };
+      standIn.sendShow();
+      editCue(S.show.cues[1]);
+      $('genCopy').value = S.show.cues[0].id;
+      $('genCopy').dispatchEvent(new Event('change'));
+      $('dlgCueOk').click();
+      await until('the edit', () => asked('update_cue').length);
+      const { color, hideMv } = asked('update_cue').pop().cue.opts;
+      same([color, hideMv], ['', false]);
+    },
     async 'an input is saved whatever numbers stand in its fields, also out of sight'() {
       const cue = standIn.world.show.cues[0], trigger = { event: 'in', function: 'Cut', input: '', value: '', delayMs: 250 };
       Object.assign(cue, { layout: { zoom: 4, x: 2 }, triggers: [trigger] });

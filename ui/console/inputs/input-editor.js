@@ -219,7 +219,7 @@ function copySettings(from) {
   const other = findCue(from);
   if (!other) return;
   edited.layout = { ...defaultLayout(), ...other.layout };
-  edited.opts = { ...other.opts, tallyAddr: edited.opts.tallyAddr, virtualOf: edited.opts.virtualOf };
+  edited.opts = { color: '', hideMv: false, ...other.opts, tallyAddr: edited.opts.tallyAddr, virtualOf: edited.opts.virtualOf };
   $('genHideMv').checked = Boolean(edited.opts.hideMv);
   edited.triggers = structuredClone(other.triggers ?? []);
   showTriggers(edited.triggers);
