@@ -209,10 +209,15 @@ test('T-bar: an edit keeps it, its end needs no reload, cancel leaves Program al
   const same = "document.querySelector('video') === before && !before.muted && stage.querySelectorAll('.layer').length === 1";
   assert.ok(await output.program(same));
 
+  const view = (page) => ({type: 'multi', items: [{render: image('white'), layout: {}}, {render: image(page), layout: {zoom: 0.5}}]});
+  await output.show(view('red'), {cue: 'view'});
   await tbar('begin', {render: image('blue'), pos: 0});
+  await tbar('pos', {pos: 0.5});
+  await output.show(view('key'), {cue: 'view'});  // its page turns by itself
+  assert.ok(await output.program('tbar'));
   await tbar('cancel');
-  await output.waitFor('!tbar');
-  assert.match(await key(), /cyan/);
+  await output.waitFor("!tbar && stage.querySelectorAll('.layer').length === 1");
+  assert.match(await key(), /key/);
 });
 
 test('the video on air is reported, not one over it or one that the T-bar shows', async () => {

@@ -337,8 +337,8 @@ function silent(spec) {
 
 // The first description after a T-bar move ends it: true when the T-bar's layer has become Program.
 function finishTbar(key, spec) {
-  // Not an end: the picture on air was only edited while the bar is half way.
-  if (current?.key === key && tbar.pos < 1) return false;
+  // Not an end: the picture on air was only edited, or a part of it turned, while the bar is half way.
+  if (tbar.pos < 1 && (current?.key === key || isTurned(spec))) return false;
   const { layer, spec: before } = tbar;
   const isSame = tbar.key === key && tbar.ready;
   dropTbar(tbar.before);
