@@ -244,6 +244,21 @@ test('a page turned beside a film leaves the film alone', async () => {
   assert.ok(await output.program("document.querySelector('video') !== before"));
 });
 
+test('a photo that is gone leaves the one before it on air', async () => {
+  const beside = (name) => ({type: 'multi', items: [{render: image(name), layout: {}}, {render: image('white'), layout: {zoom: 0.5}}]});
+  for (const view of [image, beside]) {
+    await output.show(view('red'), {cue: 'album'});
+    await output.show(view('gone'), {cue: 'album'});
+    await output.waitFor("calls.splice(0).some(([name, {msg}]) => name === 'ui_log' && msg.endsWith('/gone.png'))");
+    const seen = "[...current.layer.querySelectorAll('img')].filter((image) => image.offsetWidth).map(({src}) => src).join()";
+    assert.match(await output.program(seen), /red/);
+    await output.show(view('blue'), {cue: 'album'});
+    await output.waitFor(`!/red|gone/.test(${seen}) && /blue/.test(${seen})`);
+  }
+  await output.show(image('gone'), {cue: 'another'});  // an input of its own: what was on air before must go
+  assert.match(await key(), /gone/);
+});
+
 test('the film that a web page followed starts at its beginning', async () => {
   await output.show(video('cyan'));
   await output.program("document.querySelector('video').currentTime = 5; 0");

@@ -137,6 +137,9 @@ function turnParts(key, spec) {
   });
 }
 
+// Whoever clears up a folder takes photos out of a list that runs: the one before them stays.
+const isGone = (box) => box.querySelector(':scope > img')?.naturalWidth === 0;
+
 async function turnPart(old, i) {
   const { render, layout } = current.spec.items[i];
   const { layer } = current;
@@ -152,6 +155,7 @@ async function turnPart(old, i) {
   sync(fresh, waiting, null);
   await ZunoPicture.ready(fresh);
   if (fresh.className !== 'sub' || !fresh.isConnected) return; // turned again, or off the air
+  if (isGone(fresh) && old.querySelector(':scope > img')) return;
   // Under a web page or a slide show it waits on, unheard.
   if (current.layer === layer && !covered) sync(fresh, current.spec.items[i].render, waiting);
   for (const part of fresh.replaced) hush(part, ms);
@@ -203,6 +207,12 @@ async function prepare(key, spec, id, beneath = false) {
   await (opened ? opened.whole.then(() => ZunoKey.ready(layer)).then(nextPaint) : ZunoPicture.ready(layer));
   if (coming !== next) return;
   coming = null;
+  if (isGone(layer) && current?.spec.type === 'image' && next.cue && next.cue === current.cue && !covered) {
+    discard(layer);
+    preload(next.spec.preload);
+    reportShown(next.id);
+    return;
+  }
   if (next.effect !== 'Merge') backVideos(layer); // Merge moves the videos themselves
   show(next, waiting);
 }
