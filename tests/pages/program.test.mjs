@@ -240,7 +240,10 @@ test('a page turned beside a film leaves the film alone', async () => {
   await output.show(view('blue'), {cue: 'view', settings: {transition: 'Fade', fadeMs: 100}});
   await output.waitFor("current.layer.querySelectorAll('img').length === 1 && current.layer.querySelector('img').src.includes('blue')");
   assert.ok(await output.program("document.querySelector('video') === before && before.currentTime >= 3 && !before.paused"));
-  await output.show(view('red'), {cue: 'another'});  // taken anew, it begins at its beginning
+  await output.show(view('blue'), {cue: 'twin'});  // another input with the same parts
+  await output.show(view('red'), {cue: 'twin'});
+  assert.ok(await output.program("document.querySelector('video') === before"));
+  await output.show(view('blue'), {cue: 'another'});  // taken anew, it begins at its beginning
   assert.ok(await output.program("document.querySelector('video') !== before"));
 });
 

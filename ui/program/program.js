@@ -112,7 +112,7 @@ function update(spec) {
   for (const picture of current.layer.querySelectorAll('.back')) {
     if (picture.nextSibling.style.cssText !== picture.videoStyle) picture.remove(); // laid out anew
   }
-  current.spec = spec;
+  Object.assign(current, { spec, cue: curCue });
   preload(spec.preload);
 }
 
