@@ -193,6 +193,24 @@ test('Merge moves the shared picture from its old place', async () => {
   assert.equal(last.x, 400);
 });
 
+test('another input that shows the same film comes by its transition, and the film goes on', async () => {
+  await output.show(video('cyan', {muted: false}), {cue: 'wide'});
+  await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");
+  await output.waitFor('before.currentTime > 3.2');
+  const close = {cue: 'close', layout: {zoom: 2}, settings: {transition: 'Fade', fadeMs: 600}};
+  await output.show(video('cyan', {muted: false}), close);
+  const [layers, transform, apart] = await output.program(`(() => {
+    const film = current.layer.querySelector('video');
+    return [stage.querySelectorAll('.layer').length, before.style.transform, Math.abs(film.currentTime - before.currentTime)];
+  })()`);
+  assert.deepEqual([layers, transform], [2, '']);
+  assert.ok(apart < 0.5, `${apart} s apart`);
+  await output.waitFor("stage.querySelectorAll('.layer').length === 1 && !document.querySelector('video').muted");
+  await output.program("window.before = document.querySelector('video'); 0");
+  await output.show(video('cyan', {muted: false}), {...close, layout: {zoom: 3}});  // an edit
+  assert.match(await output.program("document.querySelector('video') === before && before.style.transform"), /scale\(3/);
+});
+
 test('T-bar: an edit keeps it, its end needs no reload, cancel leaves Program alone', async () => {
   const tbar = (phase, more) => output.emit('program-0', 'tbar', {phase, ...more});
   await output.show(image('red'));

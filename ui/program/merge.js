@@ -22,15 +22,29 @@ function pairParts(fresh, old, oldSpec, newSpec) {
   });
 }
 
-// A video goes on where it was. Done while the new content still waits, so that its first picture is the right one.
-function alignVideos(fresh, old, oldSpec, newSpec) {
-  for (const { part, match } of pairParts(fresh, old, oldSpec, newSpec)) {
-    const video = videoOf(part.box);
-    const before = match && videoOf(match.box);
-    if (video?.src && video.src === before?.src && Math.abs(video.currentTime - before.currentTime) > 0.25) {
-      video.currentTime = before.currentTime;
-    }
+// The films that both contents show. One that has ended begins anew.
+function sharedFilms(fresh, old, oldSpec, newSpec) {
+  return pairParts(fresh, old, oldSpec, newSpec)
+    .map(({ part, match }) => ({ film: videoOf(part.box), before: match && videoOf(match.box) }))
+    .filter(({ film, before }) => film?.src && film.src === before?.src && !before.ended);
+}
+
+const OPENING_MS = 250; // a film seldom has its first picture sooner
+
+// A film goes on where it was. Done while the new content still waits, so that its first picture is the right one: the one
+// that the film on air comes to `ahead` milliseconds later.
+function alignVideos(fresh, old, oldSpec, newSpec, ahead = 0) {
+  for (const { film, before } of sharedFilms(fresh, old, oldSpec, newSpec)) {
+    const place = before.currentTime + (before.paused ? 0 : ahead / 1000 * before.playbackRate);
+    if (Math.abs(film.currentTime - place) > 0.25) film.currentTime = place;
   }
+}
+
+// Shown sooner, the film would be ahead of itself, and a word would be missing.
+function msUntilAligned(fresh, old, oldSpec, newSpec) {
+  const left = sharedFilms(fresh, old, oldSpec, newSpec)
+    .map(({ film, before }) => (before.paused ? 0 : (film.currentTime - before.currentTime) / before.playbackRate * 1000));
+  return Math.max(0, ...left.filter((ms) => ms <= OPENING_MS));
 }
 
 // The start state of a Merge, or null when the contents share no picture.

@@ -67,23 +67,23 @@ function discardBeneath(layer) {
 
 function apply(spec, id) {
   const key = contentKey(spec);
+  const isSame = current?.key === key && !covered;
+  const isEdit = isSame && current.cue === curCue;
   clearTimeout(blackTimer);
   if (tbar && spec.type !== 'browser' && finishTbar(key, spec)) return reportShown(id);
-  if (coming && coming.key !== key) {
+  if (coming && (coming.key !== key || isEdit)) {
     discard(coming.layer);
     coming = null;
   }
 
   if (spec.type === 'browser' || spec.type === 'native') {
     cover(spec);
-  } else if (current?.key === key && !covered) {
-    update(spec);
   } else if (coming) {
-    coming.spec = spec;
-    coming.id = id;
-    coming.beneath = false;
+    Object.assign(coming, { spec, id, cue: curCue, beneath: false });
     ZunoKey.apply(coming.layer, curLayout);
     return;
+  } else if (isEdit || (isSame && !isAnimated(transition()))) { // another input with the same sources has its transition
+    update(spec);
   } else if (isTurned(spec)) {
     turnParts(key, spec);
   } else {
@@ -189,22 +189,24 @@ function takeAhead(key) {
   return opened;
 }
 
+const transition = () => ({ effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0) });
+
 // `beneath`: the window that lies over this page stays there.
 async function prepare(key, spec, id, beneath = false) {
   const opened = takeAhead(key);
   const layer = opened?.layer ?? build(spec);
   // The transition belongs to this change: a description that follows while the content loads brings another one.
-  const next = {
-    key, layer, spec, id, beneath, cue: curCue,
-    effect: settings.transition || 'Cut', ms: Math.max(0, settings.fadeMs || 0),
-  };
+  const next = { key, layer, spec, id, beneath, cue: curCue, ...transition() };
   const waiting = paused(spec);
   coming = next;
   if (!opened) putBeneath(layer);
   ZunoKey.apply(layer, curLayout);
+  const align = () => alignVideos(layer, current.layer, current.spec, spec, OPENING_MS);
+  if (current?.key === key && !covered) align(); // before `sync`: the description may ask for another place
   sync(layer, waiting, opened?.spec);
-  if (current && next.effect === 'Merge') alignVideos(layer, current.layer, current.spec, spec);
+  if (current && next.effect === 'Merge') align();
   await (opened ? opened.whole.then(() => ZunoKey.ready(layer)).then(nextPaint) : ZunoPicture.ready(layer));
+  if (current) await pause(msUntilAligned(layer, current.layer, current.spec, spec));
   if (coming !== next) return;
   coming = null;
   if (isGone(layer) && current?.spec.type === 'image' && next.cue && next.cue === current.cue && !covered) {
