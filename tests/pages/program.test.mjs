@@ -38,7 +38,12 @@ test('a run of changes shows the old or the new picture and nothing else', async
     await output.show(i % 5 === 4 ? layered : spec(name));
     await sleep(60);
   }
-  await sleep(300);
+  // The same films as another input: they have to be there when the old ones are hidden.
+  const films = {type: 'multi', items: [{render: video('yellow'), layout: {}}, {render: video('yellow'), layout: {zoom: 0.5}}]};
+  for (const cue of ['one', 'two', 'three', 'four']) {
+    await output.show(films, {cue, settings: {transition: cue === 'one' ? 'Cut' : 'Merge', fadeMs: 200}});
+    await sleep(300);
+  }
   await watch.stop();
 
   const seen = [];

@@ -215,7 +215,7 @@ async function prepare(key, spec, id, beneath = false) {
     reportShown(next.id);
     return;
   }
-  if (next.effect !== 'Merge') backVideos(layer); // Merge moves the videos themselves
+  backVideos(layer);
   show(next, waiting);
 }
 
