@@ -33,8 +33,8 @@
     return sounds;
   };
   const tests = {
-    async 'what went wrong before the console was there is counted'() {
-      same([$('logCount').hidden, $('logCount').textContent], [false, '1']);
+    async 'what went wrong right before the console was there is counted, and nothing older'() {
+      same([$('logCount').textContent, $('btnLog').classList.contains('bad')], ['1', false]);
     },
     async 'edits in the settings outlast a question that is refused, and a look at the scripts'() {
       openSettings();

@@ -179,7 +179,8 @@ let world = {
   channels: [{ ch: 0, preview: null, program: null, lastError: null, source: 'program', aux: null }],
   logs: [
     { time: '2026-01-05T18:02:11', level: 'INFO', msg: 'Added 9 cues' },
-    { time: '2026-01-05T18:02:14', level: 'WARN', msg: 'Input "Missing logo": file not found' },
+    { time: '2026-01-05T18:02:14', level: 'ERROR', msg: 'Recording: the disk is full' },
+    { time: new Date().toISOString(), level: 'WARN', msg: 'Input "Missing logo": file not found' },
   ],
   recording: null,
   cast: {

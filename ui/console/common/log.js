@@ -19,7 +19,8 @@ let early = [];  // what was said while this page asked for all that came before
 function onLog(entry, isNew = true) {
   if (early) return void early.push(entry);
   addLog(entry);
-  if (entry.level === 'ERROR' && isNew) toast(entry.msg);
+  if (!isNew) return;
+  if (entry.level === 'ERROR') toast(entry.msg);
   if (!$('logDrawer').hidden || !['WARN', 'ERROR'].includes(entry.level)) return;
   S.logUnseen++;
   S.logBad ||= entry.level === 'ERROR';
