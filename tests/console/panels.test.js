@@ -36,19 +36,24 @@
     async 'what went wrong right before the console was there is counted, and nothing older'() {
       same([$('logCount').textContent, $('btnLog').classList.contains('bad')], ['1', false]);
     },
-    async 'edits in the settings outlast a question that is refused, and a look at the scripts'() {
+    async 'edits in the settings outlast a question that is refused, and another name of a script'() {
+      world.show.scripts = [{ name: 'Doors', code: '' }];
+      world.show.shortcuts = [{ key: 'F8', function: 'ScriptStart', input: '', value: 'Doors' }];
+      standIn.sendShow();
       openSettings();
       $('setPptHang').value = 21;
       $('btnAddShortcut').click();
       $('btnScripts').click();
       await until('the scripts', () => $('dlgScripts').open);
+      $('scriptName').value = 'Opening';
       $('dlgScripts').close('cancel');
+      await until('its new name', () => $('shortRows').querySelector('input').value === 'Opening');
       outDraft[0].settings.monitor = output.monitors.find(({ primary }) => primary).device;
       $('dlgSettingsOk').click();
       await until('the question', () => $('dlgConfirm').open);
       $('dlgConfirm').close('cancel');
       await until('the settings again', () => $('dlgSettings').open);
-      same([$('setPptHang').value, $('shortRows').rows.length], ['21', 1]);
+      same([$('setPptHang').value, $('shortRows').rows.length], ['21', 2]);
       $('dlgSettings').close('cancel');
     },
     async 'the playlist says when it takes over from what the operator has put on air'() {

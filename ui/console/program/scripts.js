@@ -13,6 +13,7 @@ import { recordings, streams } from '../cast/recording.js';
 let runs = new Map();  // name -> {frame}
 let lines = [];        // the newest 300 of all scripts
 let chosen = 0;        // the script in the editor
+let tellNewName = () => {};
 const LONGEST_SILENCE = 15;  // seconds; a frame gives a sign of life every second while its process lives
 
 function find(name) { return (S.show.scripts ?? []).find(script => script.name === name); }
@@ -156,6 +157,7 @@ async function saveScript() {
     runs.delete(script.name);
   }
   await store(scripts.map((other, i) => i === chosen ? { name, code } : other));
+  if (name !== script.name) tellNewName(script.name, name);
   drawScripts();
   return !taken;
 }
@@ -178,7 +180,9 @@ async function removeScript() {
   choose(chosen);
 }
 
-export function openScripts() {
+// `onNewName(old, name)`: for what names scripts and is not in the show yet.
+export function openScripts(onNewName = () => {}) {
+  tellNewName = onNewName;
   const closed = openDialog('dlgScripts');
   choose(chosen);
   closed.then(() => saveScript()).catch(() => {});

@@ -106,6 +106,14 @@ function activatorCells(activator) {
   return [el('td', {}, event), el('td', {}, details)];
 }
 
+// The program does the same to the show's keys.
+function followScript(old, name) {
+  const plain = text => (text ?? '').trim().toLowerCase();
+  for (const shortcut of drafts.shortcuts)
+    if (plain(shortcut.function).startsWith('script') && plain(shortcut.value) === plain(old)) shortcut.value = name;
+  drawKeys();
+}
+
 async function applyShortcuts() {
   const shortcuts = drafts.shortcuts.filter(shortcut => shortcut.key);
   if (JSON.stringify(shortcuts) === JSON.stringify(S.show.shortcuts ?? [])) return;
@@ -163,7 +171,7 @@ when('start', () => {
     addEntry(activators, target, { key: '', event: 'InputProgram', input: '', value: '' });
   $('btnScripts').onclick = () => {
     learnKey(null);
-    openScripts();
+    openScripts(followScript);
   };
 });
 when('language', () => { if ($('dlgSettings').open) drawKeys(); });
