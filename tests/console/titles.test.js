@@ -193,6 +193,21 @@
       const next = bindTitle(title(), { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', 'Guest']] }, 2);
       same([next.text1, next.text2, ZunoTitleChanges.usualName(next)], ['Bình', 'Guest', 'Bình']);
     },
+    async 'a look at the free design leaves a title in the hands of its table'() {
+      open({ title: 'An', data: { source: 'guests', row: 1, map: { title: 'name', subtitle: 'role' } } });
+      openTitleDialog(S.show.cues.at(-1));
+      for (const template of ['custom', 'name']) {
+        $('ttTemplate').value = template;
+        $('ttTemplate').dispatchEvent(new Event('change'));
+      }
+      $('dlgTitle').close('ok');
+      await until('the template', () => title().template === 'name');
+      const table = { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', 'Guest']] };
+      const { live } = ZunoTitleChanges.change({
+        title: title(), name: 'A', change: 'row', given: { source: 'guests', table, delta: 1, row: null }, lang: 'en',
+      });
+      same(live, { title: 'Bình', subtitle: 'Guest' }, 'in place, without another entrance:');
+    },
     async 'rows go round, and a column can be one line'() {
       const table = { columns: ['name', 'role'], rows: [['An', 'Host'], ['Bình', ''], ['Chi']] };
       const bound = row => bindTitle({ data: { map: { title: 'name', subtitle: 'role', text: '*role', label: 'gone' } } }, table, row);

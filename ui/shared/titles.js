@@ -119,6 +119,9 @@ const ZunoTitle = (() => {
     const rest = merged(title), { template } = rest;
     for (const key of Object.keys(values(title))) delete rest[key];
     delete rest.timer;
+    // A table may fill texts of other templates, too, which nobody sees.
+    const shown = fields(title), filled = isObject(rest.data) && isObject(rest.data.map) ? Object.keys(rest.data.map) : [];
+    for (const key of filled) if (!shown.includes(key)) delete rest[key];
     if (isObject(rest.data)) rest.data = Object.assign({}, rest.data, { row: undefined, mark: undefined, said: undefined });
     const sorted = (key, value) => {
       if (value === undefined) return null;

@@ -11,9 +11,12 @@ let selected = 0;
 let isText = item => !['rect', 'image'].includes(item.type);
 let itemsNow = () => editing.title.items ?? [];
 
-// What filled the title from a table fills the design.
+// What filled the title from a table fills the design, too: the operator may go back to the other template.
 export function starterDesign({ title, subtitle, data }) {
-  const map = Object.fromEntries([['text1', data?.map?.title], ['text2', data?.map?.subtitle]].filter(([, column]) => column));
+  const both = texts => {
+    const own = [['text1', texts?.title], ['text2', texts?.subtitle]].filter(([, text]) => text !== undefined);
+    return { ...texts, ...Object.fromEntries(own) };
+  };
   const line = { type: 'text', x: 6, w: 46, anim: 'left' };
   selected = 1;
   return {
@@ -24,7 +27,7 @@ export function starterDesign({ title, subtitle, data }) {
     ],
     text1: title || t('td.name'),
     text2: subtitle || t('td.role'),
-    data: data && { ...data, map },
+    data: data && { ...data, map: both(data.map), said: both(data.said) },
   };
 }
 
