@@ -54,6 +54,21 @@
       same(place() > 0, true);
       frame.remove();
     },
+    async 'a free design shows a long comment to its end'() {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.style.cssText = 'width:960px;height:540px';
+      const items = [{ type: 'text', x: 6, y: 81, w: 46, h: 7, size: 1.6 }];
+      frame.srcdoc = ZunoTitle.html({ template: 'custom', items, text1: 'Hello', social: true });
+      await new Promise(done => { frame.onload = done; });
+      const page = frame.contentDocument, text = page.querySelector('[data-f]'), words = page.createRange();
+      frame.contentWindow.__zunoTitle({ text1: 'What a beautiful evening, greetings to all of you! '.repeat(6) });
+      await until('its end', () => {
+        words.selectNodeContents(text);
+        const all = words.getBoundingClientRect(), seen = page.querySelector('.i').getBoundingClientRect();
+        return all.left >= seen.left && all.right <= seen.right && all.top >= seen.top && all.bottom <= seen.bottom;
+      });
+      frame.remove();
+    },
     async 'a countdown keeps its time when the clock is set'() {
       const frame = document.body.appendChild(document.createElement('iframe'));
       frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'countdown' });

@@ -338,6 +338,17 @@ roll();addEventListener('resize',roll);`,
     return `${short(x)}vw ${short(y)}vw ${short(number(item.shadowBlur, 0, 10, blur))}vw ${colour(item.shadowColor, '#000000')}`;
   }
 
+  // A viewer's comment may be long: it breaks into lines, with letters as small as its place needs.
+  const FITTING = {
+    style: '.w[data-fits]{flex:0 1 auto;white-space:pre-wrap;overflow-wrap:anywhere}\n',
+    script: `
+const fit=()=>{for(const n of document.querySelectorAll('[data-fits]')){
+  let size=1;
+  do n.style.fontSize=size+'em';while(n.offsetHeight>n.parentNode.clientHeight&&(size-=.05)>.2);
+}};
+fit();addEventListener('resize',fit);new MutationObserver(fit).observe(document.body,{subtree:true,childList:true});`,
+  };
+
   // Rules for the letters: `face` for their fill, `back` for what lies behind them.
   function lettersOf(item) {
     const front = colour(item.color, '#ffffff'), depth = number(item.depth, 0, 3, 0);
@@ -377,6 +388,8 @@ roll();addEventListener('resize',roll);`,
       const time = Math.max(4, text(title[key] ?? item.text).length * pace[0] + pace[1]);
       style += `.${id}>span{padding-left:100%;animation:scroll ${time.toFixed(1)}s linear infinite}\n`;
       marks = ` data-pace="${pace}"`;
+    } else if (title.social) {
+      marks = ` data-fits style="text-align:${align.replace('flex-', '')}"`;
     }
     if (tilts) {
       style += `.${id}>span{transform:perspective(60vw) rotateX(${number(item.rotX, -80, 80, 0)}deg) rotateY(${number(item.rotY, -80, 80, 0)}deg)}\n`;
@@ -441,7 +454,8 @@ roll();addEventListener('resize',roll);`,
     for (const out of outs) {
       style += `body.out [data-x=${out}]{animation:${OUTS[out]};${out === 'shrink' ? 'transform-origin:left' : ''}}\n`;
     }
-    return { style, body, script: storyboards(title), leaves: outs.size > 0 };
+    if (title.social) style += FITTING.style;
+    return { style, body, script: storyboards(title) + (title.social ? FITTING.script : ''), leaves: outs.size > 0 };
   }
 
   function storyboards(title) {
