@@ -78,8 +78,10 @@ class OscServer {
     for (const OscMessage& message : messages) {
       auto function = osc_function(message);
       if (!function) continue;
-      // The T-bar knows by its name a fader that has to come back first.
-      if (lower_ascii(function->name) == "setfader") function->input = "osc:" + last_sender_->host();
+      // The T-bar knows by its name a fader that has to come back first. A control program, which sends whole numbers, may
+      // never send the 0 between two takes.
+      const bool is_fader = !message.args.empty() && std::holds_alternative<double>(message.args.back());
+      if (is_fader && lower_ascii(function->name) == "setfader") function->input = "osc:" + last_sender_->host();
       call_in_turn("osc " + last_sender_->host(), [&app = app_, function = *function, address = message.address] {
         const auto done = app.functions.run(function.name, function.input, function.value);
         if (!done) log_warn(target, "OSC {}: {}", address, done.error().full());

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <set>
 #include <thread>
 
 #include "network/line_reader.h"
@@ -61,9 +62,9 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
     cut = true;
     return {};
   });
-  static Guarded<std::string> fader;
+  static Guarded<std::set<std::string>> faders;
   app.functions.add("SetFader", [](const FunctionCall& call) -> Result<> {
-    *fader.lock() = call.input;
+    faders.lock()->insert(call.input);
     return {};
   });
 
@@ -73,13 +74,16 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
   app.shared->settings.lock()->remote.osc_port = port;
   std::jthread osc([&] { run_osc_server(app); });
   for (int i = 0; i < 100 && !cut; ++i) {  // the port may not be open yet
-    for (const char* address : {"/zuno/PTZPreset", "/zuno/input/1/SetFader", "/zuno/Cut"}) {
-      EXPECT_TRUE(tablet->send_to(encode_osc_message(address, int64_t{1}), resolve("127.0.0.1", port, {})->front()));
+    for (const auto& [address, arg] : {std::pair<const char*, OscArg>("/zuno/PTZPreset", int64_t{1}),
+                                       {"/zuno/input/tablet/SetFader", 255.0},
+                                       {"/zuno/input/program/SetFader", int64_t{255}},
+                                       {"/zuno/Cut", int64_t{1}}}) {
+      EXPECT_TRUE(tablet->send_to(encode_osc_message(address, arg), resolve("127.0.0.1", port, {})->front()));
     }
     std::this_thread::sleep_for(100ms);
   }
   EXPECT_TRUE(cut);
-  EXPECT_EQ(fader.copy(), "osc:127.0.0.1") << "the T-bar has to know it again";
+  EXPECT_THAT(faders.copy(), ElementsAre("osc:127.0.0.1", "program")) << "the T-bar has to know the tablet's again";
 
   const ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
   const ConnectionPtr client = *connect_tcp("127.0.0.1", listener->port(), 20s);
