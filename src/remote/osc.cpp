@@ -157,15 +157,22 @@ std::vector<uint8_t> encode_osc_message(std::string_view address, const OscArg& 
   return bytes;
 }
 
-// A button of a tablet sends 1 when it is pressed and 0 when it is let go, which is no second press. Levels and places may
-// be 0; so may a preset, which a control program asks for with a whole number and a tablet with a fraction.
+// A camera turns until it is told to stop.
+static bool turns_camera(std::string_view name) {
+  return (name.starts_with("ptzmove") || name.starts_with("ptzzoom")) && !name.ends_with("stop");
+}
+
+// A button of a tablet sends 1 when it is pressed and 0 when it is let go, which is no second press, behind what else it
+// sends. Levels and places may be 0; so may a preset, and what a control program puts behind an input: it sends whole
+// numbers, a tablet fractions.
 static bool is_button_let_go(const OscMessage& message, const OscFunction& function) {
-  if (message.args.size() != 1 || std::holds_alternative<std::string>(message.args[0])) return false;
-  if (osc_arg_to_text(message.args[0]) != "0") return false;
-  if (function.value.empty()) return true;
+  if (message.args.empty() || std::holds_alternative<std::string>(message.args.back())) return false;
+  if (osc_arg_to_text(message.args.back()) != "0") return false;
   const std::string name = lower_ascii(function.name);
+  if (function.value.empty() || turns_camera(name)) return true;
   if (name.starts_with("ptz") && name.ends_with("stop")) return false;
-  if (name == "ptzrecall" || name == "ptzpreset") return !std::holds_alternative<int64_t>(message.args[0]);
+  const bool may_be_number = message.args.size() > 1 || name == "ptzrecall" || name == "ptzpreset";
+  if (may_be_number && std::holds_alternative<int64_t>(message.args.back())) return false;
   return !name.starts_with("set") || name == "setzoom";
 }
 
@@ -192,9 +199,7 @@ static std::optional<OscFunction> called_function(const OscMessage& message) {
 std::optional<OscFunction> osc_function(const OscMessage& message) {
   auto function = called_function(message);
   if (!function || !is_button_let_go(message, *function)) return function;
-  // A camera turns until it is told to stop.
-  const std::string name = lower_ascii(function->name);
-  const bool turns = !function->value.empty() && (name.starts_with("ptzmove") || name.starts_with("ptzzoom"));
+  const bool turns = !function->value.empty() && turns_camera(lower_ascii(function->name));
   return turns ? std::optional(OscFunction{"PTZStop", function->input, ""}) : std::nullopt;
 }
 

@@ -147,6 +147,11 @@ TEST(Osc, AddressesNameFunctions) {
   }
   args = {int64_t{0}};
   EXPECT_EQ(called("/zuno/input/Cam/PTZRecall"), "PTZRecall|Cam|0") << "a control program means that preset";
+  args = {"Cam", 0.0};  // the button sends more than its state
+  EXPECT_EQ(called("/zuno/PTZMoveLeft"), "PTZStop|Cam|");
+  EXPECT_EQ(called("/zuno/OverlayInput1"), "nothing");
+  args = {"Cam", int64_t{0}};
+  EXPECT_EQ(called("/zuno/OverlayInput1"), "OverlayInput1|Cam|0") << "a control program fills in both";
   for (auto [number, text] : {std::pair(2.0, "2"),
                               {-0.0, "0"},
                               {0.5, "0.5"},
