@@ -293,7 +293,7 @@ static std::vector<Uuid> cues_on_screens(const EngineSnapshot& state) {
 void add_audio_services(App& app, EngineServices& services) {
   const auto follow = [&app] {
     run_for_sender("mixer", [&app] {
-      const std::set<Uuid> seen = app.seen_by_audience();
+      const std::set<Uuid> seen = app.seen_by_audience({});
       std::vector<Uuid> all = with_own_inputs_of_cameras(*app.shared->show.lock(), {seen.begin(), seen.end()});
       app.audio->set_on_program(std::move(all));
     });

@@ -122,7 +122,7 @@ Result<CommandAnswer> describe_wall(App& app, const CommandArgs& args) {
   state["preview"] = preview;
   state["pvwId"] = preview["cue"]["id"];
   Json::Array seen;
-  for (const Uuid& id : app.seen_by_audience()) seen.push_back(id.text());
+  for (const Uuid& id : app.seen_by_audience({})) seen.push_back(id.text());
   state["pgmIds"] = std::move(seen);
   const bool plays_film = known && screen->program && std::holds_alternative<RenderVideo>(screen->program->render);
   const auto time = plays_film ? get_video_time(format_program_label(screen->window)) : std::nullopt;

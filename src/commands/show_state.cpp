@@ -27,7 +27,7 @@ std::optional<ChannelSnapshot> channel_state(App& app, uint64_t ch, Freshness fr
   return latest->channels[ch];
 }
 
-std::set<Uuid> inputs_seen_by_audience(App& app) {
+std::set<Uuid> inputs_seen_by_audience(App& app, std::optional<uint64_t> except) {
   std::set<Uuid> seen;
   const auto add = [&seen](const std::optional<BusState>& bus) {
     if (!bus || !bus->cue) return;
@@ -35,10 +35,12 @@ std::set<Uuid> inputs_seen_by_audience(App& app) {
   };
   const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
   for (const ChannelSnapshot& screen : state->channels) {
+    if (screen.window == except) continue;
     add(screen.program);
     add(screen.aux);
   }
   for (const ChannelPtr& channel : list_channels(app)) {
+    if (channel->window_number == except) continue;
     for (const auto& item : get_overlay_slots(*channel, false)) {
       if (!item) continue;
       seen.insert(item->cue_id);
@@ -134,7 +136,7 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
 
 void offer_show_state(App& app) {
   add_running([&app] { return list_what_runs(app); });
-  app.seen_by_audience = [&app] { return inputs_seen_by_audience(app); };
+  app.seen_by_audience = [&app](std::optional<uint64_t> except) { return inputs_seen_by_audience(app, except); };
   app.show_state = [&app](Freshness freshness) {
     return read_show_state(app, get_active_channel(app), freshness);
   };

@@ -138,11 +138,21 @@ void add_held_back(const std::vector<CueEvent>& events, std::vector<Job>& jobs) 
 
 void drop_shows_before(const Job& off, size_t slot);
 
+bool is_operators_screen(App& app, std::optional<uint64_t> window) {
+  const EngineSnapshotPtr state = app.engine->latest();
+  const uint64_t active = app.active_channel;
+  return active < state->channels.size() && state->channels[active].window == window;
+}
+
 void run_job(App& app, const Job& job) {
   static auto& takes = *new TakeLimit;
   const Trigger& trigger = job.trigger;
-  if (job.swapped && recalls_ptz_position(trigger) && is_camera_on_air(app, trigger.input)) {
-    return held_back().lock()->push_back({job.cue, trigger, job.window});
+  if (trigger.event == "pvw" && recalls_ptz_position(trigger)) {
+    // A playlist must not swing the camera that the operator has on air elsewhere.
+    if (!is_operators_screen(app, job.window) && is_camera_on_air(app, trigger.input, job.window)) return;
+    if (job.swapped && is_camera_on_air(app, trigger.input)) {
+      return held_back().lock()->push_back({job.cue, trigger, job.window});
+    }
   }
   const auto change = slot_change(trigger);
   if (change && change->off) {

@@ -7,7 +7,8 @@ namespace zuno {
 
 // An input's own functions, run when something happens to it: "in" and "out" when it comes on and leaves Program of a
 // screen, "pvw" when it comes into Preview, "ovlIn" and "ovlOut" as an overlay of Program, "end" at its video's end.
-// Preview counts on the channel that the operator works on, and everywhere for what only passes through to Program.
+// Preview counts on the channel that the operator works on, and everywhere for what only passes through to Program:
+// there it moves no camera that another screen shows.
 
 // During set-up: hears of what happens from the engine and the overlays.
 void start_triggers(App& app, EngineServices& services);

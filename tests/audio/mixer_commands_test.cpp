@@ -105,7 +105,7 @@ TEST_F(MixerCommands, a_microphone_follows_what_the_audience_sees_on_any_screen)
     const auto camera = std::make_shared<Cue>();
     camera->id = Uuid{{static_cast<uint8_t>(state.channels[0].program ? 2 : 1)}};
     state.channels[0].*bus = BusState{camera, {}, {}};
-    app_.seen_by_audience = [camera] { return std::set{camera->id}; };
+    app_.seen_by_audience = [camera](auto) { return std::set{camera->id}; };
     services.published.at(0)(before, std::make_shared<EngineSnapshot>(state));
     const std::vector followed{camera->id};
     for (int i = 0; i < 1'000 && app_.audio->on_program() != followed; ++i) std::this_thread::sleep_for(10ms);

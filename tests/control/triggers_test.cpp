@@ -167,7 +167,8 @@ TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
   app_->shared->show.lock()->ptz = {{"a", "Cam A", "host", 0, "", 1, input->id.text()},
                                     {"b", "Cam B", "host", 0, "", 1, ""}};
   std::set<Uuid> seen;
-  app_->seen_by_audience = [&] { return seen; };
+  uint64_t screen = 10;
+  app_->seen_by_audience = [&](std::optional<uint64_t> except) { return except == screen ? std::set<Uuid>() : seen; };
   app_->functions.add("PTZPreset", [this](const FunctionCall& call) -> Result<> {
     calls_.lock()->push_back("PTZPreset " + call.value);
     return {};
@@ -185,6 +186,12 @@ TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
   seen = {slides->id};  // they send the camera somewhere, and do not show it
   publish({{nullptr, preset}}, {{preset->id, true, 10}});
   EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2"));
+  seen = {input->id};
+  publish({{input, nullptr}, {nullptr, preset}}, {{preset->id, false, 11, true}});
+  EXPECT_THAT(calls("PTZPreset", "Cam A"), IsEmpty()) << "a playlist runs on another screen";
+  screen = 11;
+  publish({{nullptr, nullptr}, {input, preset}}, {{preset->id, false, 11, true}});
+  EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "its entry before showed the camera, too";
 }
 
 TEST_F(Triggers, ThatWaitAreLimited) {
