@@ -131,11 +131,12 @@ Result<ChannelPtr> make_hidden_screen(App& app, request::SetVirtualOutput wanted
   return channel;
 }
 
-// Null when only its window number is known, and it has been removed.
+// The first screen stands in for one that has been removed: in its place is another now, which may not be for the public.
+// Null when only the window number of the removed one is known.
 ChannelPtr find_screen(App& app, const CaptureSource& source) {
-  ChannelPtr screen = source.window ? find_channel(app, *source.window) : nullptr;
-  if (screen || (source.window && !source.screen)) return screen;
-  return get_channel(app, source.screen.value_or(0));
+  if (!source.window) return get_channel(app, source.screen.value_or(0));
+  const ChannelPtr screen = find_channel(app, *source.window);
+  return screen || !source.screen ? screen : get_channel(app, 0);
 }
 
 // A slice is cut out of the usual wide picture, and a picture that fills whatever shape it is given is a wide one, too.

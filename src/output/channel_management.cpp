@@ -61,13 +61,20 @@ std::string source_after_removal(const std::string& source, uint64_t removed) {
     --call->screen;
     return call->text();
   }
-  constexpr std::pair<std::string_view, uint64_t> pictures[] = {  // and their first screen
-      {"mix:", 0}, {"desk://output/", 1}, {"pgm:", 0}, {"clean:", 0}, {"vpgm:", 0}, {"vfit:", 0}, {"pvw:", 0}};
-  for (const auto& [beginning, first] : pictures) {
+  struct Picture {
+    std::string_view beginning;
+    uint64_t first = 0;  // screen
+    bool goes_out = true;
+  };
+  constexpr Picture pictures[] = {{"mix:", 0, false}, {"desk://output/", 1, false}, {"pgm:"}, {"clean:"},
+                                  {"vpgm:"}, {"vfit:"}, {"pvw:"}};
+  for (const auto& [beginning, first, goes_out] : pictures) {
     if (!source.starts_with(beginning)) continue;
     const std::string_view rest = std::string_view(source).substr(beginning.size()), place = rest.substr(0, rest.find(':'));
     const auto number = read_unsigned(place, UINT64_MAX);
     if (number && *number > removed + first) return fmt::format("{}{}{}", beginning, *number - 1, rest.substr(place.size()));
+    // The screen that moves up may be for the speaker's eyes only.
+    if (number == removed && goes_out) return fmt::format("{}0{}", beginning, rest.substr(place.size()));
   }
   return source;
 }
@@ -92,6 +99,7 @@ void keep_screens_of_settings(App& app, uint64_t removed) {
     for (StreamDest& stream : settings->cast.streams) keep(stream.source);
     keep(settings->cast.ndi_source);
     for (MultiviewCfg* wall : {&settings->multiview, &settings->multiview2}) {
+      if (wall->channel == removed) wall->channel = 0;
       if (wall->channel > removed) --wall->channel;
     }
   }

@@ -70,7 +70,7 @@ TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
   sources({"mix:0", "mix:3", "desk://output/1", "desk://output/4", "desk://monitor/4", "call:a-longer-room:a-longer-key:3"});
   {
     auto settings = app.shared->settings.lock();
-    settings->cast.recorders = {{.source = "pgm:3"}, {.source = "clean:0"}};
+    settings->cast.recorders = {{.source = "pgm:3"}, {.source = "clean:0"}, {.source = "pgm:1"}};
     settings->cast.streams = {{.source = "vpgm:3:20"}};
     settings->cast.ndi_source = "vfit:2";
     settings->multiview.channel = 3;
@@ -84,8 +84,8 @@ TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
                                               "call:a-longer-room:a-longer-key:2"));
   const AppSettings settings = app.shared->settings.copy();
   const CastConfig& cast = settings.cast;
-  EXPECT_THAT((std::vector{cast.recorders[0].source, cast.recorders[1].source, cast.streams[0].source, cast.ndi_source}),
-              testing::ElementsAre("pgm:2", "clean:0", "vpgm:2:20", "vfit:1"));
+  EXPECT_THAT((std::vector{cast.recorders[0].source, cast.recorders[1].source, cast.recorders[2].source, cast.streams[0].source, cast.ndi_source}),
+              testing::ElementsAre("pgm:2", "clean:0", "pgm:0", "vpgm:2:20", "vfit:1"));
   EXPECT_EQ(settings.multiview.channel, 2u);
   EXPECT_EQ(last.find(app), kept);
   EXPECT_EQ(last.number(), 3u);
