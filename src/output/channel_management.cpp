@@ -37,15 +37,19 @@ std::vector<std::function<void(OutputChannel&)>>& active_listeners() {
   return listeners;
 }
 
-void remove_channel_at(App& app, uint64_t ch) {
+// Its windows are still to be closed. Null when it is the only one.
+ChannelPtr take_out_channel(App& app, uint64_t ch) {
   const size_t count = list_channels(app).size();
-  if (count < 2 || ch >= count) return;
+  if (count < 2 || ch >= count) return nullptr;
   if (app.engine) {
     auto removed = make_channel<Done>();
     app.engine->send(request::RemoveOutput{std::move(removed.sender), ch});
     removed.receiver.receive_for(15s);  // a hung engine does not keep the screen
   }
-  ChannelPtr channel = app.outputs->take_out(ch);
+  return app.outputs->take_out(ch);
+}
+
+void close_channel(const ChannelPtr& channel, uint64_t ch) {
   if (!channel) return;
   close_output_windows(channel->window_number);
   close_host_window(channel->host_window);
@@ -126,7 +130,9 @@ Result<> match_output_channels(App& app, std::vector<OutputSettings> settings) {
   if (settings.empty()) settings.emplace_back();
   {
     std::lock_guard one_at_a_time(count_lock());
-    for (size_t count; (count = list_channels(app).size()) > settings.size();) remove_channel_at(app, count - 1);
+    for (size_t count; (count = list_channels(app).size()) > settings.size();) {
+      close_channel(take_out_channel(app, count - 1), count - 1);
+    }
     for (size_t ch; (ch = list_channels(app).size()) < settings.size();) TRY(create_channel(app, ch, settings[ch]));
   }
   std::vector<ChannelPtr> channels = list_channels(app);
@@ -148,12 +154,14 @@ Result<> remove_output_channel(App& app, uint64_t ch) {
   if (count <= 1) return fail(tr("At least 1 screen is required", "Phải còn ít nhất 1 màn chiếu"));
   if (ch >= count) return fail(tr("no such screen", "không có màn chiếu này"));
 
-  remove_channel_at(app, ch);
+  const ChannelPtr removed = take_out_channel(app, ch);
+  // Before its windows close, which takes time: whoever looks for a screen meanwhile goes by the new numbers.
   if (auto show = app.shared->show.lock(); ch < show->outputs.size()) {
     show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
     keep_screens_of_inputs(*show, ch);
   }
   keep_screens_of_settings(app, ch);
+  close_channel(removed, ch);
   uint64_t active = app.active_channel;
   set_active_channel(app, ch < active ? active - 1 : active);
   app.shared->autosave_and_emit_show();
