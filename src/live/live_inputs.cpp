@@ -17,6 +17,7 @@
 #include "model/live_key.h"
 #include "network/live_input.h"
 #include "network/live_server.h"
+#include "output/channel_management.h"
 #include "output/channels.h"
 #include "output/overlays.h"
 #include "state/app.h"
@@ -33,7 +34,7 @@ constexpr std::string_view log_target = "zuno::live_inputs";
 constexpr auto time_to_show = 10s;
 
 struct RunningInput {
-  std::string source;
+  std::string source;  // changed with the registry's lock held
   LiveChannelPtr channel;
   std::optional<LiveInput> input;  // none while it is being opened
   std::shared_ptr<MixInput> mix;       // changed with the registry's lock held
@@ -68,14 +69,14 @@ void end(const RunningInputPtr& receiver) {
   receiver->input.reset();
 }
 
-Result<> open(App& app, RunningInput& receiver) {
-  if (receiver.source.starts_with("mix:")) {
-    auto mix = std::make_shared<MixInput>(app, receiver.source, receiver.channel);
+Result<> open(App& app, RunningInput& receiver, const std::string& source) {
+  if (source.starts_with("mix:")) {
+    auto mix = std::make_shared<MixInput>(app, source, receiver.channel);
     TRY(mix->open());
     std::lock_guard held(registry().lock);
     receiver.mix = std::move(mix);
   } else {
-    receiver.input = TRY(open_live_input(receiver.channel, receiver.source));
+    receiver.input = TRY(open_live_input(receiver.channel, source));
   }
   return {};
 }
@@ -134,15 +135,15 @@ void end_unused_receivers(App& app, const std::vector<CuePtr>& streams) {
 }
 
 void look_after_mixes() {
-  std::vector<std::shared_ptr<MixInput>> mixes;
+  std::vector<std::pair<std::shared_ptr<MixInput>, std::string>> mixes;
   {
     Registry& all = registry();
     std::lock_guard held(all.lock);
-    for (const auto& [key, receiver] : all.receivers) mixes.push_back(receiver->mix);
+    for (const auto& [key, receiver] : all.receivers) {
+      if (receiver->mix) mixes.emplace_back(receiver->mix, receiver->source);
+    }
   }
-  for (const auto& mix : mixes) {
-    if (mix) mix->look_for_screen();
-  }
+  for (const auto& [mix, source] : mixes) mix->look_for_screen(source);
 }
 
 void live_inputs_thread(App& app) {
@@ -176,16 +177,18 @@ Result<std::string> start_live_input(App& app, const Cue& cue) {
   const std::string key = live_key(cue);
   Registry& all = registry();
   RunningInputPtr receiver, replaced;
-  const bool in_show = app.shared->find_cue(cue.id) != nullptr;
+  // A copy that was made before a screen was removed names another one now.
+  const CuePtr in_show = app.shared->find_cue(cue.id);
+  const std::string source = in_show ? in_show->source : cue.source;
   bool mine = false;
   {
     std::lock_guard held(all.lock);
     RunningInputPtr& place = all.receivers[key];
-    if (place && (place->source != cue.source || place->failure)) replaced = std::exchange(place, nullptr);
+    if (place && (place->source != source || place->failure)) replaced = std::exchange(place, nullptr);
     if (!place) {
       place = std::make_shared<RunningInput>();
-      place->source = cue.source;
-      place->was_in_show = in_show;
+      place->source = source;
+      place->was_in_show = in_show != nullptr;
       mine = true;
     }
     place->asked_for = Clock::now();
@@ -198,7 +201,7 @@ Result<std::string> start_live_input(App& app, const Cue& cue) {
   // One that could not be opened has nothing to end, and its words stand until there are others.
   if (replaced && wait_until_open(replaced)) end(replaced);
   receiver->channel = get_live_channel(key);
-  const Result<> opened = open(app, *receiver);
+  const Result<> opened = open(app, *receiver, source);
   if (!opened) receiver->channel->set_live_status(opened.error().full());
   {
     std::lock_guard held(all.lock);
@@ -235,6 +238,12 @@ void add_live_services(App& app, EngineServices& services) {
 void start_live_inputs(App& app) {
   add_live_input_scheme("desk://", [&app](const LiveChannelPtr& channel, const std::string& address) {
     return open_desktop_input(app, channel, address);
+  });
+  // They follow their screens by themselves.
+  on_screen_removed([](uint64_t removed) {
+    Registry& all = registry();
+    std::lock_guard held(all.lock);
+    for (const auto& [key, receiver] : all.receivers) receiver->source = source_after_removal(receiver->source, removed);
   });
   start_detached("zuno-live-inputs", [&app] { live_inputs_thread(app); });
 }

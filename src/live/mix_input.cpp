@@ -51,9 +51,10 @@ Result<> MixInput::open() {
   return {};
 }
 
-void MixInput::look_for_screen() {
+void MixInput::look_for_screen(const std::string& source) {
   {
     std::lock_guard held(lock_);
+    screen_.set_place(screen_of(source));
     const ChannelPtr screen = screen_.find(app_);
     if (screen ? shown_ == screen->window_number : !shown_) return;
     if (std::exchange(shown_, {})) app_.mix_cast->stop_pipelines({pipeline_});

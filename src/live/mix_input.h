@@ -22,8 +22,9 @@ class MixInput {
   ~MixInput();
 
   Result<> open();
-  // Screens come and go while the show runs: says that this one is gone, and shows it again once it is back.
-  void look_for_screen();
+  // Screens come and go while the show runs: says that this one is gone, and shows it again once it is back. `source` is
+  // what the input says now.
+  void look_for_screen(const std::string& source);
 
  private:
   std::string gone() const;

@@ -32,6 +32,11 @@ std::vector<std::function<void(App&)>>& outputs_listeners() {
   return listeners;
 }
 
+std::vector<std::function<void(uint64_t)>>& removal_listeners() {
+  static std::vector<std::function<void(uint64_t)>> listeners;
+  return listeners;
+}
+
 std::vector<std::function<void(OutputChannel&)>>& active_listeners() {
   static std::vector<std::function<void(OutputChannel&)>> listeners;
   return listeners;
@@ -59,7 +64,8 @@ void close_channel(const ChannelPtr& channel, uint64_t ch) {
   log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
 }
 
-// A source that names a screen by its place in the list, once the one at `removed` has left it.
+}  // namespace
+
 std::string source_after_removal(const std::string& source, uint64_t removed) {
   if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
     --call->screen;
@@ -83,6 +89,7 @@ std::string source_after_removal(const std::string& source, uint64_t removed) {
   return source;
 }
 
+namespace {
 // The guests of calls go on seeing their screen, and inputs go on showing theirs.
 void keep_screens_of_inputs(ShowFile& show, uint64_t removed) {
   for (CuePtr& cue : show.cues) {
@@ -160,6 +167,7 @@ Result<> remove_output_channel(App& app, uint64_t ch) {
     show->outputs.erase(show->outputs.begin() + static_cast<std::ptrdiff_t>(ch));
     keep_screens_of_inputs(*show, ch);
   }
+  for (const auto& listener : removal_listeners()) listener(ch);
   keep_screens_of_settings(app, ch);
   close_channel(removed, ch);
   uint64_t active = app.active_channel;
@@ -185,6 +193,8 @@ void set_active_channel(App& app, uint64_t active_channel) {
 }
 
 void on_active_changed(std::function<void(OutputChannel&)> listener) { active_listeners().push_back(std::move(listener)); }
+
+void on_screen_removed(std::function<void(uint64_t)> listener) { removal_listeners().push_back(std::move(listener)); }
 
 void on_outputs_changed(std::function<void(App&)> listener) { outputs_listeners().push_back(std::move(listener)); }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <vector>
 
 #include "output/channels.h"
@@ -12,11 +13,16 @@ namespace zuno {
 Result<> match_output_channels(App& app, std::vector<OutputSettings> settings);
 // The operator removes a screen from the show.
 Result<> remove_output_channel(App& app, uint64_t ch);
+// The source of an input or an output that names a screen by its place in the list, once the one at `removed` has left it.
+std::string source_after_removal(const std::string& source, uint64_t removed);
 // Makes a channel (at most the last) the active one; re-arranges and reports those whose mark changed.
 void set_active_channel(App& app, uint64_t active_channel);
 
 // Called for each channel that becomes the active one, or no longer is; must not wait. Given during set-up.
 void on_active_changed(std::function<void(OutputChannel& channel)> listener);
+
+// Called as soon as the show's sources have changed with the screen at `removed`; must not wait. Given during set-up.
+void on_screen_removed(std::function<void(uint64_t removed)> listener);
 
 // Called on a worker after screens were added, removed or changed, or the monitors were; given during set-up.
 void on_outputs_changed(std::function<void(App& app)> listener);

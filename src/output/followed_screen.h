@@ -13,6 +13,8 @@ class FollowedScreen {
   explicit FollowedScreen(uint64_t place) : place_(place) {}
   // Null while the list is too short. One that has been removed leaves its place to the next.
   ChannelPtr find(App& app);
+  // Where it is, as others know: two may have been removed since the last look, itself among them.
+  void set_place(uint64_t place) { place_ = place; }
   uint64_t number() const { return place_ + 1; }  // as the operator counts
 
  private:
