@@ -44,7 +44,7 @@ Result<> MixInput::open() {
   if (!screen) return fail(gone());
   const CastConfig config = app_.shared->settings.lock()->cast;
   const ScreenPicture picture{screen->window_number, std::clamp(config.out_width, 320u, 1920u) & ~1u, std::clamp(config.out_height, 180u, 1080u) & ~1u, 8000};
-  TRY(start_live_output(app_, pipeline_, fmt::format("Mix {}", screen_.number()), picture, channel_));
+  TRY(start_live_output(app_, pipeline_, fmt::format("Mix {}", screen_.number()), picture, channel_, muxer_));
   shown_ = screen->window_number;
   log_message(LogLevel::Info, "zuno::live_inputs",
               trf("Mix input from screen {} on", "Bật input Mix từ màn {}", screen_.number()));

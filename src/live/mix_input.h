@@ -1,12 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 
+#include "base/guarded.h"
 #include "base/result.h"
 #include "network/live_channel.h"
+#include "network/live_muxer.h"
 #include "output/followed_screen.h"
 
 namespace zuno {
@@ -32,6 +35,7 @@ class MixInput {
   App& app_;
   const LiveChannelPtr channel_;
   const std::string pipeline_;
+  const std::shared_ptr<Guarded<LiveMuxer>> muxer_ = std::make_shared<Guarded<LiveMuxer>>();
   std::mutex lock_;  // guards what follows
   FollowedScreen screen_;
   std::optional<uint64_t> shown_;  // the window number of the screen that it shows now

@@ -149,3 +149,34 @@ test('it stays on air when another show is opened, and lets its port go when it 
   await zuno.evaluate('main', `invoke('select_preview', {ch: 0, id: '${bars}', index: null})`);
   await until(isFree, 'the port is free', 10000);
 });
+
+test('a Mix goes on when another screen is removed, and when another one takes the place of its own', async () => {
+  const call = (command, args = {}) => zuno.evaluate('main', `invoke('${command}', ${JSON.stringify(args)})`);
+  await call('add_output');
+  await call('add_output');
+  await call('add_stream', {url: 'mix:2', name: 'Mix'});
+  const id = (await call('get_state')).show.show.cues.at(-1).id;
+  await zuno.evaluate('main', `(async () => {
+    window.times = [];  // of its pictures, as they come
+    const {url} = await invoke('multiview_live', {id: '${id}'});
+    const reader = (await fetch(url)).body.getReader();
+    (async () => {
+      for (let part; !(part = await reader.read()).done;) {
+        const {buffer, byteOffset} = part.value, at = new TextDecoder('latin1').decode(part.value).indexOf('tfdt');
+        if (at > 0) times.push(Number(new DataView(buffer, byteOffset).getBigUint64(at + 8)));
+      }
+      times.push('the end');
+    })();
+  })()`);
+  await zuno.waitFor('main', 'times.length > 10');
+  await call('remove_output', {ch: 1});
+  await call('multiview_live', {id});  // as its tile does
+  await call('remove_output', {ch: 1});
+  await call('add_output');
+  await zuno.waitForLog('Mix input from screen 2 on');
+  const count = await zuno.evaluate('main', 'times.length');
+  await zuno.waitFor('main', `times.length > ${count} + 10 || times.at(-1) === 'the end'`);
+  const times = await zuno.evaluate('main', 'times');
+  assert.notEqual(times.at(-1), 'the end');
+  assert.deepEqual(times, times.toSorted((a, b) => a - b));
+});
