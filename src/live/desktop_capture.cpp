@@ -65,10 +65,13 @@ class DesktopCapture {
   Result<CaptureTarget> find_target() {
     if (wanted_.kind == DesktopTarget::Kind::Monitor) {
       const auto monitors = list_monitors();
-      if (wanted_.number > monitors.size()) {
+      // When another one goes, the next takes its number: the operator's may come on air.
+      if (monitor_.empty() && wanted_.number <= monitors.size()) monitor_ = monitors[wanted_.number - 1].device;
+      const auto monitor = std::ranges::find(monitors, monitor_, &MonitorInfo::device);
+      if (monitor == monitors.end()) {
         return fail(trf("screen {} is not connected", "màn hình {} chưa kết nối", wanted_.number));
       }
-      return monitors[wanted_.number - 1].rect;
+      return monitor->rect;
     }
     if (wanted_.kind == DesktopTarget::Kind::Output) {
       screen_.find(app_);  // its place in the list may have changed
@@ -163,6 +166,7 @@ class DesktopCapture {
   const Clock::time_point started_ = Clock::now();
   FollowedScreen screen_{wanted_.number - 1};  // for an output
   std::string source_;
+  std::string monitor_;  // its device, once it has been there
   WindowId window_ = 0;
   SoundGuest sound_;  // of the window's program
   LiveMuxer muxer_;

@@ -10,8 +10,11 @@
 #include "devices/omt_library.h"
 #include "devices/receive_frames.h"
 #include "devices/standin.h"
+#include "live/desktop_capture.h"
 #include "network/live_input.h"
 #include "network/mp4_demuxer.h"
+#include "state/app.h"
+#include "support/own_display.h"
 
 namespace zuno {
 namespace {
@@ -161,6 +164,24 @@ TEST(ReceivedFrames, GoOnInThePlayersTimeAfterALostConnection) {
     demuxer.demux(*piece->data, packets);
   }
   EXPECT_TRUE(std::ranges::is_sorted(packets, {}, [](const FeedPacket& each) { return std::get<VideoFrame>(each).decode_time; }));
+}
+
+TEST(DesktopInputs, ACapturedMonitorIsNeverReplacedByTheNext) {
+  static OwnDisplay& display = *new OwnDisplay("1600x900x24");  // threads keep their connection to it
+  ASSERT_TRUE(display.ready());
+  const auto xrandr = [](const std::string& change) { ASSERT_EQ(std::system(("xrandr " + change).c_str()), 0); };
+  xrandr("--setmonitor MAIN 640/160x360/90+0+0 screen");
+  xrandr("--setmonitor AIR 640/160x360/90+640+0 none");
+  xrandr("--setmonitor NOTES 320/80x180/45+0+360 none");
+  const LiveChannelPtr channel = get_live_channel("monitor");
+  const auto input = open_desktop_input(*new App, channel, "desk://monitor/2");
+  ASSERT_TRUE(input);
+  const auto tells = [&](std::string_view text) { return eventually([&] { return channel->get_live_status().text == text; }); };
+  EXPECT_TRUE(tells("Capture: screen 2 640x360")) << channel->get_live_status().text;
+  xrandr("--delmonitor AIR");
+  EXPECT_TRUE(tells("Capture: screen 2 is not connected")) << channel->get_live_status().text;
+  xrandr("--setmonitor AIR 640/160x360/90+640+0 none");
+  EXPECT_TRUE(tells("Capture: screen 2 640x360")) << channel->get_live_status().text;
 }
 
 TEST(NetworkInputAddresses, NeedTheirLibraryAndTheirScheme) {
