@@ -98,19 +98,22 @@ class Fetcher {
     key_uri_.clear();
     map_.reset();
     receiving_ = false;
-    std::optional<uint64_t> wanted;
-    while (!stop_.is_set()) {
+    for (bool begins = true; !stop_.is_set(); begins = false) {
       if (list.error) return fail(*list.error);
       const uint64_t first = list.media_sequence, count = list.segments.size();
       if (count == 0) return fail(tr("the playlist has no segments", "danh sách phát không có đoạn nào"));
       // A server that was started anew counts from the beginning again.
-      if (wanted && first + 2 * count < *wanted) return fail(tr("the stream began anew", "luồng đã bắt đầu lại"));
-      const uint64_t start = std::max(first, wanted.value_or(count >= 3 ? first + count - 3 : first));
+      if (wanted_ && first + 2 * count < *wanted_) {
+        wanted_.reset();
+        if (!begins) return fail(tr("the stream began anew", "luồng đã bắt đầu lại"));
+      }
+      // After a failure, too, near the end of what there is, but nothing that the audience has seen.
+      const uint64_t start = std::max(begins && count >= 3 ? first + count - 3 : first, wanted_.value_or(0));
       for (uint64_t number = start; number < first + count; ++number) {
         if (!TRY(take_segment(list.segments[number - first]))) return {};
-        wanted = number + 1;
+        wanted_ = number + 1;
       }
-      if (list.ended) wanted = first;  // again from its beginning
+      if (list.ended) wanted_ = first;  // again from its beginning
       const auto pause = std::chrono::duration<double>(std::clamp(list.target_duration * 0.5, 1.0, 5.0));
       if (stop_.wait(std::chrono::duration_cast<std::chrono::milliseconds>(pause))) return {};
       list = TRY(fetch_playlist(address));
@@ -165,6 +168,7 @@ class Fetcher {
   const std::shared_ptr<std::atomic<size_t>> queued_ = std::make_shared<std::atomic<size_t>>(0);  // bytes
   const std::shared_ptr<std::atomic<bool>> sound_apart_;
 
+  std::optional<uint64_t> wanted_;  // the number of the next segment
   std::string key_uri_;
   AesBlock key_{};
   std::optional<HlsPart> map_;  // the one that was handed on last

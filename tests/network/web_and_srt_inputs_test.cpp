@@ -55,8 +55,9 @@ TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
   EXPECT_EQ(parse_m3u8("#EXT-X-TARGETDURATION:nan", "").target_duration, 6) << "else the list is asked for without a pause";
 }
 
-TEST(HlsInput, FollowsAServerThatCountsFromTheBeginningAgain) {
-  std::atomic<bool> anew{false}, fetched{false}, fetched_anew{false};
+TEST(HlsInput, ShowsNothingTwiceAfterAFailureAndFollowsAServerThatCountsFromTheBeginningAgain) {
+  std::atomic<bool> anew{false}, failed{false}, fetched{false}, fetched_anew{false};
+  std::atomic<int> firsts{0};
   const HttpServer server([&](const std::string& head, const HttpServer::Writer& write) {
     if (head.contains(".m3u8")) {
       const std::string name = anew ? "new" : "old";
@@ -64,7 +65,13 @@ TEST(HlsInput, FollowsAServerThatCountsFromTheBeginningAgain) {
                                          anew ? 0 : 500, name, name)));
       return;
     }
-    (head.contains("new2") ? fetched_anew : fetched) = true;
+    firsts += head.contains("old1");
+    if (head.contains("old2") && !failed.exchange(true)) {
+      write("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+      return;
+    }
+    if (head.contains("old2")) fetched = true;
+    if (head.contains("new2")) fetched_anew = true;
     std::string packet("\x47\x1f\xff\x10", 4);  // one that holds nothing
     write(HttpServer::page(packet + std::string(184, '\xff')));
   });
@@ -75,6 +82,7 @@ TEST(HlsInput, FollowsAServerThatCountsFromTheBeginningAgain) {
     return reached.load();
   };
   EXPECT_TRUE(soon(fetched));
+  EXPECT_EQ(firsts, 1);
   anew = true;
   EXPECT_TRUE(soon(fetched_anew));
   remove_live_channel(channel);
