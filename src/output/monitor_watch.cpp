@@ -49,12 +49,16 @@ static bool take_over_monitors(OutputChannel& channel, const std::vector<Monitor
 
 void start_monitor_watch(App& app) {
   start_detached("zuno-monitors", [&app] {
+    std::string console;
     while (!app.exiting) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
       const std::vector<MonitorInfo> monitors = list_monitors();
       bool changed = false;
       for (const ChannelPtr& channel : list_channels(app)) changed |= take_over_monitors(*channel, monitors);
       if (changed) outputs_changed(app);
+      // The operator may move it.
+      const std::string now = find_console_monitor(monitors).device;
+      if (std::exchange(console, now) != now) emit_outputs(app);
     }
   });
   // In a show nobody may touch the keyboard for long.

@@ -44,6 +44,7 @@ const JsonShape& json_shape(const OutputStatus*) {
       field<&OutputStatus::released>("released"),
       field<&OutputStatus::curtain>("curtain"),
       field<&OutputStatus::monitors>("monitors"),
+      field<&OutputStatus::console_monitor>("consoleMonitor"),
       field<&OutputStatus::settings>("settings"),
       field<&OutputStatus::warning>("warning"),
       field<&OutputStatus::overlays>("overlays"),
@@ -52,24 +53,23 @@ const JsonShape& json_shape(const OutputStatus*) {
   return table;
 }
 
-namespace {
-// The place of the monitor that shows most of the console; empty when there is none.
-Rect console_monitor(const std::vector<MonitorInfo>& monitors) {
+MonitorInfo find_console_monitor(const std::vector<MonitorInfo>& monitors) {
   auto console = get_window_rect(native_window("main"));
   if (!console) return {};
-  Rect place;
+  MonitorInfo found;
   int64_t most = 0;
   for (const MonitorInfo& monitor : monitors) {
     int64_t w = std::min(console->x + console->w, monitor.rect.x + monitor.rect.w) - std::max(console->x, monitor.rect.x);
     int64_t h = std::min(console->y + console->h, monitor.rect.y + monitor.rect.h) - std::max(console->y, monitor.rect.y);
     if (w > 0 && h > 0 && w * h > most) {
       most = w * h;
-      place = monitor.rect;
+      found = monitor;
     }
   }
-  return place;
+  return found;
 }
 
+namespace {
 std::optional<std::string> warning_for(const OutputStatus& status) {
   if (status.lost) {
     return trf("OUTPUT SCREEN LOST {} - check the HDMI/SDI cable. Program is hidden.",
@@ -113,7 +113,9 @@ OutputStatus build_output_status(OutputChannel& channel) {
   status.name = settings.name;
   status.device = settings.monitor;
   status.mode = settings.monitor.empty() ? "window" : "monitor";
-  status.same_screen = !settings.monitor.empty() && status.rect.overlaps(console_monitor(monitors));  // also a mirrored one
+  const MonitorInfo console = find_console_monitor(monitors);
+  status.console_monitor = console.device;
+  status.same_screen = !settings.monitor.empty() && status.rect.overlaps(console.rect);  // also a mirrored one
   status.hidden = settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0) && !channel.active && !status.aside;
   status.warning = warning_for(status);
   return status;

@@ -30,6 +30,7 @@ struct OutputStatus {
   bool lost = false, released = false;
   std::string curtain;
   std::vector<Monitor> monitors;
+  std::string console_monitor;  // the device of the one on which the console stands; empty when there is none
   OutputSettings settings;
   std::optional<std::string> warning;
   Slots overlays, overlays_pvw;
@@ -38,6 +39,8 @@ struct OutputStatus {
 const JsonShape& json_shape(const OutputStatus::Monitor*);
 const JsonShape& json_shape(const OutputStatus*);
 
+// The monitor that shows most of the console; one without a name when there is none.
+MonitorInfo find_console_monitor(const std::vector<MonitorInfo>& monitors);
 OutputStatus build_output_status(OutputChannel& channel);
 // One per channel of the list, in its order. record_to_text writes the list as the pages know it.
 std::vector<OutputStatus> collect_output_statuses(App& app);

@@ -72,11 +72,11 @@
       standIn.emit('playlist', { running: false, index: 1, count: 2, remaining: 0 });
       same(button(), ['PLAYLIST', false]);
     },
-    async 'a wall is offered the monitor that the audience does not see, and says when its own is gone'() {
+    async 'a wall is offered the monitor that neither the audience nor the operator sees, and says when its own is gone'() {
       const monitors = ['eDP-1', 'HDMI-1', 'DP-3'].map((device, i) => ({ device, w: 1920, h: 1080, primary: i === 0 }));
       const config = { mode: 'fullscreen', monitor: '', layout: 'pp8', fit: 'fit', channel: 0, firstInput: 0, boxes: [] };
       commands.multiview_get = () => ({ config, monitors });
-      Object.assign(output, { mode: 'monitor', device: 'HDMI-1' });
+      Object.assign(output, { mode: 'monitor', device: 'eDP-1', consoleMonitor: 'HDMI-1' });
       standIn.sendOutputs();
       const closed = openMultiview();
       await until('the dialog', () => $('dlgMultiview').open);

@@ -113,6 +113,7 @@ function outputStatus(ch, settings, label = 'program-' + windowNumber++) {
     released: false,
     curtain: 'None',
     monitors,
+    consoleMonitor: 'eDP-1',
     settings,
     warning: null,
     overlays: Array(8).fill(null),

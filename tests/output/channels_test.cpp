@@ -106,6 +106,7 @@ TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
   apply_output_settings(*get_channel(app, 0), settings);
   OutputStatus same = build_output_status(*get_channel(app, 0));
   EXPECT_TRUE(same.same_screen);
+  EXPECT_EQ(same.console_monitor, settings.monitor);
   EXPECT_EQ(same.warning, "The control screen is the same as the output screen!");
   Json sent = last_event("main", "output-status");
   EXPECT_EQ(sent["mode"].text_or(""), "monitor");

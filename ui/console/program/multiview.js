@@ -33,11 +33,12 @@ function drawButton() {
 }
 when('outputs', drawButton);
 
-// As the program chooses one by itself: none that the audience sees, the console's when there is no other.
+// None that the audience sees, the console's when there is no other.
 function freeMonitor(monitors) {
   const taken = S.outputs.filter(({ mode }) => mode !== 'window').map(({ device }) => device);
-  return monitors.find(({ primary, device }) => !primary && !taken.includes(device)) ??
-    monitors.find(({ primary }) => primary) ?? monitors[0];
+  const { consoleMonitor } = S.output;
+  return monitors.find(({ device }) => device !== consoleMonitor && !taken.includes(device)) ??
+    monitors.find(({ device }) => device === consoleMonitor) ?? monitors[0];
 }
 
 async function toggleWall() {
@@ -75,7 +76,8 @@ function drawForm() {
   setHidden($('mvCustom'), $('mvLayout').value !== 'custom');
   setHidden($('mvChannelRow'), S.outputs.length < 2);
   const taken = S.outputs.some(output => output.settings.monitor && output.settings.monitor === monitor?.device);
-  $('mvNote').textContent = !full ? '' : taken ? t('mvw.clash') : monitor?.primary ? t('mvw.primary') : '';
+  const covers = monitor?.device === S.output.consoleMonitor;
+  $('mvNote').textContent = !full ? '' : taken ? t('mvw.clash') : covers ? t('mvw.primary') : '';
 }
 
 async function saveWall() {
@@ -184,7 +186,7 @@ addTexts({
     'Màn hình này đang dùng cho màn chiếu: Multiview nằm phía sau. Hãy chọn màn hình khác.',
   ],
   'mvw.primary': [
-    'This is the main monitor: the wall covers the console. Escape makes it a window.',
-    'Đây là màn hình chính: Multiview sẽ che bảng điều khiển. Nhấn Escape để về cửa sổ.',
+    'On this monitor the wall covers the console. Escape makes it a window.',
+    'Trên màn hình này Multiview sẽ che bảng điều khiển. Nhấn Escape để về cửa sổ.',
   ],
 });

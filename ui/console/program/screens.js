@@ -285,9 +285,9 @@ async function setScreenSource(source) {
 
 // The question to ask before a screen goes to this monitor; empty when there is none.
 function monitorQuestion(ch, device) {
-  const monitor = S.outputs[ch]?.monitors.find(entry => entry.device === device);
-  if (!monitor) return '';
-  if (monitor.primary && S.outputs[ch].monitors.length > 1) return t('settings.monitorConfirm.primary');
+  const { monitors, consoleMonitor } = S.outputs[ch];
+  if (!monitors.some(monitor => monitor.device === device)) return '';
+  if (device === consoleMonitor && monitors.length > 1) return t('settings.monitorConfirm.primary');
   const other = S.outputs.find(output => output.ch !== ch && output.settings.monitor === device);
   return other ? t('settings.monitorConfirm.inUse', { name: chName(other.ch) }) : '';
 }

@@ -257,8 +257,8 @@ async function checkScreens() {
     (settings, ch) =>
       settings.monitor &&
       settings.monitor !== S.outputs[ch]?.settings.monitor &&
-      S.outputs[ch].monitors.length > 1 &&
-      S.outputs[ch].monitors.some(monitor => monitor.primary && monitor.device === settings.monitor),
+      settings.monitor === S.output.consoleMonitor &&
+      S.output.monitors.length > 1,
   );
   return !covers || confirmBox(t('settings.monitorConfirm.title'), t('settings.monitorConfirm.primary'));
 }
