@@ -127,6 +127,8 @@ void end_unused_receivers(App& app, const std::vector<CuePtr>& streams) {
       receiver->was_in_show |= in_show;
       const bool fresh = !receiver->was_in_show && Clock::now() - receiver->asked_for < time_to_show;
       if (in_show || fresh || !receiver->opened || all.kept.contains(key) || shown.contains("/live/" + key)) return false;
+      // At once: they end one after the other, and an input that comes back meanwhile must not get a channel that closes.
+      remove_live_channel(receiver->channel);
       unused.push_back(receiver);
       return true;
     });
