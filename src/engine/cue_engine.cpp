@@ -33,10 +33,20 @@ bool same_layers(const std::vector<LayerCfg>& a, const std::vector<LayerCfg>& b)
   return std::ranges::equal(a, b, {}, &LayerCfg::cue, &LayerCfg::cue);
 }
 
-// First layers over a picture are seen in a new session only, and the last ones go with theirs. Until then the picture's
-// own layout belongs where it was.
-void keep_whether_layered(Cue& cue, const Cue& playing) {
-  if (cue.input_layers.empty() != playing.input_layers.empty()) cue.input_layers = playing.input_layers;
+bool same_layers(const Cue& a, const Cue& b) {
+  return a.layers.has_value() == b.layers.has_value() && (!a.layers || same_layers(*a.layers, *b.layers)) &&
+         same_layers(a.input_layers, b.input_layers);
+}
+
+// The cue with the layers that its picture has. Others that were chosen since are seen in a new session only: until then
+// neither they nor the microphones that follow them are on air.
+CuePtr cue_as_shown(SourceSession& session) {
+  const Cue& opened = *session.opened();
+  if (same_layers(*session.cue(), opened)) return session.cue();
+  auto shown = std::make_shared<Cue>(*session.cue());
+  shown->layers = opened.layers;
+  shown->input_layers = opened.input_layers;
+  return shown;
 }
 
 // Whether a session was opened from what `cue` asks for. Its layout and the like reach a
@@ -44,8 +54,7 @@ void keep_whether_layered(Cue& cue, const Cue& playing) {
 bool is_opened_from(SourceSession& session, const Cue& cue) {
   const Cue& opened = *session.opened();
   return opened.id == cue.id && opened.kind == cue.kind && opened.source == cue.source && opened.list == cue.list &&
-         same_camera(opened.camera, cue.camera) && opened.layers.has_value() == cue.layers.has_value() &&
-         (!cue.layers || same_layers(*opened.layers, *cue.layers)) && same_layers(opened.input_layers, cue.input_layers);
+         same_camera(opened.camera, cue.camera) && same_layers(opened, cue);
 }
 
 // Whether a session already plays it, as its files are now.
@@ -113,7 +122,7 @@ void CueEngine::refresh_output() {
   SourceSession* session = shown_session();
   // A source that still opens has nothing to show: the picture before it stays until then.
   if (session && session->status().state == SessionState::Loading) return;
-  const CuePtr cue = session ? session->cue() : nullptr;
+  const CuePtr cue = session ? cue_as_shown(*session) : nullptr;
   ShownView now(session ? session->output_view() : RenderSpec{}, cue);
   const auto transition = program_ && program_->lags() ? transition_ : std::exchange(transition_, {});
   if (now == shown_) return;
@@ -132,7 +141,7 @@ void CueEngine::refresh_preview_render() {
 
 std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
   if (!preview_) return {};
-  return {preview_->output_view(), preview_->cue()};
+  return {preview_->output_view(), cue_as_shown(*preview_)};
 }
 
 // Preview
@@ -376,7 +385,7 @@ bool CueEngine::put_on_program(Arrival arrival) {
   }
   if (source_ == ScreenSource::Program) {
     RenderSpec view = session.output_view();
-    if (auto shown = output_->show_program(view, session.cue(), arrival.how.transition); !shown) {
+    if (auto shown = output_->show_program(view, cue_as_shown(session), arrival.how.transition); !shown) {
       set_error(tr("TAKE: output error", "TAKE: lỗi đầu ra"), shown.error());
       return false;
     }
@@ -609,7 +618,6 @@ void CueEngine::update_cue(const request::CueUpdated& update, bool of_another_sc
     // What the session itself has changed since (loop, sound) and what its source was opened from stay.
     auto merged = std::make_shared<Cue>(*session->cue());
     take_live_changes(*merged, edited);
-    keep_whether_layered(*merged, *session->cue());
     merged->muted = muted.value_or(merged->muted);
     merged->loop_video = looped.value_or(merged->loop_video);
     merged->volume = volume.value_or(merged->volume);
@@ -721,7 +729,7 @@ void CueEngine::clear() {
 ChannelSnapshot CueEngine::snapshot() {
   auto bus = [](const SessionPtr& session) -> std::optional<BusState> {
     if (!session) return {};
-    return BusState{session->cue(), session->status(), session->output_view()};
+    return BusState{cue_as_shown(*session), session->status(), session->output_view()};
   };
   ChannelSnapshot state;
   state.preview = bus(preview_);

@@ -527,17 +527,33 @@ TEST(CueEngine, takes_an_edit_into_what_plays_but_not_what_was_changed_there) {
   edited->display_name = "New";
   edited->volume = 5;
   edited->mark_in = 3;
-  edited->input_layers = {{stage.cue("B")->id, {}}};
   stage.engine.update_cue({edited});
   EXPECT_THAT(stage.read(), ElementsAre("A: was A", "A!: was A", "screen: New#1", "tile: New#1"));
   const Cue& playing = *stage.engine.program()->cue();
   EXPECT_EQ(playing.mark_in, 3);
   EXPECT_EQ(playing.volume, 100);
   EXPECT_EQ(playing.source, "file");
-  EXPECT_THAT(playing.input_layers, IsEmpty());  // nobody sees them before the next take
 
   stage.engine.update_cue({stage.cue("B")});
   EXPECT_THAT(stage.read(), IsEmpty());
+}
+
+TEST(CueEngine, tells_of_other_layers_when_they_are_seen) {
+  Stage stage;
+  stage.engine.swap_on_take = true;
+  const auto with = [&](const char* layer, const char* over) {
+    auto view = std::make_shared<Cue>(*stage.cue("View"));
+    view->layers = {{stage.cue(layer)->id, {}}};
+    view->input_layers = {{stage.cue(over)->id, {}}};
+    return view;
+  };
+  const CuePtr taken = with("A", "B"), edited = with("C", "D");
+  stage.engine.load_preview(taken, {});
+  stage.command(Action::TakeNow);
+  stage.engine.update_cue({edited});
+  EXPECT_EQ(*stage.engine.snapshot().program->cue, *taken);
+  stage.on_program("E");
+  EXPECT_EQ(*stage.engine.snapshot().preview->cue, *edited);  // the next take shows them
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ void LayeredSession::conclude() {
     error_ = tr("no layer can be shown", "không lớp nào hiển thị được");
     return;
   }
-  size_t configured = is_overlay_ ? cue()->input_layers.size() + 1 : cue()->layers->size();
+  size_t configured = is_overlay_ ? opened()->input_layers.size() + 1 : opened()->layers->size();
   if (configured > layers_.size()) {
     failures.push_back(trf("{} layers refer to inputs that no longer exist", "{} lớp trỏ tới input không còn",
                            configured - layers_.size()));
