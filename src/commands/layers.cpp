@@ -202,7 +202,8 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
     kept = usable_layers(*show, id, layers);
     for (const LayerCfg& layer : kept) {
       auto source = std::ranges::find(show->cues, layer.cue, &Cue::id);
-      if ((*source)->kind == SourceKind::Video && layer.layout.zoom > 0 && layer.layout.zoom <= 0.5f) {
+      const bool is_film = (*source)->kind == SourceKind::Video && !(*source)->list;
+      if (is_film && layer.layout.zoom > 0 && layer.layout.zoom <= 0.5f) {
         small_videos.push_back((*source)->source);
       }
     }

@@ -396,26 +396,28 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
 TEST_F(Sessions, layers_make_one_picture) {
   start(1);
   auto logo = picture("logo.png"), clip = video("clip.mp4"), gone = picture("gone.png"), broken = picture("broken.png");
-  auto camera = cue(SourceKind::Camera, "Front");
+  auto camera = cue(SourceKind::Camera, "Front"), films = list(SourceKind::Video, {"1.mp4", "2.mp4"});
   clip->mark_out = 5;
-  app.shared->show.lock()->cues = {logo, clip, broken, camera};
+  films->source = films->list->files.front();
+  app.shared->show.lock()->cues = {logo, clip, broken, camera, films};
   auto layer = [](const CuePtr& cue, float zoom) {
     LayerCfg made{cue->id, {}};
     made.layout.zoom = zoom;
     return made;
   };
   auto view = cue(SourceKind::Image, "");
-  view->layers = {layer(clip, 0.5f), layer(logo, 1), layer(gone, 1), layer(broken, 1), layer(camera, 1)};
+  view->layers = {layer(clip, 0.5f), layer(logo, 1), layer(gone, 1), layer(broken, 1), layer(camera, 1), layer(films, 0.5f)};
   put_on_air(view);
   EXPECT_EQ(program().warning, "broken.png: no picture; 1 layers refer to inputs that no longer exist");
   auto items = [&] { return std::get<RenderMulti>(query().program->render).items; };
-  ASSERT_EQ(items().size(), 3u);
+  ASSERT_EQ(items().size(), 4u);
   EXPECT_EQ(file_of(items()[0].render), "clip.mp4.small");
   EXPECT_EQ(file_of(items()[1].render), "logo.png");
+  EXPECT_EQ(file_of(items()[3].render), "1.mp4");  // a lighter copy of it would play for all films of the list
 
   // A moved layer moves; the video in it goes on.
   auto moved = std::make_shared<Cue>(*view);
-  moved->layers = {layer(clip, 0.5f), layer(logo, 1), layer(broken, 1), layer(camera, 1)};
+  moved->layers = {layer(clip, 0.5f), layer(logo, 1), layer(broken, 1), layer(camera, 1), layer(films, 0.5f)};
   (*moved->layers)[0].layout.x = 0.25f;
   auto before = std::get<RenderVideo>(items()[0].render);
   send(request::CueUpdated{moved});
@@ -433,7 +435,7 @@ TEST_F(Sessions, layers_make_one_picture) {
   // The marks hold for the lighter copy, too.
   settle();
   report(1, clip->source + ".small", 6);
-  EXPECT_TRUE(eventually([&] { return !program().playing; }));
+  EXPECT_TRUE(eventually([&] { return !std::get<RenderVideo>(items()[0].render).playing; }));
 
   view = cue(SourceKind::Image, "");
   view->layers = {layer(gone, 1)};

@@ -45,7 +45,8 @@ void LayeredSession::look_for_small_copies() {
   for (size_t i = 0; i < layers_.size(); ++i) {
     const Cue& shown = *layers_[i].session->cue();
     float zoom = layers_[i].layout.zoom;
-    if (!cue()->opts.no_proxy && shown.kind == SourceKind::Video && zoom > 0 && zoom <= 0.5f) sources[i] = shown.source;
+    const bool is_film = shown.kind == SourceKind::Video && !shown.list;  // the source of a list is only its first one
+    if (!cue()->opts.no_proxy && is_film && zoom > 0 && zoom <= 0.5f) sources[i] = shown.source;
   }
   if (std::ranges::all_of(sources, &std::string::empty)) return;
   looking_.start(*context_, [sources = std::move(sources), services = context_->services]() -> Result<SmallCopies> {
