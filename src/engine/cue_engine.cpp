@@ -327,7 +327,8 @@ bool CueEngine::take_when_ready() {
 
 bool CueEngine::take_cue(CuePtr cue, const Take& how) {
   auto began = Clock::now();
-  if (program_ && !how.start && plays(*program_, *cue)) {
+  const bool begins_anew = how.start || (how.from_start && cue->layers);  // a multi view has no second of its own
+  if (program_ && !begins_anew && plays(*program_, *cue)) {
     SessionInfo info = program_->status();
     if (info.state == SessionState::Ready && info.position_known) {
       program_->set_inner_place(how.inner_place);

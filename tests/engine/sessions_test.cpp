@@ -630,6 +630,26 @@ TEST_F(Sessions, a_film_on_air_can_be_taken_from_its_start_and_keeps_its_place_l
   EXPECT_EQ(std::get<RenderVideo>(query().preview->render).seek_to, 21.5);
 }
 
+TEST_F(Sessions, a_multi_view_taken_again_plays_its_ended_film) {
+  start(1);
+  auto clip = video("clip.mp4");
+  app.shared->show.lock()->cues = {clip};
+  auto view = cue(SourceKind::Image, "");
+  view->layers = {LayerCfg{clip->id, {}}};
+  put_on_air(view);
+  const auto film = [&] { return std::get<RenderVideo>(std::get<RenderMulti>(query().program->render).items[0].render); };
+  for (const bool from_start : {false, true}) {
+    settle();
+    const RenderVideo before = film();
+    const std::string run = fmt::format("{}/{}", before.restart, before.seek);
+    store_video_report("program-1", {.source = clip->source, .duration = 60, .position = 60, .run = run});
+    ASSERT_TRUE(eventually([&] { return !film().playing; }));
+    send(request::TakeCue{.ch = 0, .cue = view, .from_start = from_start});
+    EXPECT_TRUE(eventually([&] { return film().playing; }));
+    EXPECT_TRUE(film().restart != before.restart || film().seek != before.seek) << "the page would stand at the end";
+  }
+}
+
 TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   start(1);
   auto logo = picture("logo.png");

@@ -174,8 +174,12 @@ void LayeredSession::set_inner_place(const std::vector<uint32_t>& items) {
   }
 }
 
+// A multi view has one item. Taken again, it plays once more what has come to its end.
 Result<> LayeredSession::goto_item(uint32_t item) {
   if (base()) return base()->goto_item(item);
+  for (Layer& layer : layers_) {
+    if (layer.session->status().video.value_or(VideoFlags{}).ended) (void)layer.session->next_step();
+  }
   return {};
 }
 
@@ -217,7 +221,8 @@ void LayeredSession::start_at(double seconds) {
 }
 
 void LayeredSession::start_over() {
-  if (base()) base()->start_over();
+  if (base()) return base()->start_over();
+  for (Layer& layer : layers_) layer.session->start_over();
 }
 
 // Loaded or taken again, it tries again what could not be shown.
