@@ -609,25 +609,25 @@ void CueEngine::update_cue(const request::CueUpdated& update, bool of_another_sc
   }
   bool found = false;
   auto arriving = [](std::optional<Arrival>& arrival) { return arrival ? arrival->session.get() : nullptr; };
-  for (SourceSession* session :
+  for (SourceSession* picture :
        {preview_.get(), program_.get(), input_.get(), arriving(next_program_), arriving(next_input_)}) {
-    const bool keeps_its_own = of_another_screen && (session == program_.get() || session == input_.get());
+    if (!picture) continue;
+    const bool keeps_its_own = of_another_screen && (picture == program_.get() || picture == input_.get());
     const auto& [cue, muted, looped, volume, ch] = keeps_its_own ? request::CueUpdated{update.cue} : update;
-    if (session && muted) found |= session->layer_op(edited.id, VideoMute{*muted});
-    if (session && volume) found |= session->layer_op(edited.id, VideoVolume{static_cast<float>(*volume)});
-    if (!session || session->cue()->id != edited.id) continue;
-    // What the session itself has changed since (loop, sound) and what its source was opened from stay.
-    auto merged = std::make_shared<Cue>(*session->cue());
-    take_live_changes(*merged, edited);
-    merged->muted = muted.value_or(merged->muted);
-    merged->loop_video = looped.value_or(merged->loop_video);
-    merged->volume = volume.value_or(merged->volume);
-    session->update_cue(std::move(merged));
-    // A source without a switch of its own goes by its cue.
-    if (muted) (void)session->video_op(VideoMute{*muted});
-    if (looped) (void)session->video_op(VideoLoop{*looped});
-    if (volume) (void)session->video_op(VideoVolume{static_cast<float>(*volume)});
-    found = true;
+    for (SourceSession* session : picture->players(edited.id)) {
+      // What the session itself has changed since (loop, sound) and what its source was opened from stay.
+      auto merged = std::make_shared<Cue>(*session->cue());
+      take_live_changes(*merged, edited);
+      merged->muted = muted.value_or(merged->muted);
+      merged->loop_video = looped.value_or(merged->loop_video);
+      merged->volume = volume.value_or(merged->volume);
+      session->update_cue(std::move(merged));
+      // A source without a switch of its own goes by its cue.
+      if (muted) (void)session->video_op(VideoMute{*muted});
+      if (looped) (void)session->video_op(VideoLoop{*looped});
+      if (volume) (void)session->video_op(VideoVolume{static_cast<float>(*volume)});
+      found = true;
+    }
   }
   if (!found) return;
   refresh_output();

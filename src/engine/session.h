@@ -89,8 +89,11 @@ class SourceSession {
   virtual void set_inner_place(const std::vector<uint32_t>&) {}
   virtual Result<> toggle_play() { return {}; }
   virtual Result<> video_op(const VideoOp& op);
-  // The same for another input that is a part of the picture; false when it is none.
-  virtual bool layer_op(const Uuid& /*input*/, const VideoOp&) { return false; }
+  // What plays this input here: the session itself, or those of its layers that show it.
+  virtual std::vector<SourceSession*> players(const Uuid& input) {
+    if (cue_->id != input) return {};
+    return {this};
+  }
   virtual std::optional<double> position() { return {}; }
   virtual void start_at(double) {}
   virtual void start_over() {}  // at the film's mark, also where the screen shows this film already and would go on

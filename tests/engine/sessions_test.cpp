@@ -397,7 +397,6 @@ TEST_F(Sessions, layers_make_one_picture) {
   start(1);
   auto logo = picture("logo.png"), clip = video("clip.mp4"), gone = picture("gone.png"), broken = picture("broken.png");
   auto camera = cue(SourceKind::Camera, "Front"), films = list(SourceKind::Video, {"1.mp4", "2.mp4"});
-  clip->mark_out = 5;
   films->source = films->list->files.front();
   app.shared->show.lock()->cues = {logo, clip, broken, camera, films};
   auto layer = [](const CuePtr& cue, float zoom) {
@@ -428,9 +427,13 @@ TEST_F(Sessions, layers_make_one_picture) {
   command(Action::PlayPause);
   EXPECT_TRUE(program().playing);
 
-  // What is muted in the list is silent in every picture.
-  send(request::CueUpdated{clip, true});
+  // What is set for an input in the list holds in every picture.
+  auto edited = std::make_shared<Cue>(*clip);
+  edited->mark_out = 5;
+  send(request::CueUpdated{edited, true, true});
   EXPECT_TRUE(std::get<RenderVideo>(items()[0].render).muted);
+  EXPECT_TRUE(std::get<RenderVideo>(items()[0].render).looped);
+  send(request::CueUpdated{edited, {}, false});
 
   // The marks hold for the lighter copy, too.
   settle();

@@ -206,12 +206,13 @@ Result<> LayeredSession::video_op(const VideoOp& op) {
   return {};
 }
 
-bool LayeredSession::layer_op(const Uuid& input, const VideoOp& op) {
-  bool done = false;
+std::vector<SourceSession*> LayeredSession::players(const Uuid& input) {
+  if (cue()->id == input) return {this};
+  std::vector<SourceSession*> found;
   for (Layer& layer : layers_) {
-    if (layer.session->cue()->id == input) done |= layer.session->video_op(op).has_value();
+    if (layer.session->cue()->id == input) found.push_back(layer.session.get());
   }
-  return done;
+  return found;
 }
 
 std::optional<double> LayeredSession::position() { return base() ? base()->position() : std::nullopt; }

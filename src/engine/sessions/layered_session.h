@@ -29,7 +29,7 @@ class LayeredSession : public SourceSession {
   Result<> goto_item(uint32_t item) override;
   Result<> toggle_play() override;
   Result<> video_op(const VideoOp& op) override;
-  bool layer_op(const Uuid& input, const VideoOp& op) override;
+  std::vector<SourceSession*> players(const Uuid& input) override;
   std::optional<double> position() override;
   void start_at(double seconds) override;
   void start_over() override;
