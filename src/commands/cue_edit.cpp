@@ -6,6 +6,7 @@
 #include "calls/call_commands.h"
 #include "commands/commands.h"
 #include "engine/requests.h"
+#include "model/layers.h"
 #include "output/channels.h"
 #include "output/overlays.h"
 #include "output/status.h"
@@ -28,6 +29,24 @@ void append_cues(App& app, std::vector<CuePtr> cues) {
 void reload_cue_in_previews(App& app, const CuePtr& cue) {
   const uint64_t channels = list_channels(app).size();
   for (uint64_t ch = 0; ch < channels; ++ch) app.engine->send(request::LoadPreview{cue, {}, ch, true});
+}
+
+std::vector<CuePtr> cues_with_layer(App& app, const Uuid& id) {
+  std::vector<CuePtr> found = app.shared->cues();
+  std::erase_if(found, [&](const CuePtr& cue) {
+    const std::vector<Uuid> shown = cues_in_picture(*cue);
+    return cue->id == id || std::ranges::find(shown, id) == shown.end();
+  });
+  return found;
+}
+
+void reload_source(App& app, const CuePtr& cue) {
+  std::vector<CuePtr> showing = cues_with_layer(app, cue->id);
+  showing.insert(showing.begin(), cue);
+  for (const CuePtr& each : showing) {
+    reload_cue_in_previews(app, each);
+    renew_overlays(app, *each);
+  }
 }
 
 Result<> replace_cue(App& app, const Cue& edit) {
@@ -57,10 +76,7 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
   }
   rename_call_voice(app, *before, *after);
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
-  if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) {
-    reload_cue_in_previews(app, cue);
-    renew_overlays(app, *cue);
-  }
+  if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) reload_source(app, cue);
   if (CuePtr cue = app.shared->find_cue(id)) {
     app.engine->send(request::CueUpdated{cue, muted, looped});
     // Also where it is recorded or streamed by itself.

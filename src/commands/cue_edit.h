@@ -26,6 +26,10 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
 
 // Loads the cue again in every channel whose Preview holds it. Program stays as it is.
 void reload_cue_in_previews(App& app, const CuePtr& cue);
+// The same for a cue that plays something else now, and for those that have it as a layer; overlays follow, too.
+void reload_source(App& app, const CuePtr& cue);
+// The others that have it as a layer.
+std::vector<CuePtr> cues_with_layer(App& app, const Uuid& id);
 
 // Makes or changes a multi view of the layers that can be shown in one; answers its identifier. With `proxy`,
 // videos drawn at half size or smaller get 1080p playback copies.

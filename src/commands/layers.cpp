@@ -154,8 +154,7 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
   }
   app.shared->autosave_and_emit_show();
   app.engine->send(request::CueUpdated{cue, {}, new_loop});
-  reload_cue_in_previews(app, cue);
-  renew_overlays(app, *cue);
+  reload_source(app, cue);
   spawn_input_check(app, {cue});
   return Json(id.text());
 }

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/record.h"
 #include "base/text.h"
+#include "model/layers.h"
 
 namespace zuno {
 namespace {
@@ -53,8 +54,7 @@ CuePtr cue_as_shown(SourceSession& session) {
 // session while it plays; another file, camera, list or set of layers needs a new session.
 bool is_opened_from(SourceSession& session, const Cue& cue) {
   const Cue& opened = *session.opened();
-  return opened.id == cue.id && opened.kind == cue.kind && opened.source == cue.source && opened.list == cue.list &&
-         same_camera(opened.camera, cue.camera) && same_layers(opened, cue);
+  return opened.id == cue.id && same_source(opened, cue) && same_layers(opened, cue);
 }
 
 // Whether a session already plays it, as its files are now.
@@ -585,8 +585,13 @@ void CueEngine::retry_input() {
 void CueEngine::renew_input(const CuePtr& edited) {
   if (failed_input_ && failed_input_->cue->id == edited->id) failed_input_->cue = edited;
   SourceSession* newest = next_input_ ? next_input_->session.get() : input_.get();
-  if (!newest || newest->cue()->id != edited->id || is_opened_from(*newest, *edited)) return;
-  set_screen_source(ScreenSource::Input, edited, newest->status().item_index);
+  if (!newest) return;
+  const bool is_itself = newest->cue()->id == edited->id;
+  const auto is_current = [&](SourceSession* player) {
+    return is_itself ? is_opened_from(*player, *edited) : same_source(*player->opened(), *edited);
+  };
+  if (std::ranges::all_of(newest->players(edited->id), is_current)) return;
+  set_screen_source(ScreenSource::Input, is_itself ? edited : newest->cue(), newest->status().item_index);
 }
 
 void CueEngine::input_step(bool forward) {

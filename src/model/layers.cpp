@@ -29,6 +29,10 @@ std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_
   return resolve_layers(show_cues, cue, cue.input_layers);
 }
 
+bool same_source(const Cue& a, const Cue& b) {
+  return a.kind == b.kind && a.source == b.source && a.list == b.list && same_camera(a.camera, b.camera);
+}
+
 std::vector<Uuid> cues_in_picture(const Cue& cue) {
   std::vector<Uuid> cues{cue.id};
   for (const LayerCfg& layer : cue.layers.value_or(std::vector<LayerCfg>{})) cues.push_back(layer.cue);

@@ -27,6 +27,9 @@ std::vector<ResolvedLayer> resolve_layers(const std::vector<CuePtr>& show_cues, 
 std::vector<ResolvedLayer> resolve_multi_layers(const std::vector<CuePtr>& show_cues, const Cue& cue);
 std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_cues, const Cue& cue);
 
+// Whether both play the same thing, whatever it looks and sounds like: an open source serves either.
+bool same_source(const Cue& a, const Cue& b);
+
 // The cue and those that it shows as layers.
 std::vector<Uuid> cues_in_picture(const Cue& cue);
 

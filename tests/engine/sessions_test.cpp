@@ -653,6 +653,20 @@ TEST_F(Sessions, a_multi_view_taken_again_plays_its_ended_film) {
   }
 }
 
+TEST_F(Sessions, a_multi_view_taken_again_shows_the_spare_camera) {
+  start(1);
+  const auto camera = cue(SourceKind::Camera, "Broken"), spare = std::make_shared<Cue>(*camera);
+  spare->source = "Spare";
+  app.shared->show.lock()->cues = {camera};
+  auto view = cue(SourceKind::Image, "");
+  view->layers = {LayerCfg{camera->id, {}}};
+  put_on_air(view);
+  app.shared->show.lock()->cues = {spare};
+  const auto on_air = [&] { return std::get<RenderCamera>(std::get<RenderMulti>(query().program->render).items[0].render).label; };
+  send(request::TakeCue{.ch = 0, .cue = view});
+  EXPECT_TRUE(eventually([&] { return on_air() == "Spare"; }));
+}
+
 TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   start(1);
   auto logo = picture("logo.png");

@@ -4,6 +4,8 @@
 #include <span>
 
 #include "base/text.h"
+#include "model/layers.h"
+#include "state/shared_state.h"
 
 namespace zuno {
 namespace {
@@ -226,11 +228,14 @@ void LayeredSession::start_over() {
   for (Layer& layer : layers_) layer.session->start_over();
 }
 
-// Loaded or taken again, it tries again what could not be shown.
+// Loaded or taken again, it tries again what could not be shown, and shows the camera that an input has by now.
 bool LayeredSession::outdated() {
   return std::ranges::any_of(layers_, [this](const Layer& layer) {
     const bool failed = state_ == SessionState::Ready && layer.session->status().state == SessionState::Error;
-    return failed || layer.session->outdated();
+    if (failed || layer.session->outdated()) return true;
+    const Cue& opened = *layer.session->opened();
+    const CuePtr now = layer.session.get() == base() ? nullptr : context_->shared->find_cue(opened.id);
+    return now && !same_source(opened, *now);
   });
 }
 
