@@ -151,6 +151,17 @@ void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, bool tak
   open_preview(std::move(cue), index, {});
 }
 
+// The operator finds the page and the second that he had chosen.
+void CueEngine::reload_preview(const CuePtr& cue) {
+  if (preview_->status().state == SessionState::Error || !same_source(*preview_->opened(), *cue)) {
+    return open_preview(cue, {}, {});
+  }
+  Place place = place_of(*preview_);
+  if (!is_opened_from(*preview_, *cue)) place.inner_place.clear();  // of the layers that it had
+  place.cue = cue;
+  load_preview_at(place);
+}
+
 void CueEngine::open_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place) {
   const uint32_t item = index ? from_one(*index) : first_item(*cue);
   if (!previews(*cue)) direct_take_.reset();

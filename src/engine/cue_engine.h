@@ -43,6 +43,8 @@ class CueEngine {
 
   // `taken`: it goes on to Program without the operator.
   void load_preview(CuePtr cue, std::optional<uint32_t> index, bool taken = false);
+  // For the cue that Preview holds, when it has changed or can be shown only now.
+  void reload_preview(const CuePtr& cue);
   // Keeps what is in Preview until this cue has passed through; without a cue, Preview is the operator's from now on.
   // `takes_itself`: the cue goes on by itself, so that a TAKE meanwhile means what the operator had there.
   void lend_preview(const CuePtr& to, bool takes_itself = false);

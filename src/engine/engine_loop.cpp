@@ -128,8 +128,12 @@ void EngineLoop::handle(PostedRequest& posted) {
             engine->load_and_take(wanted);
           },
           [&](request::LoadPreview& wanted) {
-            if (!engine || !wanted.cue || (wanted.again && !engine->previews(*wanted.cue))) return;
-            if (!wanted.again) engine->lend_preview(wanted.lent ? wanted.cue : nullptr);
+            if (!engine || !wanted.cue) return;
+            if (wanted.again) {
+              if (engine->previews(*wanted.cue)) engine->reload_preview(wanted.cue);
+              return;
+            }
+            engine->lend_preview(wanted.lent ? wanted.cue : nullptr);
             engine->load_preview(wanted.cue, wanted.index, wanted.lent);
           },
           [&](request::PreviewGoto& wanted) {

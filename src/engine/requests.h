@@ -100,7 +100,8 @@ struct TakeCue {
   bool returns = false;     // it was on air before: no arrival in Preview, which would move its camera
   bool again = false;       // asked for once more: not while something else is on its way to Program
 };
-// `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out.
+// `again`: only where Preview still holds this cue, so that the operator's next choice is never pushed out. It stays at
+// its item.
 // `lent`: Preview is the way of this cue to Program and no more. After its take, or when it fails, Preview holds again what
 // the operator had there, unless he has loaded something else meanwhile.
 struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false, lent = false; };

@@ -688,10 +688,13 @@ TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
 
   // A document goes on air at the page that Preview shows.
   auto document = cue(SourceKind::Pdf, file("a.pdf"));
-  document->input_layers = clip->input_layers;
   for (uint32_t page = 1; page <= 20; ++page) world.renderer.lock()->made[page].state = PdfPageState::Ready;
   load(document);
   send(request::PreviewGoto{0, 5});
+  EXPECT_TRUE(eventually([&] { return preview().item_index == 5; }));
+  document = std::make_shared<Cue>(*document);
+  document->input_layers = clip->input_layers;
+  send(request::LoadPreview{document, {}, 0, true});
   take();
   EXPECT_TRUE(eventually([&] { return query().program->cue->id == document->id; }));
   EXPECT_EQ(program().item_index, 5u);
