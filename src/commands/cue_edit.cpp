@@ -15,6 +15,16 @@
 
 namespace zuno {
 
+// Not the cue itself.
+static std::vector<CuePtr> cues_with_layer(App& app, const Uuid& id) {
+  std::vector<CuePtr> found = app.shared->cues();
+  std::erase_if(found, [&](const CuePtr& cue) {
+    const std::vector<Uuid> shown = cues_in_picture(*cue);
+    return cue->id == id || std::ranges::find(shown, id) == shown.end();
+  });
+  return found;
+}
+
 Error cue_not_found() { return Error(tr("cue not found", "không tìm thấy cue")); }
 
 void append_cues(App& app, std::vector<CuePtr> cues) {
@@ -31,15 +41,6 @@ void reload_cue_in_previews(App& app, const CuePtr& cue) {
   for (uint64_t ch = 0; ch < channels; ++ch) app.engine->send(request::LoadPreview{cue, {}, ch, true});
 }
 
-std::vector<CuePtr> cues_with_layer(App& app, const Uuid& id) {
-  std::vector<CuePtr> found = app.shared->cues();
-  std::erase_if(found, [&](const CuePtr& cue) {
-    const std::vector<Uuid> shown = cues_in_picture(*cue);
-    return cue->id == id || std::ranges::find(shown, id) == shown.end();
-  });
-  return found;
-}
-
 void reload_source(App& app, const CuePtr& cue) {
   std::vector<CuePtr> showing = cues_with_layer(app, cue->id);
   showing.insert(showing.begin(), cue);
@@ -47,6 +48,11 @@ void reload_source(App& app, const CuePtr& cue) {
     reload_cue_in_previews(app, each);
     renew_overlays(app, *each);
   }
+}
+
+void recheck_cues_with_layer(App& app, const Uuid& id) {
+  std::vector<CuePtr> showing = cues_with_layer(app, id);
+  if (!showing.empty()) spawn_input_check(app, std::move(showing));
 }
 
 Result<> replace_cue(App& app, const Cue& edit) {

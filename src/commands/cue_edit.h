@@ -28,8 +28,8 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
 void reload_cue_in_previews(App& app, const CuePtr& cue);
 // The same for a cue that plays something else now, and for those that have it as a layer; overlays follow, too.
 void reload_source(App& app, const CuePtr& cue);
-// The others that have it as a layer.
-std::vector<CuePtr> cues_with_layer(App& app, const Uuid& id);
+// Whether this one can be a layer has changed: those that have it as one say so in the list.
+void recheck_cues_with_layer(App& app, const Uuid& id);
 
 // Makes or changes a multi view of the layers that can be shown in one; answers its identifier. With `proxy`,
 // videos drawn at half size or smaller get 1080p playback copies.

@@ -93,6 +93,7 @@ Result<CommandAnswer> remove_cue(App& app, const CommandArgs& args) {
   // Another input of the same file (a virtual copy) still needs its pages.
   if (removed && removed->kind == SourceKind::Pdf && !still_used) withdraw_pdf_prerender(removed->source);
   app.shared->autosave_and_emit_show();
+  recheck_cues_with_layer(app, id);
   return Json();
 }
 

@@ -80,7 +80,10 @@ Result<CommandAnswer> save_input_layers(App& app, const CommandArgs& args) {
   if (!edited) return std::unexpected(no_such_input());
   app.shared->autosave_and_emit_show();
   app.engine->send(request::CueUpdated{edited});
-  if (set_changed) reload_cue_in_previews(app, edited);
+  if (set_changed) {
+    reload_cue_in_previews(app, edited);
+    recheck_cues_with_layer(app, id);
+  }
   renew_overlays(app, *edited);
   return Json();
 }

@@ -384,6 +384,17 @@ TEST_F(Commands, OnlyWhatALayerCanShowIsKept) {
   auto copy = run("cue_virtual", R"({"id":")" + photo->id.text() + R"("})");
   EXPECT_EQ(names()[1], "Photo - Virtual");
   EXPECT_EQ(app_->shared->cues()[1]->opts.virtual_of, photo->id);
+
+  // A view tells when an input can be no layer any more.
+  const auto health = [&](CueHealth wanted) {
+    for (int i = 0; i < 1000 && app_->shared->find_cue(view->id)->health != wanted; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return app_->shared->find_cue(view->id)->health;
+  };
+  EXPECT_EQ(health(CueHealth::Ok), CueHealth::Ok);
+  run("cue_layers_save", R"({"id":")" + photo->id.text() + R"(","layers":[)" + layer(app_->shared->cues()[1]) + "]}");
+  EXPECT_EQ(health(CueHealth::Error), CueHealth::Error);
 }
 
 TEST_F(Commands, AnOverlayFollowsTheEditsOfItsLayers) {
