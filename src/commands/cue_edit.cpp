@@ -55,6 +55,20 @@ void recheck_cues_with_layer(App& app, const Uuid& id) {
   if (!showing.empty()) spawn_input_check(app, std::move(showing));
 }
 
+// Those virtual copies that still show the camera of `before` show that of `now`; one that was given its own keeps it.
+static std::vector<Uuid> pass_camera_to_copies(ShowFile& show, const Cue& before, const Cue& now) {
+  std::vector<Uuid> changed;
+  for (CuePtr& cue : show.cues) {
+    if (cue->opts.virtual_of != now.id || !same_source(*cue, before)) continue;
+    auto copy = std::make_shared<Cue>(*cue);
+    copy->source = now.source;
+    copy->camera = now.camera;
+    cue = std::move(copy);
+    changed.push_back(cue->id);
+  }
+  return changed;
+}
+
 Result<> replace_cue(App& app, const Cue& edit) {
   allow_cue_files(edit);  // a page that is refused a lookup table does not ask again
   return change_cue(app, edit.id, [&](Cue& cue) { cue = edit; });
@@ -64,6 +78,7 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
   bool reload = false;
   std::optional<bool> muted, looped;
   CuePtr before, after;
+  std::vector<Uuid> copies;
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
@@ -79,10 +94,17 @@ Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& c
     reload = take_edit(*changed, edit);
     before = std::exchange(*stored, std::move(changed));
     after = *stored;
+    if (reload) copies = pass_camera_to_copies(*show, *before, *after);
   }
   rename_call_voice(app, *before, *after);
   // Another command may change or remove the cue meanwhile: each step works on what it finds then.
   if (CuePtr cue = reload ? app.shared->find_cue(id) : nullptr) reload_source(app, cue);
+  for (const Uuid& each : copies) {
+    const CuePtr copy = app.shared->find_cue(each);
+    if (!copy) continue;
+    reload_source(app, copy);
+    app.engine->send(request::CueUpdated{copy});
+  }
   if (CuePtr cue = app.shared->find_cue(id)) {
     app.engine->send(request::CueUpdated{cue, muted, looped});
     // Also where it is recorded or streamed by itself.

@@ -74,8 +74,10 @@ Result<std::string> add_ptz_preset_input(App& app, std::string_view key, uint8_t
   const std::string& name = is_blank(input->display_name) ? camera.name : input->display_name;
   cue->display_name = fmt::format("{} · Preset {}", name, preset);
   cue->iso = false;  // one camera is recorded once, however many presets it has
-  // It also sends its picture once, to one port or to one caller: all its inputs share the receiver.
-  if (cue->kind == SourceKind::Stream && !cue->opts.virtual_of) cue->opts.virtual_of = input->id;
+  // It also sends its picture once, to one port or to one caller: all its inputs share the receiver. A local camera that
+  // is replaced in its own input is replaced in all.
+  const bool shares = cue->kind == SourceKind::Stream || cue->kind == SourceKind::Camera;
+  if (shares && !cue->opts.virtual_of) cue->opts.virtual_of = input->id;
   std::erase_if(cue->triggers, [](const Trigger& each) { return each.event == "pvw" && is_preset_recall(each); });
   cue->triggers.push_back({"pvw", "PTZRecall", camera.name, std::to_string(preset), 0});
   {

@@ -256,6 +256,8 @@ TEST_F(Commands, AnEditTakesOverWhatAnEditorMayChangeAndRepairsTheRest) {
 
 TEST_F(Commands, AnotherCameraIsLoadedAgainIntoThePreviewsThatShowIt) {
   CuePtr cue = add_cue({.kind = SourceKind::Camera, .source = "Cam", .camera = CameraCfg{.device_id = "a"}});
+  const CuePtr copy = add_cue({.kind = SourceKind::Camera, .source = "Cam", .camera = cue->camera, .opts = {.virtual_of = cue->id}});
+  add_cue({.display_name = "View", .layers = std::vector<LayerCfg>{{copy->id, {}}}});
   *preview_.lock() = cue;
   Cue edit = *cue;
   edit.camera->audio = "Mic";
@@ -264,8 +266,10 @@ TEST_F(Commands, AnotherCameraIsLoadedAgainIntoThePreviewsThatShowIt) {
   edit.camera->fps = 50;
   run("update_cue", R"({"cue":)" + record_to_text(edit) + "}");
   auto loads = sent<request::LoadPreview>();
-  ASSERT_EQ(loads.size(), 2u);  // one for each screen
+  ASSERT_EQ(loads.size(), 6u);  // the input, its virtual copy and the view of that, for each screen
   EXPECT_EQ(loads[0].cue->camera->fps, 50u);
+  EXPECT_EQ(loads[2].cue->camera->fps, 50u);
+  EXPECT_EQ(loads[4].cue->display_name, "View");
 }
 
 TEST_F(Commands, ATakeIsOneRequestWithAllThatBelongsToIt) {
