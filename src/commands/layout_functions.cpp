@@ -20,6 +20,7 @@ Result<> set_layout(App& app, const FunctionCall& call, const LayoutFunction& fu
   const auto number = read_decimal(call.value);
   if (!number || std::isnan(*number)) return fail("Value must be a number");
   const CuePtr cue = TRY(require_input_cue(app, call.input));
+  if (cue->layers) return fail("a Multi View has no place of its own, only its layers have");
   const auto changed = change_cue(app, cue->id, [&](Cue& edited) {
     if (!edited.layout) edited.layout.emplace();
     (*edited.layout).*function.member = std::clamp(static_cast<float>(*number), function.least, function.most);

@@ -188,6 +188,10 @@ TEST_F(OperatorFunctions, AskTheConsoleForWhatItDoesItself) {
 }
 
 TEST_F(OperatorFunctions, SayWhatIsWrongAndChangeNothing) {
+  auto view = std::make_shared<Cue>();
+  view->id = *new_uuid();
+  view->layers.emplace();
+  app_->shared->show.lock()->cues.push_back(view);
   struct Case {
     const char *name, *input, *value, *error;
   };
@@ -197,6 +201,7 @@ TEST_F(OperatorFunctions, SayWhatIsWrongAndChangeNothing) {
                            {"SetPosition", "", "x", "Value must be seconds"},
                            {"SetPosition", "", "inf", "Value must be seconds"},
                            {"SetZoom", "99", "nan", "Value must be a number"},
+                           {"SetZoom", "4", "2", "a Multi View has no place of its own, only its layers have"},
                            {"SetVolume", "nobody", "loud", "Value must be 0-100"},
                            {"SetVolume", " nobody ", "5", "audio input not found: nobody"},
                            {"ScriptStop", "", "", "Value must be a script name"},
