@@ -20,6 +20,7 @@ namespace {
 struct Position {
   Uuid cue;
   uint32_t item = 0;
+  std::vector<std::string> pages = {};  // of the documents in a picture of several layers
   bool operator==(const Position&) const = default;
 };
 
@@ -41,7 +42,13 @@ Guarded<Pen>& pen() {
 std::optional<Position> program_position(const EngineSnapshot& state, uint64_t window) {
   const auto channel = std::ranges::find(state.channels, window, &ChannelSnapshot::window);
   if (channel == state.channels.end() || !channel->program) return {};
-  return Position{channel->program->cue->id, channel->program->info.item_index};
+  Position position{channel->program->cue->id, channel->program->info.item_index};
+  if (const auto* layers = std::get_if<RenderMulti>(&channel->program->render)) {
+    for (const MultiItem& layer : layers->items) {
+      if (const auto* page = std::get_if<RenderImage>(&layer.render)) position.pages.push_back(page->path);
+    }
+  }
+  return position;
 }
 
 void tell_page(const OutputChannel& channel, Json message) {
