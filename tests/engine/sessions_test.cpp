@@ -17,6 +17,16 @@ using namespace std::chrono_literals;
 
 class Sessions : public House {
  protected:
+  // Network inputs send while the world is online.
+  EngineServices services() override {
+    EngineServices services = House::services();
+    services.start_live_input = [](const Cue& cue) -> Result<std::string> {
+      if (cue.source == "taken") return fail("its port is taken");
+      return cue.source;
+    };
+    services.live_input_status = [&world = world](const std::string&) { return LiveInputStatus{"", world.online}; };
+    return services;
+  }
   void control(VideoOp op, bool program = true) { send(request::VideoControl{op, 0, program}); }
   void command(Action action) {
     // Sent as by an operator who takes his time.
@@ -444,6 +454,18 @@ TEST_F(Sessions, layers_make_one_picture) {
   view->layers = {layer(gone, 1)};
   load(view);
   EXPECT_EQ(preview().error, "no layer can be shown");
+}
+
+TEST_F(Sessions, network_inputs_keep_their_place_in_a_picture) {
+  start(1);
+  const auto guest = cue(SourceKind::Stream, "guest"), late = cue(SourceKind::Stream, "taken");
+  app.shared->show.lock()->cues = {guest, late};
+  auto view = cue(SourceKind::Image, "");
+  view->layers = {LayerCfg{late->id, {}}, LayerCfg{guest->id, {}}};
+  put_on_air(view);
+  const auto items = std::get<RenderMulti>(query().program->render).items;
+  ASSERT_EQ(items.size(), 2u);
+  EXPECT_EQ(items[0].render, RenderSpec{});
 }
 
 TEST_F(Sessions, two_parts_of_one_film_side_by_side_end_at_their_own_marks) {

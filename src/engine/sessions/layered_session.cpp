@@ -137,11 +137,15 @@ SessionInfo LayeredSession::status() {
 RenderSpec LayeredSession::output_view() {
   if (state_ != SessionState::Ready) return RenderNone{};
   RenderMulti view;
+  bool any = false;
   for (Layer& layer : layers_) {
     RenderSpec drawn = layer.session->output_view();
-    if (can_be_drawn(drawn)) view.items.push_back({std::move(drawn), layer.layout});
+    any |= can_be_drawn(drawn);
+    // A network input that opens late comes into its own place: the films beside it would begin anew in another picture.
+    const bool may_come = layer.session->cue()->kind == SourceKind::Stream;
+    if (can_be_drawn(drawn) || may_come) view.items.push_back({std::move(drawn), layer.layout});
   }
-  if (view.items.empty()) return RenderNone{};
+  if (!any) return RenderNone{};
   return view;
 }
 
