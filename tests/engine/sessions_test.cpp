@@ -466,6 +466,9 @@ TEST_F(Sessions, network_inputs_keep_their_place_in_a_picture) {
   const auto items = std::get<RenderMulti>(query().program->render).items;
   ASSERT_EQ(items.size(), 2u);
   EXPECT_EQ(items[0].render, RenderSpec{});
+  EXPECT_EQ(program().warning, "taken: its port is taken");
+  world.online = false;
+  EXPECT_TRUE(eventually([&] { return program().error == "guest has stopped sending, the picture stands still"; }));
 }
 
 TEST_F(Sessions, two_parts_of_one_film_side_by_side_end_at_their_own_marks) {

@@ -63,24 +63,22 @@ void LayeredSession::look_for_small_copies() {
 // Once every layer has opened or failed: what the picture as a whole is.
 void LayeredSession::conclude() {
   if (state_ != SessionState::Loading || looking_.running()) return;
-  std::vector<std::string> failures;
+  size_t failed = 0;
   for (Layer& layer : layers_) {
-    SessionInfo info = layer.session->status();
-    if (info.state == SessionState::Loading) return;
-    if (info.state != SessionState::Error) continue;
-    failures.push_back(fmt::format("{}: {}", layer.session->cue()->display_name, info.error.value_or("")));
+    const SessionState state = layer.session->status().state;
+    if (state == SessionState::Loading) return;
+    failed += state == SessionState::Error;
   }
-  if (failures.size() == layers_.size()) {
+  if (failed == layers_.size()) {
     state_ = SessionState::Error;
     error_ = tr("no layer can be shown", "không lớp nào hiển thị được");
     return;
   }
   size_t configured = is_overlay_ ? opened()->input_layers.size() + 1 : opened()->layers->size();
   if (configured > layers_.size()) {
-    failures.push_back(trf("{} layers refer to inputs that no longer exist", "{} lớp trỏ tới input không còn",
-                           configured - layers_.size()));
+    warning_ = trf("{} layers refer to inputs that no longer exist", "{} lớp trỏ tới input không còn",
+                   configured - layers_.size());
   }
-  if (!failures.empty()) warning_ = fmt::format("{}", fmt::join(failures, "; "));
   state_ = SessionState::Ready;
 }
 
@@ -121,14 +119,20 @@ SessionInfo LayeredSession::status() {
   }
   info.state = state_;
   info.error = error_;
-  info.warning = warning_;
+  std::vector<std::string> silent, missing;  // what the audience sees standing still, and what it doesn't see
   bool any_plays = false;
   for (Layer& layer : layers_) {
     SessionInfo own = layer.session->status();
     any_plays |= own.playing;
     info.supports_play |= own.supports_play;
     info.playing |= own.supports_play && own.playing;
+    if (state_ != SessionState::Ready || !own.error) continue;
+    if (own.state == SessionState::Ready) silent.push_back(*own.error);
+    else missing.push_back(fmt::format("{}: {}", layer.session->cue()->display_name, *own.error));
   }
+  if (warning_) missing.push_back(*warning_);
+  if (!silent.empty()) info.error = fmt::format("{}", fmt::join(silent, "; "));
+  if (!missing.empty()) info.warning = fmt::format("{}", fmt::join(missing, "; "));
   // A camera always plays. Beside a video it must not make a pause look like playing, or nobody could end the pause.
   if (!info.supports_play) info.playing = any_plays;
   return info;
