@@ -70,12 +70,12 @@ Result<> Preparation::analyse(PreparedDeck& deck) {
   if (meta->hidden.size() >= meta->slides) {
     return fail(tr("all slides of the presentation are hidden", "mọi slide của bài trình chiếu đều bị ẩn"));
   }
+  publish(deck, *meta);  // first: whoever finds the analysis relies on the contents
   {
     std::lock_guard held(deck.lock);
     deck.shown = std::move(shown);
     deck.meta = std::move(meta);
   }
-  publish(deck);
   deck.known.notify_all();
   return {};
 }
@@ -246,7 +246,7 @@ Result<bool> Preparation::make_next(PreparedDeck& deck) {
     std::lock_guard held(deck.lock);
     deck.meta = meta;
   }
-  publish(deck);
+  publish(deck, meta);
   changed_();
   return meta.thumbs_done < meta.slides;
 }
@@ -274,23 +274,18 @@ void Preparation::finish(const PreparedDeckPtr& deck, const std::optional<Error>
 }
 
 // A path is given out only when its file is there.
-void Preparation::publish(PreparedDeck& deck) {
+void Preparation::publish(PreparedDeck& deck, const PptMeta& meta) {
   DeckContents contents;
-  uint32_t slides = 0;
-  {
-    std::lock_guard held(deck.lock);
-    contents.clicks = deck.meta->clicks;
-    contents.hidden = deck.meta->hidden;
-    slides = deck.meta->slides;
-  }
+  contents.clicks = meta.clicks;
+  contents.hidden = meta.hidden;
   const DeckContentsPtr before = deck.contents.copy();
-  for (uint32_t slide = 1; slide <= slides; ++slide) {
+  for (uint32_t slide = 1; slide <= meta.slides; ++slide) {
     std::string known = slide <= before->pictures.size() ? before->pictures[slide - 1] : "";
     const std::string file = deck.picture_file(slide);
     if (known.empty() && is_file(file)) known = path_for_pages(file);
     contents.pictures.push_back(std::move(known));
   }
-  contents.clicks.resize(slides);
+  contents.clicks.resize(meta.slides);
   *deck.contents.lock() = std::make_shared<const DeckContents>(std::move(contents));
 }
 

@@ -68,7 +68,7 @@ class Preparation {
   Result<> convert(PreparedDeck& deck);
   void close_presentation();
   void finish(const PreparedDeckPtr& deck, const std::optional<Error>& error);
-  void publish(PreparedDeck& deck);
+  void publish(PreparedDeck& deck, const PptMeta& meta);
   void look_for_edits();
 
   std::function<void()> changed_;
