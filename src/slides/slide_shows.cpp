@@ -132,13 +132,23 @@ void SlideShows::set_failed(Show& show, std::string reason) {
 
 // Starting
 
+// Whether a show on air would go with the office. One that has failed keeps its last picture without it.
+bool SlideShows::carries_a_show() {
+  return std::ranges::any_of(shows_, [&](const ShowPtr& show) {
+    return show->open && show->open->link == link_ && show->status.copy().state != SessionState::Error;
+  });
+}
+
 // Whether the office should go on with a deck that it opens or starts. Not when another deck has been waited for so long
 // that a new office is the quicker way, unless a show on air would go with this one.
 bool SlideShows::is_worth_its_time(const std::string& path) {
-  if (!shows_.empty()) return true;
+  if (carries_a_show()) return true;
+  const auto waits_for_it = [&](const Owner& each) {
+    const auto has_come = [&](const ShowPtr& show) { return show->serial == each.serial; };
+    return each.path == path && std::ranges::none_of(shows_, has_come);
+  };
   const auto owners = owners_.lock();
-  return owners->empty() || Clock::now() - owners->back().since < office_start ||
-         std::ranges::find(*owners, path, &Owner::path) != owners->end();
+  return owners->empty() || Clock::now() - owners->back().since < office_start || std::ranges::any_of(*owners, waits_for_it);
 }
 
 Result<std::unique_ptr<PresenterLink>> SlideShows::start_office() {
@@ -157,7 +167,7 @@ void SlideShows::keep_spare() {
 
 Result<std::shared_ptr<PresenterLink>> SlideShows::connect() {
   // While a show is on air the watchdog ends an office that hangs. Otherwise nobody would.
-  const bool hangs = link_ && shows_.empty() && link_->is_behind();
+  const bool hangs = link_ && !carries_a_show() && link_->is_behind();
   if (link_ && !link_->gone() && !hangs) return link_;
   if (hangs) {
     log_warn(target, "{}", tr("PowerPoint does not answer, restarting", "PowerPoint không trả lời, khởi động lại"));

@@ -80,6 +80,7 @@ class SlideShows {
   };
 
   std::optional<Owner> owner();
+  bool carries_a_show();
   bool is_worth_its_time(const std::string& path);
   void open_one_ahead(const std::string& path);
   void start_now(const ShowPtr& show);

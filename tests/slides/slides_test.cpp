@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <thread>
@@ -145,47 +146,66 @@ TEST(Preparation, does_not_answer_with_a_reason_that_is_settled) {
   std::thread([&] { preparation.run(); }).detach();
   ASSERT_TRUE(tried.receiver.receive_for(std::chrono::seconds(60)));
   unsetenv("ZUNO_SIMULATE_NO_PPT");
-  const auto opened = preparation.open(old, 1);  // there is no presenter beside the test
+  const auto opened = preparation.open(old, 1);  // no presenter beside the test can convert it
   ASSERT_FALSE(opened);
   EXPECT_EQ(opened.error().full().find("not installed"), std::string::npos) << opened.error().full();
 }
 
-// Stands in for the presenter. One deck never opens.
+// Stands in for the presenter. Its office dies when the test says so, and one deck opens only once.
 constexpr std::string_view presenter = R"(#!/bin/sh
 while read -r call; do
+  value='{"object":"deck"}'
   case $call in
-    *slow.pptx*) touch "$ZUNO_DATA_DIR/opening"; exec cat >/dev/null ;;
+    *lost.pptx*) mkdir "$ZUNO_DATA_DIR/opened" 2>/dev/null || { touch "$ZUNO_DATA_DIR/hangs"; exec cat >/dev/null; } ;;
     *'"Version"'* | *'"Build"'*) value='"1"' ;;
-    *'"HWND"'*) value=1 ;;
-    *'"Position"'*) value='"1,0,0,1,0"' ;;
-    *) value='{"object":"deck"}' ;;
+    *'"HWND"'*) value=0 ;;
+    *'"Position"'*) value='"1,0,0,1,0"'; rm "$ZUNO_DATA_DIR/dies" 2>/dev/null && exit ;;
   esac
   id=${call#*'"id":'}
   echo "{\"id\":${id%%[!0-9]*},\"value\":$value}" >&0
 done
 )";
 
-TEST(SlideShows, a_deck_that_does_not_open_makes_room_for_the_one_taken_instead) {
+// Tests that run beside this one start it, too.
+void install_presenter() {
+  const std::string program = helper_path("zuno-presenter"), made = fmt::format("{}.{}", program, getpid());
+  std::ofstream(made) << presenter;
+  std::filesystem::permissions(made, std::filesystem::perms::owner_all);
+  std::filesystem::rename(made, program);
+}
+
+bool comes_true(const std::function<bool()>& reached) {
+  for (int look = 0; look < 6000 && !reached(); ++look) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  return reached();
+}
+
+// The slide shows of a program with this presenter, whose threads live on.
+class Shows : public testing::Test {
+ protected:
+  Shows() {
+    setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
+    install_presenter();
+    std::thread([&shows = shows] { shows.run(); }).detach();
+  }
+  std::unique_ptr<SlideShow> start(const std::string& deck) { return shows.start({.path = deck, .name = "deck", .wake = [] {}}); }
+
   const TemporaryFolder folder;
-  setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
-  const std::string program = helper_path("zuno-presenter");
-  std::ofstream(program) << presenter;
-  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-  const std::string slow = make_ready_deck(folder / "slow.pptx"), next = make_ready_deck(folder / "next.pptx");
-  static EngineWatch watch;
-  auto& preparation = *new Preparation([] {}, {});
-  auto& shows = *new SlideShows(preparation, [] {}, []() -> EngineWatch& { return watch; });
-  std::thread([&] { shows.run(); }).detach();
-  const auto comes_true = [](const std::function<bool()>& reached) {
-    for (int look = 0; look < 6000 && !reached(); ++look) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return reached();
-  };
-  auto given_up = shows.start({.path = slow, .name = "slow", .wake = [] {}});
-  ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(folder / "data/opening"); }));
+  EngineWatch& watch = *new EngineWatch;
+  Preparation& preparation = *new Preparation([] {}, {});
+  SlideShows& shows = *new SlideShows(preparation, [] {}, [&watch = watch]() -> EngineWatch& { return watch; });
+};
+
+TEST_F(Shows, a_deck_that_hangs_when_it_is_to_come_back_makes_room_for_the_one_taken_instead) {
+  const std::string lost = make_ready_deck(folder / "lost.pptx"), next = make_ready_deck(folder / "next.pptx");
+  const auto on_air = start(lost);
+  ASSERT_TRUE(comes_true([&] { return on_air->status().state == SessionState::Ready; })) << on_air->status().error.value_or("");
+  std::ofstream(folder / "data/dies") << "now";
+  ASSERT_TRUE(comes_true([&] { return on_air->status().state == SessionState::Error; }));
+  auto given_up = start(lost);
+  ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(folder / "data/hangs"); }));
   given_up.reset();
-  const auto taken = shows.start({.path = next, .name = "next", .wake = [] {}});
+  const auto taken = start(next);
   EXPECT_TRUE(comes_true([&] { return taken->status().state == SessionState::Ready; })) << taken->status().error.value_or("");
-  std::filesystem::remove(program);
 }
 
 TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
