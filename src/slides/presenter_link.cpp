@@ -31,7 +31,7 @@ Result<std::unique_ptr<PresenterLink>> PresenterLink::start(Purpose purpose, std
   if (purpose == Purpose::Pictures) arguments.emplace_back("hidden");
   auto inbox = std::make_shared<Inbox>();
   inbox->news = std::move(news);
-  std::unique_ptr<PresenterLink> link(new PresenterLink(inbox));
+  std::unique_ptr<PresenterLink> link(new PresenterLink(purpose, inbox));
   link->companion_ = TRY(Companion::start(program, arguments, [inbox](const auto& line) { inbox->take(line); }));
   return link;
 }

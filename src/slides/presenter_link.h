@@ -37,6 +37,7 @@ class PresenterLink {
   Called<ComValue> invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args,
                                const Wanted& wanted = {});
 
+  Purpose purpose() const { return purpose_; }
   bool gone() const { return inbox_->gone; }
   // Whether it still works on a call that was given up.
   bool is_behind() const;
@@ -56,12 +57,13 @@ class PresenterLink {
     std::function<void()> news;
     void take(const std::optional<std::string>& line);
   };
-  explicit PresenterLink(std::shared_ptr<Inbox> inbox) : inbox_(std::move(inbox)) {}
+  PresenterLink(Purpose purpose, std::shared_ptr<Inbox> inbox) : purpose_(purpose), inbox_(std::move(inbox)) {}
   Called<ComValue> call(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args,
                         std::chrono::milliseconds limit, const Wanted& wanted = {});
   // None when it takes longer, or the program has ended.
   std::optional<Called<ComValue>> wait_for(uint64_t id, Clock::time_point limit, const Wanted& wanted);
 
+  const Purpose purpose_;
   std::shared_ptr<Inbox> inbox_;
   std::unique_ptr<Companion> companion_;
   uint64_t last_id_ = 0;

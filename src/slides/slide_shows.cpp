@@ -153,8 +153,9 @@ bool SlideShows::is_worth_its_time(const std::string& path) {
 
 Result<std::unique_ptr<PresenterLink>> SlideShows::start_office() {
   using enum PresenterLink::Purpose;
-  const bool second = std::exchange(second_office_, !second_office_);
-  return PresenterLink::start(second ? MoreShows : Shows, [tasks = tasks_] { tasks.send([] {}); });
+  // Never that of the office in use: the new one would end it.
+  const auto purpose = link_ && link_->purpose() == Shows ? MoreShows : Shows;
+  return PresenterLink::start(purpose, [tasks = tasks_] { tasks.send([] {}); });
 }
 
 // While a show runs, another office waits, so that one that dies keeps the audience waiting for its deck only. On a busy

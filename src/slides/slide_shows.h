@@ -116,7 +116,6 @@ class SlideShows {
   std::shared_ptr<PresenterLink> link_;
   std::unique_ptr<PresenterLink> spare_;
   Clock::time_point next_spare_;
-  bool second_office_ = false;  // which of the two was started last
   std::vector<ShowPtr> shows_;
   std::deque<OpenDeck> standby_;
   std::map<std::string, Clock::time_point> refused_ahead_;
