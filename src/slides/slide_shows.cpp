@@ -109,6 +109,7 @@ void SlideShows::run() {
       if (task) (*task)();
       for (const ShowPtr& show : std::vector(shows_)) refresh(*show);
       keep_spare();
+      drop_old_versions();
     });
   }
 }
@@ -313,10 +314,20 @@ void SlideShows::park(OpenDeck deck) {
   publish_waiting();
 }
 
+// A deck that was replaced is opened like any other. Closing the old one can wait for the show on air.
+void SlideShows::drop_old_versions() {
+  if (shows_.empty()) {
+    const auto old = std::ranges::stable_partition(standby_, [](const OpenDeck& each) { return !each.deck->outdated; });
+    std::ranges::for_each(old, [&](OpenDeck& each) { close(each); });
+    standby_.erase(old.begin(), old.end());
+  }
+  publish_waiting();
+}
+
 void SlideShows::publish_waiting() {
   Waiting now;
   for (const OpenDeck& deck : standby_) {
-    now.sources.push_back(deck.deck->source);
+    if (!deck.deck->outdated) now.sources.push_back(deck.deck->source);
     if (deck.was_on_air) now.stands.push_back({deck.deck->folder, deck.place});
   }
   if (lost_) now.stands.push_back(*lost_);

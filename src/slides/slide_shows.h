@@ -94,6 +94,7 @@ class SlideShows {
   void release(const ShowPtr& show);
   void park(OpenDeck deck);
   void close(OpenDeck& deck);
+  void drop_old_versions();
   void publish_waiting();
   void command(const ShowPtr& show, std::string_view member, std::vector<ComValue> args);
   void turn(const ShowPtr& show, bool forward);

@@ -109,9 +109,9 @@ TEST(SlideShows, the_one_on_air_keeps_its_place_when_the_next_does_not_come) {
 }
 
 // A deck that needs no office to be prepared.
-std::string make_ready_deck(const std::filesystem::path& path) {
+std::string make_ready_deck(const std::filesystem::path& path, std::string_view content = "deck") {
   std::filesystem::create_directories(path.parent_path());
-  std::ofstream(path) << "deck";
+  std::ofstream(path) << content;
   const std::filesystem::path made = *get_media_cache_dir("ppt", path);
   EXPECT_TRUE(write_ppt_meta(made, {1, {0}, {}, {}, 1, 16. / 9, 1920, {}}));
   std::ofstream(made / "1.png") << "slide";
@@ -206,6 +206,15 @@ TEST_F(Shows, a_deck_that_hangs_when_it_is_to_come_back_makes_room_for_the_one_t
   given_up.reset();
   const auto taken = start(next);
   EXPECT_TRUE(comes_true([&] { return taken->status().state == SessionState::Ready; })) << taken->status().error.value_or("");
+}
+
+TEST_F(Shows, a_deck_that_was_replaced_does_not_wait_any_more) {
+  const std::string deck = make_ready_deck(folder / "deck.pptx");
+  shows.open_ahead({deck});
+  ASSERT_TRUE(comes_true([&] { return shows.waiting() == std::vector{deck}; }));
+  make_ready_deck(deck, "corrected");
+  ASSERT_TRUE(preparation.open(deck, 1));
+  EXPECT_TRUE(comes_true([&] { return shows.waiting().empty(); }));
 }
 
 TEST(Analysis, is_read_as_it_was_written_and_small_pictures_count_as_none) {
