@@ -180,7 +180,8 @@ void Preparation::work_on(const PreparedDeckPtr& deck) {
 Result<> Preparation::open_in_office(PreparedDeck& deck, const std::string& path) {
   if (!is_powerpoint_installed()) return std::unexpected(not_installed());
   const bool answers = link_ && !link_->gone() && !link_->is_behind();  // it may hang over a file
-  if (answers && opened_ == path) return {};
+  const std::string opening = deck.folder.string() + path;
+  if (answers && opened_ == opening) return {};
   if (!answers) {
     opened_.clear();
     link_.reset();  // an office that hangs ends with it
@@ -191,7 +192,7 @@ Result<> Preparation::open_in_office(PreparedDeck& deck, const std::string& path
   auto opened = link_->invoke_long({"presentations"}, "Open", {file_address(path)});
   if (!opened) return fail(trf("open {}", "mở {}", deck.source), why_not_opened(opened.error()));
   presentation_ = TRY(com_value_to_dispatch(*opened));
-  opened_ = path;
+  opened_ = opening;
   return {};
 }
 
@@ -226,6 +227,7 @@ Result<bool> Preparation::make_next(PreparedDeck& deck) {
   };
   uint32_t slide = deck.wanted;
   const bool out_of_turn = is_missing(slide);
+  if (!out_of_turn && deck.outdated) return false;
   if (!out_of_turn) slide = meta.thumbs_done + 1;
   while (slide <= meta.slides && !is_missing(slide)) ++slide;
   if (slide <= meta.slides) {

@@ -81,7 +81,7 @@ class Preparation {
 
   // Of the working thread.
   std::unique_ptr<PresenterLink> link_;
-  std::string opened_;  // the file that the office holds open
+  std::string opened_;  // the version and the file that the office holds open
   Dispatch presentation_;
   int restarts_ = 0;
 };

@@ -151,12 +151,15 @@ TEST(Preparation, does_not_answer_with_a_reason_that_is_settled) {
   EXPECT_EQ(opened.error().full().find("not installed"), std::string::npos) << opened.error().full();
 }
 
-// Stands in for the presenter. Its office dies when the test says so, and one deck opens only once.
+// Stands in for the presenter. Its office dies when the test says so, and one deck opens only once. The picture of every
+// slide is what the file was when it was opened.
 constexpr std::string_view presenter = R"(#!/bin/sh
 while read -r call; do
-  value='{"object":"deck"}'
+  value='{"object":"deck"}' file=${call#*file://} file=${file%%'"'*}
   case $call in
     *lost.pptx*) mkdir "$ZUNO_DATA_DIR/opened" 2>/dev/null || { touch "$ZUNO_DATA_DIR/hangs"; exec cat >/dev/null; } ;;
+    *'"Open"'*) deck=$(cat "$file") ;;
+    *'"Export"'*) echo "$deck" >"$file" ;;
     *'"Version"'* | *'"Build"'*) value='"1"' ;;
     *'"HWND"'*) value=0 ;;
     *'"Position"'*) value='"1,0,0,1,0"'; rm "$ZUNO_DATA_DIR/dies" 2>/dev/null && exit ;;
@@ -177,6 +180,52 @@ void install_presenter() {
 bool comes_true(const std::function<bool()>& reached) {
   for (int look = 0; look < 6000 && !reached(); ++look) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   return reached();
+}
+
+// A deck whose slides are still to be drawn.
+std::string make_new_deck(const std::filesystem::path& path, std::string_view content) {
+  std::ofstream(path) << content;
+  EXPECT_TRUE(write_ppt_meta(*get_media_cache_dir("ppt", path), {3, {0, 0, 0}, {}, {}, 0, 16. / 9, 1920, {}}));
+  return path;
+}
+
+// Draws the slides of decks on a thread that lives on.
+struct Drawing {
+  std::function<bool()> look;  // called there after each slide, until it answers that the test is over
+  Channel<bool> over = make_channel<bool>();
+  Preparation preparation{[this] {
+                            if (!look || !look()) return;
+                            look = nullptr;
+                            over.sender.send(true);
+                          },
+                          [](const auto&...) {}};
+
+  void run() {
+    install_presenter();
+    std::thread([this] { preparation.run(); }).detach();
+    EXPECT_TRUE(over.receiver.receive_for(std::chrono::seconds(60)));
+  }
+};
+
+TEST(Preparation, draws_a_deck_that_is_replaced_meanwhile_as_it_is_now) {
+  const TemporaryFolder folder;
+  setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
+  const std::string path = make_new_deck(folder / "deck.pptx", "old");
+  auto& drawing = *new Drawing;
+  ASSERT_TRUE(drawing.preparation.open(path, 1));
+  PreparedDeckPtr corrected;
+  drawing.look = [&] {
+    if (!corrected) {
+      make_new_deck(path, "corrected");
+      corrected = *drawing.preparation.open(path, 1);
+      return false;
+    }
+    std::string picture;
+    std::ifstream(corrected->picture_file(1)) >> picture;
+    EXPECT_EQ(picture, "corrected");
+    return true;
+  };
+  drawing.run();
 }
 
 // The slide shows of a program with this presenter, whose threads live on.
