@@ -112,6 +112,11 @@ void Preparation::queue(const std::string& path) {
   enqueue(*deck, false);
 }
 
+void Preparation::want_picture(const PreparedDeckPtr& deck, uint32_t slide) {
+  deck->wanted = slide;
+  if (!deck->contents.copy()->error) enqueue(deck, false);  // one that failed before is in no queue
+}
+
 void Preparation::enqueue(const PreparedDeckPtr& deck, bool front) {
   std::lock_guard held(lock_);
   const auto place = std::ranges::find(queue_, deck);
@@ -139,6 +144,8 @@ PreparedDeckPtr Preparation::next_deck() {
     held.lock();
   }
   work_.wait_for(held, edits_every, [&] { return !queue_.empty(); });
+  const auto wanted = std::ranges::find_if(queue_, [](const PreparedDeckPtr& deck) { return deck->wanted != 0; });
+  if (wanted != queue_.end()) return *wanted;
   return queue_.empty() ? nullptr : queue_.front();
 }
 
@@ -227,8 +234,11 @@ Result<bool> Preparation::make_next(PreparedDeck& deck) {
   };
   uint32_t slide = deck.wanted;
   const bool out_of_turn = is_missing(slide);
-  if (!out_of_turn && deck.outdated) return false;
-  if (!out_of_turn) slide = meta.thumbs_done + 1;
+  if (!out_of_turn) {
+    deck.wanted.compare_exchange_strong(slide, 0);
+    if (deck.outdated) return false;
+    slide = meta.thumbs_done + 1;
+  }
   while (slide <= meta.slides && !is_missing(slide)) ++slide;
   if (slide <= meta.slides) {
     TRY(open_in_office(deck, deck.shown));

@@ -51,6 +51,8 @@ class Preparation {
 
   // The deck with its analysis. Waits for that when the file has to be converted first.
   Result<PreparedDeckPtr> open(const std::string& path, uint32_t slide);
+  // Has this slide drawn before all others. Never waits.
+  void want_picture(const PreparedDeckPtr& deck, uint32_t slide);
   // Has it prepared when nobody waits for anything else.
   void queue(const std::string& path);
   bool busy();

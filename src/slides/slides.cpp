@@ -89,15 +89,15 @@ Slides::Slides(App& app)
 
 class View : public DeckView {
  public:
-  View(PreparedDeckPtr deck, SlideShows& shows) : deck_(std::move(deck)), shows_(shows) {}
+  View(PreparedDeckPtr deck, Slides& all) : deck_(std::move(deck)), all_(all) {}
   DeckContentsPtr contents() override { return deck_->contents.copy(); }
-  void want_picture(uint32_t slide) override { deck_->wanted = slide; }
+  void want_picture(uint32_t slide) override { all_.preparation.want_picture(deck_, slide); }
   bool outdated() override { return deck_->outdated; }
-  std::optional<DeckPlace> goes_on_at() override { return shows_.goes_on_at(*deck_); }
+  std::optional<DeckPlace> goes_on_at() override { return all_.shows.goes_on_at(*deck_); }
 
  private:
   PreparedDeckPtr deck_;
-  SlideShows& shows_;
+  Slides& all_;
 };
 
 // The presentation that the operator is likely to take next: those in Preview, else in the order of the show. One in
@@ -136,7 +136,7 @@ void open_next_ahead(App& app) {
 void add_slide_services(App& app, EngineServices& services) {
   Slides* all = slides() = new Slides(app);
   services.open_deck = [all](const std::string& path, uint32_t slide) -> Result<std::unique_ptr<DeckView>> {
-    return std::make_unique<View>(TRY(all->preparation.open(path, slide)), all->shows);
+    return std::make_unique<View>(TRY(all->preparation.open(path, slide)), *all);
   };
   services.start_slide_show = [all](SlideShowOrder order) { return all->shows.start(std::move(order)); };
   services.slide_show_screen = [all] { return all->shows.screen(); };

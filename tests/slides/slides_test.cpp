@@ -228,6 +228,24 @@ TEST(Preparation, draws_a_deck_that_is_replaced_meanwhile_as_it_is_now) {
   drawing.run();
 }
 
+TEST(Preparation, draws_the_slide_on_air_before_the_rest_of_the_deck_in_preview) {
+  const TemporaryFolder folder;
+  setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
+  auto& drawing = *new Drawing;
+  const PreparedDeckPtr on_air = *drawing.preparation.open(make_new_deck(folder / "on_air.pptx", "a"), 1);
+  const PreparedDeckPtr in_preview = *drawing.preparation.open(make_new_deck(folder / "in_preview.pptx", "b"), 1);
+  drawing.look = [&, wanted = false]() mutable {
+    if (!std::exchange(wanted, true)) {
+      EXPECT_TRUE(std::filesystem::exists(in_preview->picture_file(1)));
+      drawing.preparation.want_picture(on_air, 3);
+      return false;
+    }
+    EXPECT_TRUE(std::filesystem::exists(on_air->picture_file(3)));
+    return true;
+  };
+  drawing.run();
+}
+
 // The slide shows of a program with this presenter, whose threads live on.
 class Shows : public testing::Test {
  protected:
