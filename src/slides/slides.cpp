@@ -101,17 +101,18 @@ class View : public DeckView {
 };
 
 // The presentation that the operator is likely to take next: those in Preview, else in the order of the show. One in
-// Preview may be taken at any moment, and would wait for seconds while another one is being opened.
+// Preview may be taken at any moment, and would wait for seconds while another one is being opened. One that cannot be
+// opened would hold up every take meanwhile.
 std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
   std::vector<std::string> paths;
   const auto add = [&](const CuePtr& cue) {
-    if (!cue || cue->kind != SourceKind::PowerPoint) return;
+    if (!cue || cue->kind != SourceKind::PowerPoint || cue->health == CueHealth::Error) return;
     const auto is_there = std::make_shared<std::atomic<bool>>(false);
     read_in_time(cue->source, 250ms, [is_there, path = cue->source] { *is_there = is_file(path); });
     if (*is_there) paths.push_back(cue->source);
   };
   for (const ChannelSnapshot& channel : state.channels) {
-    if (channel.preview) add(channel.preview->cue);
+    if (channel.preview && channel.preview->info.state != SessionState::Error) add(channel.preview->cue);
   }
   if (!paths.empty()) return paths;
   std::ranges::for_each(app.shared->cues(), add);
