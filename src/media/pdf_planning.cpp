@@ -7,6 +7,7 @@
 #include "base/json.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "base/worker_pool.h"
 #include "engine/media_file.h"
 #include "media/folder_visits.h"
 #include "media/pdf_renderer.h"
@@ -40,6 +41,14 @@ std::string progress_json(const std::vector<PrerenderProgress>& all) {
   return json + "]";
 }
 
+// What is chosen again comes on air as its file is then. Often nobody else looks at it meanwhile.
+void look_for_edits(const App& app) {
+  for (const CuePtr& cue : app.shared->cues()) {
+    if (cue->kind != SourceKind::Pdf) continue;
+    read_in_time(cue->source, std::chrono::milliseconds(250), [path = cue->source] { (void)identify_pdf(path); });
+  }
+}
+
 }  // namespace
 
 void plan_pdf_prerender(App& app, const std::vector<CuePtr>& cues) {
@@ -55,7 +64,8 @@ void withdraw_pdf_prerender(const std::string& path) { pdf_renderer().queue.with
 
 void prerender_progress_pump(const App& app) {
   std::vector<PrerenderProgress> sent;
-  while (!app.exiting) {
+  for (int turn = 0; !app.exiting; ++turn) {
+    if (turn % 4 == 0) look_for_edits(app);
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     std::vector<PrerenderProgress> now = pdf_renderer().queue.progress();
     if (now == sent) continue;

@@ -18,7 +18,8 @@ void replan_pdf_prerender(App& app);
 // The document has left the show.
 void withdraw_pdf_prerender(const std::string& path);
 
-// Tells the console twice a second how far the documents are, when anything has changed. Never returns.
+// Tells the console twice a second how far the documents are, when anything has changed. Looks every two seconds whether
+// their files have been. Never returns.
 void prerender_progress_pump(const App& app);
 
 }  // namespace zuno

@@ -35,7 +35,7 @@ struct PdfFile {
 using PdfFilePtr = std::shared_ptr<const PdfFile>;
 // The file as it is now; reads the disk.
 Result<PdfFilePtr> identify_pdf(const std::string& path);
-// No newer version of the file has been met since. Does not look at the disk: checks and tiles do often enough.
+// No newer version of the file has been met since. Does not look at the disk: prerender_progress_pump does.
 bool is_latest(const PdfFile& file);
 
 inline constexpr Size thumbnail_box{320, 180};

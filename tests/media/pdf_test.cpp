@@ -2,9 +2,11 @@
 
 #include "media/media_cache.h"
 #include "media/pdf_document.h"
+#include "media/pdf_planning.h"
 #include "media/pdf_renderer.h"
 #include "media/picture.h"
 #include "media_fixture.h"
+#include "state/app.h"
 #include "support/lost_drive.h"
 
 namespace zuno {
@@ -163,6 +165,23 @@ TEST_F(RendererTest, ShowsTheNewPagesOfAChangedFile) {
   EXPECT_FALSE((*changed)->outdated());
   EXPECT_EQ((*changed)->page_count(), 3);
   EXPECT_NEAR(shown(**changed, 3), 204, 2);
+}
+
+TEST_F(RendererTest, AChangedFileIsNoticedAlsoWhenNobodyAsksForIt) {
+  const std::string path = make_pdf("a.pdf", 1);
+  auto view = renderer.open_view(path);
+  ASSERT_TRUE(view) << view.error().full();
+  App app;
+  Cue cue;
+  cue.kind = SourceKind::Pdf;
+  cue.source = path;
+  app.shared->show.lock()->cues.push_back(std::make_shared<const Cue>(cue));
+  make_pdf("a.pdf", 2);
+  make_pdf_renderer({});
+  std::thread pump([&] { prerender_progress_pump(app); });
+  EXPECT_TRUE(wait_until([&] { return (*view)->outdated(); }));
+  app.exiting = true;
+  pump.join();
 }
 
 TEST_F(RendererTest, PrerendersTheWholeDocumentAgainWhenItsFolderIsGone) {
