@@ -463,6 +463,25 @@
       standIn.sendShow();
       await until('the show', () => tiles.size === before.length);
     },
+    async 'the slide list stays where it is, and what is pressed there stays, while pictures come'() {
+      const [channel] = standIn.world.channels, grid = $('thumbGrid');
+      const show = made => {
+        channel.preview = standIn.busOf(S.show.cues[2]);
+        channel.preview.info.thumbnails = Array.from({ length: 60 }, (_, i) => (i < made ? `/cache/${i}.png` : ''));
+        standIn.sendEngine();
+      };
+      selectChannel(0);
+      show(1);
+      document.querySelector('[data-view=slides]').click();
+      await until('the slides', () => grid.children.length === 60);
+      grid.scrollTop = grid.scrollHeight;
+      const { scrollTop } = grid, { left, top } = grid.lastChild.getBoundingClientRect();
+      const pressed = document.elementFromPoint(left + 40, top + 40);
+      show(60);
+      await until('the pictures', () => grid.lastChild.querySelector('img'));
+      same([scrollTop > 0, grid.scrollTop, grid.contains(pressed)], [true, scrollTop, true]);
+      document.querySelector('[data-view=inputs]').click();
+    },
     async 'the language changes every text at once'() {
       $('selLang').value = 'vi';
       $('selLang').onchange({ target: $('selLang') });

@@ -31,7 +31,7 @@ export function applyView() {
 }
 when('language', applyView);
 
-let slidesKey = '';
+let slidesKey = '', listKey = '', shownPages = [], shownPage = 0;
 function drawSlides() {
   const grid = $('thumbGrid');
   if (grid.hidden) return;
@@ -42,47 +42,51 @@ function drawSlides() {
   const same = preview && program && preview.cue.id === program.cue.id;
   const onProgram = program && (tab === 'pgm' || same) ? program.info.itemIndex : 0;
   const onPreview = preview && tab === 'pvw' ? preview.info.itemIndex : 0;
-  const key = JSON.stringify([
-    I18N.lang,
-    tab,
-    bus?.cue.id,
-    bus?.info.thumbnails,
-    bus?.info.stepCounts,
-    onProgram,
-    onPreview,
-  ]);
+  const pages = bus?.info.thumbnails ?? [], steps = bus?.info.stepCounts ?? [];
+  const list = JSON.stringify([I18N.lang, tab, bus?.cue.id, pages.length, steps]);
+  const key = list + JSON.stringify([pages, onProgram, onPreview]);
   if (key === slidesKey) return;
   slidesKey = key;
-  const pages = bus?.info.thumbnails ?? [];
+  // While pictures are being made they come one by one. The tiles stay: a click on one that goes would be lost.
+  const isNew = list !== listKey;
+  if (isNew) {
+    listKey = list;
+    shownPages = [];
+    grid.replaceChildren(...pages.map((_, i) => slideTile(i + 1, steps[i] ?? 0)));
+  }
   if (!pages.length) {
     return grid.replaceChildren(emptyNote(t(bus ? 'thumbs.noList' : 'thumbs.noSource'), t('thumbs.inputs')));
   }
-  grid.replaceChildren(...pages.map((page, i) => {
-    const index = i + 1, steps = bus.info.stepCounts?.[i] ?? 0;
-    const thumb = el(
-      'button',
-      { class: 'thumb', 'data-index': index },
-      el(
-        'div',
-        { class: 'screen' },
-        el(
-          'div',
-          { class: 'picture' },
-          page
-            ? el('img', { src: fileAddress(page), alt: '', loading: 'lazy', draggable: 'false' })
-            : el('div', { class: 'empty' }, t('thumbs.generating')),
-        ),
-      ),
-      el('span', { class: 'num' }, String(index)),
-      steps > 0 && el('span', { class: 'steps', title: t('thumbs.stepsTitle') }, t('thumbs.steps', { n: steps })),
-    );
-    setClass(thumb, 'cur-pvw', index === onPreview);
-    setClass(thumb, 'cur-pgm', index === onProgram);
-    return thumb;
-  }));
+  pages.forEach((page, i) => {
+    const thumb = grid.children[i];
+    if (page !== shownPages[i]) showPage(thumb.querySelector('.picture'), page, bus.cue);
+    setClass(thumb, 'cur-pvw', i + 1 === onPreview);
+    setClass(thumb, 'cur-pgm', i + 1 === onProgram);
+  });
+  shownPages = pages;
+  const current = tab === 'pvw' ? onPreview : onProgram;
+  if (isNew || current !== shownPage) grid.children[current - 1]?.scrollIntoView({ block: 'nearest' });
+  shownPage = current;
+}
+
+function slideTile(index, steps) {
+  return el(
+    'button',
+    { class: 'thumb', 'data-index': index },
+    el('div', { class: 'screen' }, el('div', { class: 'picture' })),
+    el('span', { class: 'num' }, String(index)),
+    steps > 0 && el('span', { class: 'steps', title: t('thumbs.stepsTitle') }, t('thumbs.steps', { n: steps })),
+  );
+}
+
+function showPage(picture, page, cue) {
+  picture.replaceChildren(
+    page
+      ? el('img', { src: fileAddress(page), alt: '', loading: 'lazy', draggable: 'false' })
+      : el('div', { class: 'empty' }, t('thumbs.generating')),
+  );
   // The pages of a photo list are the photos themselves.
-  if (bus.cue.kind === 'Image') for (const image of grid.querySelectorAll('img')) showSmall(image);
-  grid.querySelector(tab === 'pvw' ? '.cur-pvw' : '.cur-pgm')?.scrollIntoView({ block: 'nearest' });
+  if (page && cue.kind === 'Image') showSmall(picture.firstChild);
 }
 when('engine', drawSlides);
 
