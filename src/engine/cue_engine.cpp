@@ -314,7 +314,7 @@ void CueEngine::load_and_take(const request::TakeCue& wanted) {
   // Asked again because nothing has happened yet: opening anew each time, it would never get there.
   const bool opening = preview_ && plays(*preview_, cue) && preview_->status().state == SessionState::Loading;
   if (!opening || wanted.item) {
-    wanted.returns ? open_preview(wanted.cue, wanted.item, {}) : load_preview(wanted.cue, wanted.item, true);
+    wanted.returns ? open_preview(wanted.cue, wanted.item, wanted.inner_place) : load_preview(wanted.cue, wanted.item, true);
   }
   direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position, wanted.from_start};
   take_when_ready();

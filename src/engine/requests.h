@@ -95,6 +95,7 @@ struct TakeCue {
   std::optional<Transition> transition = {};
   std::optional<uint32_t> item = {};
   std::optional<double> position = {};
+  std::vector<uint32_t> inner_place = {};  // within the item, of one that returns (engine/session.h)
   bool from_start = false;  // a film begins anew, also when it is on Program already
   bool lent = false;        // see LoadPreview
   bool returns = false;     // it was on air before: no arrival in Preview, which would move its camera

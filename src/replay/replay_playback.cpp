@@ -126,6 +126,7 @@ void note_way_back(const std::optional<ChannelSnapshot>& shown) {
     // A running slide show goes on by itself where it was, at the same click; one shown as still pictures does not.
     const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
     if (info.position_known && !goes_on) left->item = info.item_index;
+    if (cue.kind == SourceKind::PowerPoint && cue.input_layers.empty()) left->inner_place = {info.step};
     const RenderSpec* own = &shown->program->render;
     const auto* layers = std::get_if<RenderMulti>(own);  // others lie over it
     if (layers && !cue.layers && !layers->items.empty()) own = &layers->items[0].render;
@@ -175,7 +176,7 @@ Result<> go_back(const ChannelPtr& screen) {
   CuePtr cue = app.shared->find_cue(left->cue->id);
   if (!cue) cue = left->cue;
   take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
-                .position = left->position, .lent = true, .returns = true});
+                .position = left->position, .inner_place = left->inner_place, .lent = true, .returns = true});
   // It comes back as it was left, whatever else a take does with it. The engine keeps these until it is on air.
   if (left->position && cue->opts.restart) app.engine->send(request::VideoControl{VideoSeek{*left->position}, screen->index, true});
   if (left->toggled) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});

@@ -44,6 +44,7 @@ struct LeftProgram {
   CuePtr cue;  // it may leave the show meanwhile
   std::optional<uint32_t> item = {};
   std::optional<double> position = {};
+  std::vector<uint32_t> inner_place = {};  // the click on a slide
   bool toggled = false;  // stopped though it plays by itself, or the other way round
 };
 

@@ -6,6 +6,30 @@
 namespace zuno {
 namespace {
 
+class FakeDeck : public DeckView {
+ public:
+  DeckContentsPtr contents() override { return contents_; }
+  void want_picture(uint32_t) override {}
+  bool outdated() override { return false; }
+
+ private:
+  DeckContentsPtr contents_ = std::make_shared<const DeckContents>(DeckContents{{0, 3}, {}, {"1.png", "2.png"}, {}});
+};
+
+class FakeShow : public SlideShow {
+ public:
+  explicit FakeShow(DeckPlace place) { go_to(place); }
+  SlideShowStatus status() override { return status_; }
+  void step(bool) override { ++status_.step; }
+  void turn(bool) override {}
+  void go_to(DeckPlace place) override {
+    status_ = {.state = SessionState::Ready, .error = {}, .window = 1, .slide = place.slide, .step = place.step};
+  }
+
+ private:
+  SlideShowStatus status_;
+};
+
 // Two screens that show a picture each, and two events that were marked.
 class ReplayPlayback : public House {
  protected:
@@ -31,6 +55,9 @@ class ReplayPlayback : public House {
       return path;
     };
     follow_replays(app, services);
+    services.open_deck = [](const std::string&, uint32_t) { return std::make_unique<FakeDeck>(); };
+    services.start_slide_show = [](const SlideShowOrder& order) { return std::make_unique<FakeShow>(order.place); };
+    services.can_run_slide_show = [](uint64_t) { return true; };
     return services;
   }
 
@@ -108,6 +135,24 @@ TEST_F(ReplayPlayback, ReturnsToWhatAReplayTakenByHandCameInThePlaceOf) {
   ASSERT_TRUE(shows(0, "event_2.mp4"));
   end_clip(0);
   EXPECT_TRUE(shows(0, "c.png"));
+}
+
+TEST_F(ReplayPlayback, ASlideComesBackWithThePointsThatWereClickedIn) {
+  const auto deck = cue(SourceKind::PowerPoint, file("deck.pptx"));
+  deck->start_index = 2;
+  const auto stands_at = [&](uint32_t step) {
+    return eventually([&] {
+      const auto program = query().program;
+      return program->cue->id == deck->id && program->info.item_index == 2 && program->info.step == step;
+    });
+  };
+  put_on_air(deck);
+  send(request::ProgramCommand{0, Action::NextStep});
+  ASSERT_TRUE(stands_at(1));
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1}));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  end_clip(0);
+  EXPECT_TRUE(stands_at(1));
 }
 
 }  // namespace
