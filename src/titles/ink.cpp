@@ -45,7 +45,9 @@ std::optional<Position> program_position(const EngineSnapshot& state, uint64_t w
   Position position{channel->program->cue->id, channel->program->info.item_index};
   if (const auto* layers = std::get_if<RenderMulti>(&channel->program->render)) {
     for (const MultiItem& layer : layers->items) {
-      if (const auto* page = std::get_if<RenderImage>(&layer.render)) position.pages.push_back(page->path);
+      // Photos that go on by themselves beside a page leave its marks alone.
+      const auto* page = std::get_if<RenderImage>(&layer.render);
+      if (page && page->path.starts_with("zupage:")) position.pages.push_back(page->path);
     }
   }
   return position;

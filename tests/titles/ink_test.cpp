@@ -46,11 +46,11 @@ TEST(Ink, ADrawingGoesWithItsPageBesideASpeaker) {
     *board->latest.lock() = state;
     services.published.front()(state, state);
   };
-  show_page("3");
+  show_page("zupage:3");
   ASSERT_TRUE(app.commands.find("ink_report")->body(CommandArgs("ink_report", {Json(Json::Object{{"strokes", 1}}), {}}, "overlay-7")));
-  show_page("3");
+  show_page("zupage:3");
   EXPECT_EQ(cleared, 0);
-  show_page("4");
+  show_page("zupage:4");
   EXPECT_EQ(cleared, 1);
   set_event_sink({});
 }
