@@ -26,8 +26,9 @@ using SharedBlock = std::shared_ptr<const std::vector<uint8_t>>;
 // How much of a recording a power failure may cost.
 constexpr std::chrono::seconds sync_every{2};
 
-// What is shown while a recording waits for its folders is in no file: for another copy it does not wait long.
-constexpr std::chrono::seconds copy_patience{2};
+// What is shown while a recording waits for its folders is in no file: for another copy it waits no longer than a
+// disk that has gone to sleep needs.
+constexpr std::chrono::seconds copy_patience{8};
 
 Result<> write_fully(int file, const std::vector<uint8_t>& bytes, uint64_t offset) {
   for (size_t done = 0; done < bytes.size();) {

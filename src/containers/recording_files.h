@@ -34,7 +34,7 @@ class RecordingFiles {
   // Missing folders are made. The first folder is the main one; another that cannot be used is passed over with a
   // warning. An error when no file could be made.
   // `backlog`: how many bytes may wait for one disk. `patience`: how long the folders may take to answer; once one has,
-  // those behind it get two more seconds.
+  // those behind it get eight more seconds at most.
   static Result<std::unique_ptr<RecordingFiles>> create(const std::vector<std::filesystem::path>& folders,
                                                         const std::string& stem, const std::string& extension,
                                                         size_t backlog = usual_backlog,

@@ -19,9 +19,9 @@
 
 static std::atomic<bool> network_is_back{false};
 
-// Takes the system's place: a folder "/gone" lies in a network that answers nothing for ten seconds.
+// Takes the system's place: a folder "/gone" lies in a network that answers nothing for twenty seconds.
 extern "C" int mkdir(const char* path, mode_t mode) noexcept {
-  for (int i = 0; std::string_view(path).ends_with("/gone") && !network_is_back && i < 1000; ++i) {
+  for (int i = 0; std::string_view(path).ends_with("/gone") && !network_is_back && i < 2000; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   return static_cast<int>(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
