@@ -106,7 +106,7 @@ class View : public DeckView {
 std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
   std::vector<std::string> paths;
   const auto add = [&](const CuePtr& cue) {
-    if (!cue || cue->kind != SourceKind::PowerPoint || cue->health == CueHealth::Error) return;
+    if (!cue || cue->kind != SourceKind::PowerPoint) return;
     const auto is_there = std::make_shared<std::atomic<bool>>(false);
     read_in_time(cue->source, 250ms, [is_there, path = cue->source] { *is_there = is_file(path); });
     if (*is_there) paths.push_back(cue->source);
@@ -115,7 +115,9 @@ std::vector<std::string> candidates(App& app, const EngineSnapshot& state) {
     if (channel.preview && channel.preview->info.state != SessionState::Error) add(channel.preview->cue);
   }
   if (!paths.empty()) return paths;
-  std::ranges::for_each(app.shared->cues(), add);
+  for (const CuePtr& cue : app.shared->cues()) {
+    if (cue->health != CueHealth::Error) add(cue);
+  }
   return paths;
 }
 
