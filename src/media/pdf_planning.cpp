@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <thread>
 
 #include "base/json.h"
@@ -45,7 +46,12 @@ std::string progress_json(const std::vector<PrerenderProgress>& all) {
 void look_for_edits(const App& app) {
   for (const CuePtr& cue : app.shared->cues()) {
     if (cue->kind != SourceKind::Pdf) continue;
-    read_in_time(cue->source, std::chrono::milliseconds(250), [path = cue->source] { (void)identify_pdf(path); });
+    read_in_time(cue->source, std::chrono::milliseconds(250), [path = cue->source] {
+      std::error_code gone;
+      const auto age = std::filesystem::file_time_type::clock::now() - std::filesystem::last_write_time(path, gone);
+      const bool may_be_half_there = age > std::chrono::seconds(0) && age < std::chrono::seconds(1);
+      if (!gone && !may_be_half_there) (void)identify_pdf(path);
+    });
   }
 }
 
