@@ -193,15 +193,16 @@ export async function openCast(kind) {
   castDialogs[kind]();
 }
 
-export async function saveCast(config, clearKeys = null) {
-  return takeCastInfo(await call('cast_set', { config: raisedCaptureRate(config), clearKeys }));
+// `starting`: the destination that is about to start, ticked or not.
+export async function saveCast(config, clearKeys = null, starting = -1) {
+  return takeCastInfo(await call('cast_set', { config: raisedCaptureRate(config, starting), clearKeys }));
 }
 
 // The pictures are taken once for everybody, at least as often as the fastest one wants them.
-function raisedCaptureRate(config) {
+function raisedCaptureRate(config, starting) {
   const asking = [
     ...config.recorders.filter(recorder => recorder.enabled),
-    ...config.streams.filter(stream => !stream.sameAsRecord),
+    ...config.streams.filter((stream, i) => (stream.enabled || i === starting) && !stream.sameAsRecord),
   ];
   const asked = Math.max(config.fps, ...asking.map(({ quality }) => quality.fps || 0));
   return { ...config, fps: asked > config.fps ? [25, 30, 50, 60].find(rate => rate >= asked) ?? 60 : config.fps };

@@ -180,7 +180,7 @@ async function toggleOne() {
   try {
     if (on) {
       readStream();
-      await saveCast(draft);
+      await saveCast(draft, null, index);
     }
     const status = await call('cast_stream_one', { index, on });
     takeCastInfo({ ...castInfo, status });
