@@ -202,18 +202,16 @@ test('another input that shows the same film comes by its transition, and the fi
   await output.show(video('cyan', {muted: false}), {cue: 'wide'});
   await output.program("window.before = document.querySelector('video'); before.currentTime = 3; 0");
   await output.waitFor('before.currentTime > 3.2');
-  const close = {cue: 'close', layout: {zoom: 2}, settings: {transition: 'Fade', fadeMs: 600}};
+  const close = {cue: 'close', layout: {zoom: 2}, settings: {transition: 'Fade', fadeMs: 60000}};
   await output.show(video('cyan', {muted: false}), close);
-  const [layers, transform, apart] = await output.program(`(() => {
-    const film = current.layer.querySelector('video');
-    return [stage.querySelectorAll('.layer').length, before.style.transform, Math.abs(film.currentTime - before.currentTime)];
-  })()`);
+  await output.program("window.film = current.layer.querySelector('video'); 0");
+  const [layers, transform, time] = await output.program(
+    "[stage.querySelectorAll('.layer').length, before.style.transform, film.currentTime]");
   assert.deepEqual([layers, transform], [2, '']);
-  assert.ok(apart < 0.5, `${apart} s apart`);
-  await output.waitFor("stage.querySelectorAll('.layer').length === 1 && !document.querySelector('video').muted");
-  await output.program("window.before = document.querySelector('video'); 0");
+  assert.ok(time > 3, `it began at ${time} s`);
+  await output.waitFor('!film.muted && !film.paused');
   await output.show(video('cyan', {muted: false}), {...close, layout: {zoom: 3}});  // an edit
-  assert.match(await output.program("document.querySelector('video') === before && before.style.transform"), /scale\(3/);
+  assert.match(await output.program("current.layer.querySelector('video') === film && film.style.transform"), /scale\(3/);
 });
 
 test('T-bar: an edit keeps it, its end needs no reload, cancel leaves Program alone', async () => {

@@ -29,7 +29,7 @@ function sharedFilms(fresh, old, oldSpec, newSpec) {
     .filter(({ film, before }) => film?.src && film.src === before?.src && !before.ended);
 }
 
-const OPENING_MS = 250; // a film seldom has its first picture sooner
+const OPENING_MS = 400; // most films have their first picture sooner
 
 // A film goes on where it was. Done while the new content still waits, so that its first picture is the right one: the one
 // that the film on air comes to `ahead` milliseconds later.
