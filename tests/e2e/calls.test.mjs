@@ -93,6 +93,7 @@ test('a guest who came without a microphone is heard once there is one, though t
   await guest.page.evaluate('own.getAudioTracks().forEach((track) => own.removeTrack(track)); connection.close(); connection = null; meeting.hello(); 0');
   await until(async () => /without sound/.test(await guest.says()), 'the guest is silent', patience);
   await guest.page.evaluate("navigator.mediaDevices.dispatchEvent(new Event('devicechange'))");
+  await guest.page.waitFor('own.getAudioTracks().length === 1 && isConnected()', patience);
   await isHeard();
   await zuno.waitForLog('Guests connect without the relay', patience);
 });

@@ -178,5 +178,5 @@ test('a Mix goes on when another screen is removed, and when another one takes t
   await zuno.waitFor('main', `times.length > ${count} + 10 || times.at(-1) === 'the end'`);
   const times = await zuno.evaluate('main', 'times');
   assert.notEqual(times.at(-1), 'the end');
-  assert.deepEqual(times, times.toSorted((a, b) => a - b));
+  assert.deepEqual(times, [...times].sort((a, b) => a - b));
 });

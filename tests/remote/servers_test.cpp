@@ -73,7 +73,7 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
   app.shared->settings.lock()->remote.enabled = true;
   app.shared->settings.lock()->remote.osc_port = port;
   std::jthread osc([&] { run_osc_server(app); });
-  for (int i = 0; i < 100 && !cut; ++i) {  // the port may not be open yet
+  for (int i = 0; i < 100 && !(cut && faders.lock()->size() == 2); ++i) {  // the port may not be open yet
     for (const auto& [address, arg] : {std::pair<const char*, OscArg>("/zuno/PTZPreset", int64_t{1}),
                                        {"/zuno/input/tablet/SetFader", 255.0},
                                        {"/zuno/input/program/SetFader", int64_t{255}},
