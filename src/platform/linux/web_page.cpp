@@ -18,6 +18,7 @@
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/linux/web_view.h"
+#include "platform/window_mirror.h"
 
 namespace zuno::web {
 
@@ -83,6 +84,7 @@ class Page : public QuietPage {
     connect(this, &QWebEnginePage::renderProcessTerminated, this,
             [this](RenderProcessTerminationStatus status, int code) {
               if (status == NormalTerminationStatus) return;
+              hold_mirrored_picture(native_window(window_.label()), true);
               log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
               crashed_ = true;
               QTimer::singleShot(0, this, [this, address = newest_] { load(address); });
@@ -217,7 +219,7 @@ class Page : public QuietPage {
     }
     note_page_address(window_);
     const bool ok = info.status() == Status::LoadSucceededStatus;
-    if (ok) crashed_ = false;
+    if (ok && std::exchange(crashed_, false)) hold_mirrored_picture(native_window(window_.label()), false);
     if (ok && is_own_page(url())) ensure_link();
     if (ok && !of_operator_) outlive_console();
     const bool died = !ok && info.errorCode() == 0;  // and is loaded again
