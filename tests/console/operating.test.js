@@ -133,7 +133,9 @@
       tile(2).click();
       await until('Preview', () => previewReady() && S.engine.preview.cue.id === S.show.cues[2].id);
       const move = (...places) => places.forEach(pos => standIn.emit('tbar-set', { pos, fader: 'midi:cc:0:7' }));
-      move(50, 100);
+      move(99);  // where the last show left it
+      same(asked('tbar'), []);
+      move(0, 50, 100);
       await until('Program', () => S.engine.program.cue.id === S.show.cues[2].id);
       await until('the bar at 0', () => $('tbar').getAttribute('aria-valuenow') === '0');
       standIn.calls.length = 0;
@@ -218,6 +220,21 @@
       $('btnCut').click();
       same(standIn.calls.map(([name, args]) => args.cmd ?? name), ['video_ctl', 'Take']);
       commands.select_preview = select_preview;
+    },
+    async 'a fader that was left half way on one screen mixes nothing on another, and goes on there'() {
+      const move = pos => standIn.emit('tbar-set', { pos, fader: 'midi:cc:0:7' });
+      for (const channel of standIn.world.channels) channel.preview = standIn.busOf(S.show.cues[0]);
+      standIn.sendEngine();
+      await until('Preview', previewReady);
+      move(0);
+      move(50);
+      selectChannel(1);
+      move(49);
+      same(asked('tbar').filter(({ ch }) => ch === 1), []);
+      selectChannel(0);
+      move(48);
+      same($('tbar').getAttribute('aria-valuenow'), '48');
+      move(0);
     },
     async 'removing a screen keeps the right one selected, also for a key that is pressed meanwhile'() {
       const { commands } = standIn, { remove_output } = commands;

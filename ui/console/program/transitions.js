@@ -103,7 +103,7 @@ export let tbar = {
   program: '',
   preview: '',
 };
-let leftMixes = {};  // window label -> {value, program, preview} of channels that were left half way
+let leftMixes = {};  // window label -> {value, program, preview, fader} of channels that were left half way
 let begun = {};      // window label -> how many mixes so far
 
 function drawTbar(animate = false) {
@@ -131,10 +131,10 @@ async function sendPosition() {
 
 // A fader cannot spring back as the bar does. Pulled back for the next picture, it moves nothing until it has been at 0,
 // or the old picture would be on air again.
-let spentFaders = new Set();
+let spentFaders = new Map();  // fader -> whether it is, or the channel that was left with its mix half way, by its window
 
 function springBack() {
-  if (tbar.fader) spentFaders.add(tbar.fader);
+  if (tbar.fader) spentFaders.set(tbar.fader, true);
   tbar.fader = '';
   tbar.value = 0;
   tbar.active = false;
@@ -157,10 +157,15 @@ function beginMix() {
 function followTbar() {
   const label = S.output?.label ?? '';
   if (label !== tbar.label) {
-    if (tbar.active) leftMixes[tbar.label] = { value: tbar.value, program: tbar.program, preview: tbar.preview };
-    const { value = 0, program = '', preview = '' } = leftMixes[label] ?? {};
+    if (tbar.active) {
+      leftMixes[tbar.label] = { value: tbar.value, program: tbar.program, preview: tbar.preview, fader: tbar.fader };
+    }
+    if (tbar.fader) spentFaders.set(tbar.fader, tbar.label);
+    const { value = 0, program = '', preview = '', fader = '' } = leftMixes[label] ?? {};
     delete leftMixes[label];
-    Object.assign(tbar, { label, value, program, preview, active: value > 0, drag: false });
+    const goesOn = spentFaders.get(fader) === label;  // it has moved nothing else since
+    if (goesOn) spentFaders.set(fader, false);
+    Object.assign(tbar, { label, value, program, preview, fader: goesOn ? fader : '', active: value > 0, drag: false });
     drawTbar();
   }
   if (tbar.lent && !otherUse(null)) {
@@ -235,8 +240,10 @@ async function finishTbar() {
 export function onTbarSet({ pos, fader = '' }) {
   if (tbar.drag) throw new Error(t('tbar.held'));
   const value = clamp(Number(pos) || 0, 0, 100);
-  if (value === 0) spentFaders.delete(fader);
-  if (spentFaders.has(fader) && !otherUse(null)) return;
+  // Touched for the first time, it may stand anywhere.
+  const spent = spentFaders.get(fader) ?? (fader !== '' && value > 25);
+  spentFaders.set(fader, value > 0 && spent);
+  if (spent && !otherUse(null)) return;
   tbar.fader = value > 0 ? fader : '';
   if (value === 0 || tbar.value === 0) tbar.done = false;
   moveTbar(value);
