@@ -48,6 +48,16 @@
       Object.assign(film, { markIn: 0, markOut: 0 });
       await pause(50);
     },
+    async 'the program knows where a film was paused in Preview, and where it is mixed in from'() {
+      tile(S.show.cues.findIndex(cue => cue.kind === 'Video')).click();
+      await until('Preview', () => previewReady() && previewPlayer());
+      Object.defineProperties(previewPlayer(), { paused: { value: false }, duration: { value: 60 }, currentTime: { value: 12 } });
+      standIn.calls.length = 0;
+      $('pvwPlay').click();
+      standIn.emit('tbar-set', { pos: 50 });
+      same(standIn.calls.map(([, args]) => args.op?.t ?? args.phase), [12, 12, 'begin', 'pos']);
+      standIn.emit('tbar-set', { pos: 0 });
+    },
     async 'CUT on the tile of a film list takes the film that Preview shows'() {
       const i = S.show.cues.findIndex(cue => cue.kind === 'Video'), film = standIn.world.show.cues[i];
       film.list = { files: ['/show/1.mp4', '/show/2.mp4'], intervalS: 0, shuffle: false };

@@ -5,7 +5,7 @@ import { $, debounce, findCue, LS, S, setTitle, when } from '../common/core.js';
 import { toast } from '../common/dialogs.js';
 import { call, cmd } from '../common/commands.js';
 import { overlayOf, overlayTip, toggleOverlay } from '../program/overlays.js';
-import { togglePreviewPlayer } from '../program/preview-player.js';
+import { togglePreviewPlayer } from '../program/takes.js';
 import { TRANSITIONS } from '../program/transitions.js';
 import { quickCut, removeCue, selectPreview, updateCue } from './input-commands.js';
 import { editCue } from './input-editor.js';

@@ -5,7 +5,8 @@ import { icon } from '../../icons/icons.js';
 import { $, clockText, isCall, S, setClass, setHidden, setText, shownSource, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { holdable, showSlider } from '../common/sliders.js';
-import { previewPlayer, togglePreviewPlayer } from './preview-player.js';
+import { previewPlayer } from './preview-player.js';
+import { togglePreviewPlayer } from './takes.js';
 import { animateTimes, timeLeft, videoPosition, whileMoving } from './video-times.js';
 
 // Sends at most every 150 ms while a seek bar moves.

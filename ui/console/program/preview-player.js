@@ -1,18 +1,9 @@
 // The player of the video in Preview. Program starts where it stands.
 
 import { $, S } from '../common/core.js';
-import { animateTimes } from './video-times.js';
 
 export function previewPlayer() {
   return S.engine?.preview?.render?.type === 'video' ? ZunoPicture.videoOf($('pvwScreen')) : null;
 }
 
 export function isAtEnd(player, cue) { return !(player.currentTime < (cue.markOut || player.duration) - 0.1); }
-
-export function togglePreviewPlayer() {
-  const player = previewPlayer();
-  if (!player) return;
-  if (player.paused) player.play().catch(() => {});
-  else player.pause();
-  animateTimes();
-}

@@ -4,6 +4,7 @@ import { addTexts } from '../../shared/i18n.js';
 import { $, S, setHidden, when } from '../common/core.js';
 import { beforeCall, call } from '../common/commands.js';
 import { isAtEnd, previewPlayer } from './preview-player.js';
+import { animateTimes } from './video-times.js';
 
 // Window label of a screen -> the input that was asked into its Preview, until the engine shows it there.
 let chosen = new Map();
@@ -35,6 +36,21 @@ function bringPosition(ch) {
   const { cue } = S.engine.preview, isOver = player.duration > 0 && isAtEnd(player, cue);
   const t = isOver ? cue.markIn || 0 : player.currentTime;  // from its end it would stand still on air
   call('video_ctl', { ch, program: false, op: { op: 'seek', t }, cue: null }).catch(() => {});
+}
+
+// Keys of controllers take without this page: the program knows already where the film stands.
+export function pausePreviewPlayer() {
+  previewPlayer()?.pause();
+  bringPosition(S.active);
+  animateTimes();
+}
+
+export function togglePreviewPlayer() {
+  const player = previewPlayer();
+  if (!player) return;
+  if (!player.paused) return pausePreviewPlayer();
+  player.play().catch(() => {});
+  animateTimes();
 }
 
 // Tells whoever pressed CUT that it was heard: a slide show can take seconds to start.

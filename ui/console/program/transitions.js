@@ -6,6 +6,7 @@ import { toast } from '../common/dialogs.js';
 import { answering, cmd } from '../common/commands.js';
 import { keyHint } from '../common/key-names.js';
 import { openMenu } from '../common/menus.js';
+import { pausePreviewPlayer } from './takes.js';
 
 let EFFECTS = [
   ['Wipe', 'WIPE'],
@@ -202,6 +203,7 @@ function moveTbar(value) {
       tbar.drag = false;
       return springBack();
     }
+    pausePreviewPlayer();  // the picture that is mixed in stands, and the take goes on from there
     beginMix();
   }
   if (!tbar.active) return;
