@@ -156,6 +156,15 @@
       await until('the next mix', () => asked('tbar').length);
       move(0);
     },
+    async 'a key that is held on the T-bar takes once'() {
+      tile(0).click();
+      await until('Preview', () => previewReady() && S.engine.preview.cue.id === S.show.cues[0].id);
+      const end = repeat => $('tbar').dispatchEvent(new KeyboardEvent('keydown', { key: 'End', code: 'End', repeat }));
+      end(false);
+      await until('the bar at 0 and the old picture in Preview', () => tbar.value === 0 && previewReady());
+      end(true);
+      same(asked('command').length, 1);
+    },
     async 'a bar that is moved hundreds of times a second sends no more than arrives'() {
       for (let i = 1; i <= 200; ++i) standIn.emit('tbar-set', { pos: i / 4 });
       await until('the last place', () => asked('tbar').pop()?.pos === 0.5);

@@ -294,6 +294,7 @@ function startTbar() {
     };
     if (!steps[event.key]) return;
     event.preventDefault();
+    if (event.repeat && !tbar.active && !tbar.lent) return;  // a held key begins no second mix
     moveTbar(clamp(tbar.value + steps[event.key], 0, 100));
   });
 }
