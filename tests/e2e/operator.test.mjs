@@ -116,6 +116,7 @@ test('the T-bar mixes and takes, Next turns the pages', async () => {
   await waitFor(`Math.abs($('tbar').getAttribute('aria-valuenow') - 50) < 5`);
   mouse('mousemove', track.left + track.width + 40, track.y, 'mouseup', 1);
   await waitFor(`S.engine.program.cue.displayName === 'pages' && $('tbar').getAttribute('aria-valuenow') === '0'`);
+  assert.notEqual(await page('return document.activeElement.id'), 'tbar', 'the keyboard is the show\'s again');
   await page(
     `document.dispatchEvent(new KeyboardEvent('keydown', { key: 'PageDown', code: 'PageDown', bubbles: true }))`,
   );

@@ -278,6 +278,7 @@ function startTbar() {
     node.addEventListener(end, () => {
       tbar.drag = false;
       if (tbar.value === 0) tbar.done = false;
+      node.blur();  // End and the arrows belong to the show again
     });
   }
   node.addEventListener('transitionend', () => setClass(node, 'anim', false));
