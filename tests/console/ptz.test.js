@@ -93,6 +93,15 @@
       await until('it can be turned', () => $('ptzSetup').hidden && !$('ptzArrows').children[1].disabled);
       $('dlgPtz').close();
     },
+    async 'the buttons move the camera that the panel shows, also before the list is saved'() {
+      show(cameras);
+      openPtz();
+      $('ptzEdit').click();
+      $('ptzRemove').click();
+      $('ptzArrows').children[4].click();
+      await expect(['b home']);
+      $('dlgPtz').close();
+    },
     async 'a gamepad drives the selected camera, each axis by itself'() {
       show(cameras);
       calls.length = 0;

@@ -26,7 +26,7 @@ let released = null;  // { key, timer } of a key that may come back
 
 function hold(cmd) {
   letGo();
-  held = selectedCamera().id;
+  held = current.id;
   tellCamera(held, cmd).catch(() => {});
 }
 
@@ -75,10 +75,10 @@ function holdButton(text, title, cmd) {
   return button;
 }
 
-const tell = cmd => () => tellCamera(selectedCamera().id, cmd).catch(() => {});
+const tell = cmd => () => tellCamera(current.id, cmd).catch(() => {});
 
 async function pressPreset(preset) {
-  const { id } = selectedCamera(), mode = $('ptzMode').value;
+  const { id } = current, mode = $('ptzMode').value;
   if (mode === 'input') {
     const name = await call('ptz_preset_input', { id, preset });
     toast(t('ptz.made', { name }), true);
@@ -92,7 +92,7 @@ async function pressPreset(preset) {
 // --- The list of cameras, edited in a copy until Save ---
 
 let cameras = [];
-let current = null;
+let current = null;  // the one that the panel shows and moves
 const isSaved = camera => ptzCameras().some(({ id }) => id === camera?.id);
 
 function draw() {
