@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string_view>
 
+#include "containers/recording_files.h"
 #include "media/video_reader.h"
 #include "platform/linux/libav.h"
 
@@ -211,7 +212,7 @@ class Writer {
   int64_t sound_samples_ = 0;
 };
 
-// Tells how far a job is, and fails once it is cancelled.
+// Tells how far a job is, and fails once it is cancelled or the disk too full.
 class Progress {
  public:
   Progress(const TranscodeJob& job, const VideoReader& reader)
@@ -223,6 +224,10 @@ class Progress {
     if (job_.progress && done >= reported_ + 0.005) {
       job_.progress(done);
       reported_ = done;
+      // A long film gives up before a recording on the same disk has to.
+      std::error_code unknown;
+      const uintmax_t size = std::filesystem::file_size(job_.destination, unknown);
+      TRY(leaves_room(job_.destination, std::min(size, room_for_the_show)));
     }
     return {};
   }

@@ -11,6 +11,7 @@
 #include "base/thread.h"
 #include "base/worker_pool.h"
 #include "containers/probe_mp4.h"
+#include "containers/recording_files.h"
 #include "engine/media_file.h"
 #include "media/transcoder.h"
 #include "media/video_copies.h"
@@ -57,7 +58,9 @@ Result<> make_copy(const TranscodeJob& job, const Path& copy) {
   std::filesystem::create_directories(copy.parent_path(), code);
   const auto done = [&]() -> Result<> {
     TRY(transcode(job));
-    const auto plain = defragment_mp4(job.destination, fast);
+    // It plays without its index in front, too: a recording on a disk that is nearly full needs the room more.
+    auto plain = leaves_room(job.destination, std::filesystem::file_size(job.destination));
+    if (plain) plain = defragment_mp4(job.destination, fast);
     if (!plain) {
       log_warn(transcode_target, "faststart failed ({}) - keeping the fragmented file", plain.error().full());
       TRY(sync_file(job.destination));
