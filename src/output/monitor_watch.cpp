@@ -11,6 +11,7 @@
 #include "base/thread.h"
 #include "output/arrange.h"
 #include "output/channel_management.h"
+#include "output/geometry.h"
 #include "output/status.h"
 #include "platform/keep_awake.h"
 #include "state/app.h"
@@ -47,6 +48,13 @@ static bool take_over_monitors(OutputChannel& channel, const std::vector<Monitor
   return true;
 }
 
+// Also while nothing is on air: the audience would read "No signal".
+static bool has_screen_on_monitor(App& app) {
+  return std::ranges::any_of(list_channels(app), [](const ChannelPtr& channel) {
+    return !channel->released && get_output_monitor_rect(*channel).has_value();
+  });
+}
+
 void start_monitor_watch(App& app) {
   start_detached("zuno-monitors", [&app] {
     std::string console;
@@ -64,7 +72,7 @@ void start_monitor_watch(App& app) {
   // In a show nobody may touch the keyboard for long.
   start_detached("zuno-awake", [&app] {
     while (!app.exiting) {
-      keep_awake(!what_runs().empty());
+      keep_awake(has_screen_on_monitor(app) || !what_runs().empty());
       std::this_thread::sleep_for(std::chrono::seconds(1));
     }
   });
