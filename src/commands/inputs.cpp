@@ -11,6 +11,7 @@
 #include "commands/generated_picture.h"
 #include "media/pdf_planning.h"
 #include "media/video_copies.h"
+#include "model/atomic_file.h"
 #include "model/cue_new.h"
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
@@ -173,6 +174,7 @@ Result<> add_generated_cue(App& app, const std::string& kind, const std::string&
   if (problem) return fail(problem.message());
   const std::string path = (folder / (TRY(new_uuid()).text() + ".png")).string();
   TRY(write_png(path, picture));
+  TRY(sync_file(path));
 
   auto cue = TRY(new_cue_from_path(path));
   if (!cue) return fail("image");

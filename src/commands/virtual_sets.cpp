@@ -8,6 +8,7 @@
 #include "commands/cue_edit.h"
 #include "commands/generated_picture.h"
 #include "commands/inputs.h"
+#include "model/atomic_file.h"
 #include "model/cue_new.h"
 #include "platform/picture_files.h"
 #include "state/data_dir.h"
@@ -60,6 +61,7 @@ Result<Uuid> add_studio(App& app) {
   if (problem) return fail(problem.message());
   const std::string path = (folder / ("studio_" + TRY(new_uuid()).text() + ".png")).string();
   TRY(write_png(path, draw_studio()));
+  TRY(sync_file(path));
   auto cue = TRY(new_cue_from_path(path));
   if (!cue) return fail("image");
   cue->display_name = "Studio";

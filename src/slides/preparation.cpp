@@ -212,6 +212,7 @@ Result<> Preparation::convert(PreparedDeck& deck) {
   TRY(open_in_office(deck, deck.source));
   const std::filesystem::path copy = deck.folder / "shown.pptx", making = deck.folder / "making.pptx";
   TRY(link_->invoke_long(presentation_, "SaveCopyAs", {file_address(making)}));
+  TRY(sync_file(making));
   return put_in_place(making, copy);
 }
 
@@ -244,6 +245,7 @@ Result<bool> Preparation::make_next(PreparedDeck& deck) {
     TRY(open_in_office(deck, deck.shown));
     const std::filesystem::path making = deck.folder / "making.png";
     auto drawn = export_slide_png(*link_, presentation_, slide, making, slide_picture_size(meta.aspect));
+    if (drawn) drawn = sync_file(making);
     if (drawn) drawn = put_in_place(making, deck.picture_file(slide));
     if (!drawn && link_->gone()) return std::unexpected(drawn.error());
     if (!drawn) {
