@@ -13,6 +13,7 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "model/atomic_file.h"
 #include "platform/process.h"
 #include "shell/lifecycle.h"
 #include "shell/update_install.h"
@@ -85,6 +86,7 @@ struct UpdateState {
 };
 
 std::filesystem::path updates_folder() { return data_dir() / "updates"; }
+std::filesystem::path refused_file() { return data_dir() / "refused_update.txt"; }
 
 // One for the program's life; any thread.
 class Updater {
@@ -151,6 +153,7 @@ class Updater {
   }
 
   void note_failure(std::string version, std::string why) {
+    (void)write_file_atomic(refused_file(), version, false);
     const auto state = state_.lock();
     state->phase = UpdatePhase::Error;
     state->error = std::move(why);
@@ -178,7 +181,7 @@ class Updater {
 
  private:
   // True when the download should begin.
-  static bool take_offer(UpdateState& state, std::optional<UpdateManifest> found) {
+  bool take_offer(UpdateState& state, std::optional<UpdateManifest> found) const {
     if (state.phase == UpdatePhase::Installing) return false;
     if (!found) {
       state.available_manifest.reset();
@@ -186,7 +189,7 @@ class Updater {
       state.wanted = false;
       return false;
     }
-    if (found->version == state.refused) found->mandatory = false;
+    if (found->version == state.refused || found->version == refused_before_) found->mandatory = false;
     const auto& known = state.available_manifest;
     if (known && known->version == found->version && known->sha256 == found->sha256) {
       state.wanted = state.wanted || found->mandatory;
@@ -270,6 +273,7 @@ class Updater {
   App& app_;
   const UpdateService service_ = find_update_service();
   const std::string channel_;
+  const std::string refused_before_ = read_file(refused_file()).value_or("");  // as `refused`, in an earlier run
   Guarded<UpdateState> state_;
 };
 
