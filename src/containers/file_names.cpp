@@ -32,6 +32,7 @@ std::string without_forbidden(std::string_view name) {
 std::string expand_name_template(std::string_view pattern, uint32_t part, std::time_t now) {
   std::string name(is_blank(pattern) ? usual_name : trimmed(pattern));
   std::tm local{};
+  tzset();  // the operator may have corrected the time zone
   localtime_r(&now, &local);
   replace_all(name, "{date}", fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday));
   replace_all(name, "{time}", fmt::format("{:02}-{:02}-{:02}", local.tm_hour, local.tm_min, local.tm_sec));

@@ -21,6 +21,7 @@ constexpr size_t most_events = 50;
 std::string name_of(uint32_t id) {
   const std::time_t now = std::time(nullptr);
   std::tm local{};
+  tzset();  // the operator may have corrected the time zone
   localtime_r(&now, &local);
   return fmt::format("Event {} · {:02}:{:02}:{:02}", id, local.tm_hour, local.tm_min, local.tm_sec);
 }

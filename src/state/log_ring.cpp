@@ -28,6 +28,7 @@ std::string local_time() {
   timeval now{};
   gettimeofday(&now, nullptr);
   tm parts{};
+  tzset();  // the operator may have corrected the time zone
   localtime_r(&now.tv_sec, &parts);
   return fmt::format("{:%Y-%m-%d %H:%M:%S}.{:03}", parts, now.tv_usec / 1000);
 }

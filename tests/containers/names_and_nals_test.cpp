@@ -27,6 +27,14 @@ TEST(FileNames, TemplatesBecomeSafeNames) {
   }
 }
 
+TEST(FileNames, FollowACorrectedTimeZone) {
+  setenv("TZ", "UTC", 1);
+  EXPECT_EQ(expand_name_template("{time}", 0, 0), "00-00-00");
+  setenv("TZ", "UTC-7", 1);
+  EXPECT_EQ(expand_name_template("{time}", 0, 0), "07-00-00");
+  unsetenv("TZ");
+}
+
 TEST(AnnexB, SplitsAtBothStartCodes) {
   auto split = [](std::vector<uint8_t> bytes) {
     std::vector<std::vector<uint8_t>> out;
