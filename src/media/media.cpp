@@ -61,25 +61,28 @@ void reload_previews(App& app, const std::string& path) {
   }
 }
 
-// The film, or its copy that the pages can play. While its drive does not answer that is what was found last.
-Json film_for_pages(const std::string& film) {
+// What `find` says of this file. While its drive does not answer that is what it said last.
+Json find_for_pages(const std::string& file, std::string (*find)(const std::string& file)) {
   static auto& found = *new Guarded<std::map<std::string, std::string>>;
-  read_in_time(film, std::chrono::milliseconds(250), [film] {
-    const std::string playable = path_for_pages(resolve_playable_video(film));
-    (*found.lock())[film] = playable;
+  read_in_time(file, std::chrono::milliseconds(250), [file, find] {
+    const std::string path = find(file);
+    (*found.lock())[file] = path;
   });
   const auto known = found.lock();
-  const auto playable = known->find(film);
-  return playable == known->end() ? Json() : Json(valid_utf8(playable->second));
+  const auto path = known->find(file);
+  return path == known->end() ? Json() : Json(valid_utf8(path->second));
 }
+
+// The film, or its copy that the pages can play.
+std::string playable_for_pages(const std::string& film) { return path_for_pages(resolve_playable_video(film)); }
 
 // The console asks after every change of the show, and never waits long for a drive that has gone away.
 Result<CommandAnswer> cue_thumbs(App& app) {
   Json::Array all;
   for (const CuePtr& cue : app.shared->cues()) {
     Json entry(Json::Object{{"id", cue->id.text()}, {"thumb", nullptr}, {"video", nullptr}});
-    if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = valid_utf8(path_for_pages(*picture));
-    if (cue->kind == SourceKind::Video) entry["video"] = film_for_pages(cue->source);
+    if (const auto picture = list_cue_thumbnails(*cue)) entry["thumb"] = find_for_pages(*picture, path_for_pages);
+    if (cue->kind == SourceKind::Video) entry["video"] = find_for_pages(cue->source, playable_for_pages);
     all.push_back(std::move(entry));
   }
   return Json(std::move(all));

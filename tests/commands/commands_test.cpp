@@ -24,6 +24,7 @@
 #include "state/events.h"
 #include "state/exit_steps.h"
 #include "state/save_queue.h"
+#include "support/silent_drive.h"
 
 namespace zuno {
 
@@ -355,9 +356,12 @@ TEST_F(Commands, WallAndConsoleGoOnWhenADriveHasGoneAway) {
   add_cue({.source = photo});
   const auto shown = [](const Json& inputs) { return (*inputs.as_array())[1]["thumb"].text_or(""); };
   const auto wall = [&] { return shown(std::get<Json>(*run("multiview_state", "{}"))["cues"]); };
-  for (int i = 0; i < 100 && wall() != photo; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));  // when busy
+  const auto console = [&] { return shown(std::get<Json>(*run("cue_thumbs", "{}"))); };
+  const auto both = [&] { return wall() == photo && console() == photo; };
+  for (int i = 0; i < 100 && !both(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));  // when busy
   EXPECT_EQ(wall(), photo);
-  EXPECT_EQ(shown(std::get<Json>(*run("cue_thumbs", "{}"))), photo);
+  const SilentDrive away(folder_ / "here");  // after its picture was found
+  EXPECT_EQ(console(), photo);
 }
 
 TEST_F(Commands, InputsMoveAndGoAndTheConsoleHearsTheReason) {

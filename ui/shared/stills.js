@@ -4,20 +4,22 @@ let SMALL_WIDTH = 480;
 // After a film's address: the picture half a second after its beginning.
 export let FRAME = '#t=0.5';
 
-// The address of the copy; that of the picture itself when it is small already. A film that has not shown its picture
-// after `patience` ms fails with nothing.
+// The address of the copy; that of the picture itself when it is small already. What has not come after `patience`
+// ms fails with nothing.
 export function smallStill(address, patience = 30000) {
-  return address.endsWith(FRAME) ? smallFrame(address, patience) : smallCopy(address);
+  return address.endsWith(FRAME) ? smallFrame(address, patience) : smallCopy(address, patience);
 }
 
 // By way of the file's bytes: an image element would leave the large picture in the browser's cache.
-async function smallCopy(address) {
+async function smallCopy(address, patience) {
   const bytes = await new Promise((resolve, reject) => {
     const request = new XMLHttpRequest();
     request.open('GET', address);
     request.responseType = 'blob';
     request.onload = () => resolve(request.response);
     request.onerror = reject;
+    request.timeout = patience;
+    request.ontimeout = () => reject();
     request.send();
   });
   const picture = await createImageBitmap(bytes), scale = SMALL_WIDTH / Math.max(picture.width, picture.height);
