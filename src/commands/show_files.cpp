@@ -21,6 +21,7 @@
 #include "model/cue_new.h"
 #include "model/show_file.h"
 #include "output/channel_management.h"
+#include "output/status.h"
 #include "slides/slides.h"
 #include "state/events.h"
 #include "state/exit_steps.h"
@@ -118,6 +119,8 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   ShowFile loaded = TRY(load_show_or_backup(path));
   const auto present = app.shared->show.lock()->outputs;
   Json::Array held_streams = hold_new_streams(loaded.outputs, present);
+  const auto monitors = list_monitors();
+  keep_places(loaded.outputs, present, monitors, find_console_monitor(monitors).device);
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
   bool is_wanted = false;

@@ -150,6 +150,29 @@ Result<> match_output_channels(App& app, std::vector<OutputSettings> settings) {
   return {};
 }
 
+void keep_places(std::vector<OutputSettings>& opened, const std::vector<OutputSettings>& present,
+                 const std::vector<MonitorInfo>& monitors, const std::string& console_monitor) {
+  const auto is_connected = [&](const std::string& device) {
+    return std::ranges::find(monitors, device, &MonitorInfo::device) != monitors.end();
+  };
+  std::vector<OutputSettings> places = present;
+  places.resize(opened.size());  // a further screen is shown in the console
+  bool fits = true;
+  for (size_t ch = 0; ch < opened.size(); ++ch) {
+    const std::string &wanted = opened[ch].monitor, &now = places[ch].monitor;
+    if (wanted.empty() || wanted == now) continue;
+    fits &= is_connected(wanted) ? wanted != console_monitor : !is_connected(now);
+  }
+  if (fits) return;
+  for (size_t ch = 0; ch < opened.size(); ++ch) {
+    opened[ch].monitor = places[ch].monitor;
+    opened[ch].window_x = places[ch].window_x;
+    opened[ch].window_y = places[ch].window_y;
+    opened[ch].window_w = places[ch].window_w;
+    opened[ch].window_h = places[ch].window_h;
+  }
+}
+
 Result<> remove_output_channel(App& app, uint64_t ch) {
   static std::atomic<bool> removing{false};
   if (removing.exchange(true)) return fail(tr("Another screen is being removed", "Đang bỏ một màn chiếu khác"));

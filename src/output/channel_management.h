@@ -11,6 +11,10 @@ namespace zuno {
 // Brings the channels in line with a list of settings: removes from the end, adds, applies. An empty list is one
 // screen with the default settings. Waits for windows: not on the UI thread.
 Result<> match_output_channels(App& app, std::vector<OutputSettings> settings);
+// The monitors of a show from another computer may not exist here, or be the operator's: Program would leave its
+// projector, or cover the console. Then all screens of that show stay where the `present` ones are.
+void keep_places(std::vector<OutputSettings>& opened, const std::vector<OutputSettings>& present,
+                 const std::vector<MonitorInfo>& monitors, const std::string& console_monitor);
 // The operator removes a screen from the show.
 Result<> remove_output_channel(App& app, uint64_t ch);
 // The source of an input or an output that names a screen by its place in the list, once the one at `removed` has left it.

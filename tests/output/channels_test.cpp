@@ -235,6 +235,31 @@ TEST_F(Channels, WhichCuesCanBeOverlays) {
   EXPECT_EQ(last_event(window_label("overlay", screen), "overlay-fx").as_array()->size(), 8u);
 }
 
+TEST(OpenedShow, LeavesProgramOnItsProjectorAndTheConsoleInSight) {
+  const auto on = [](const std::vector<std::string>& devices) {
+    std::vector<OutputSettings> outputs(devices.size());
+    for (size_t i = 0; i < devices.size(); ++i) outputs[i].monitor = devices[i];
+    return outputs;
+  };
+  using Devices = std::vector<std::string>;
+  struct Case {
+    Devices present, opened, result;
+  };
+  for (const Case& one : std::vector<Case>{
+           {{"HDMI-1", "HDMI-2"}, {"HDMI-2", "HDMI-1"}, {"HDMI-2", "HDMI-1"}},
+           {{"HDMI-1"}, {"DP-7"}, {"HDMI-1"}},
+           {{"HDMI-1"}, {"DP-7", "HDMI-1"}, {"HDMI-1", ""}},
+           {{"HDMI-1"}, {"eDP-1"}, {"HDMI-1"}},
+           {{""}, {"eDP-1"}, {""}},
+           {{"eDP-1"}, {"eDP-1"}, {"eDP-1"}},
+           {{""}, {"DP-7"}, {"DP-7"}},  // its projector may still be plugged in
+       }) {
+    auto outputs = on(one.opened);
+    keep_places(outputs, on(one.present), {{.device = "eDP-1"}, {.device = "HDMI-1"}, {.device = "HDMI-2"}}, "eDP-1");
+    EXPECT_EQ(outputs, on(one.result)) << one.present[0] << " " << one.opened[0];
+  }
+}
+
 TEST(BackgroundTasks, AreSwitchedOffByName) {
   for (auto [value, zorder] : {std::pair{"all", true}, {"1", true}, {" zorder , mixer ", true}, {"status", false}, {"ALL", false}}) {
     setenv("ZUNO_NO_BG", value, 1);
