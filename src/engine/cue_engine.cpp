@@ -1,6 +1,7 @@
 #include "engine/cue_engine.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "base/log.h"
 #include "base/record.h"
@@ -81,6 +82,20 @@ uint32_t first_item(const Cue& cue) {
   return cue.kind == SourceKind::PowerPoint && cue.start_index <= 1 ? 0 : from_one(cue.start_index);
 }
 
+// What the session itself has changed since (loop, sound) and what its source was opened from stay.
+void take_over(SourceSession& session, const request::CueUpdated& edit) {
+  auto merged = std::make_shared<Cue>(*session.cue());
+  take_live_changes(*merged, *edit.cue);
+  merged->muted = edit.muted.value_or(merged->muted);
+  merged->loop_video = edit.looped.value_or(merged->loop_video);
+  merged->volume = edit.volume.value_or(merged->volume);
+  session.update_cue(std::move(merged));
+  // A source without a switch of its own goes by its cue.
+  if (edit.muted) (void)session.video_op(VideoMute{*edit.muted});
+  if (edit.looped) (void)session.video_op(VideoLoop{*edit.looped});
+  if (edit.volume) (void)session.video_op(VideoVolume{static_cast<float>(*edit.volume)});
+}
+
 std::string error_note(const std::optional<std::string>& error) {
   return error ? fmt::format("Some(\"{}\")", *error) : "None";
 }
@@ -116,6 +131,20 @@ SourceSession* CueEngine::shown_session() {
     case ScreenSource::Input: return input_.get();
   }
   return nullptr;
+}
+
+// An input that is chosen again is shown as it stands in the show now: another one may have been opened since.
+void CueEngine::set_as_chosen(SourceSession& session, const Cue& chosen) {
+  const CuePtr played = session.cue();
+  auto wanted = std::make_shared<Cue>(chosen);
+  // Both are also set on the player alone, and go with it.
+  wanted->loop_video = played->loop_video;
+  wanted->speed = played->speed;
+  if (*wanted == *played) return;
+  take_over(session, {wanted, wanted->muted, {}, wanted->volume});
+  // The screen gets these together with a view.
+  const auto sent_along = [](const Cue& cue) { return std::tie(cue.layout, cue.muted, cue.volume); };
+  if (&session == shown_session() && sent_along(*wanted) != sent_along(*played)) shown_ = {};
 }
 
 void CueEngine::refresh_output() {
@@ -167,6 +196,7 @@ void CueEngine::open_preview(CuePtr cue, std::optional<uint32_t> index, const st
   if (!previews(*cue)) direct_take_.reset();
   when_opened_.clear();
   if (preview_ && plays(*preview_, *cue) && is_ready(*preview_)) {
+    set_as_chosen(*preview_, *cue);
     preview_->set_inner_place(inner_place);
     if (auto moved = preview_->goto_item(item); !moved) set_error("Preview goto", moved.error());
   } else {
@@ -342,6 +372,7 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
   if (program_ && !begins_anew && plays(*program_, *cue)) {
     SessionInfo info = program_->status();
     if (info.state == SessionState::Ready && info.position_known) {
+      set_as_chosen(*program_, *cue);
       program_->set_inner_place(how.inner_place);
       if (auto moved = program_->goto_item(how.item); !moved) {
         set_error("TAKE goto", moved.error());
@@ -537,6 +568,7 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
   if (source == ScreenSource::Input && cue) {
     item = from_one(item);
     if (input_ && plays(*input_, *cue) && is_ready(*input_)) {
+      set_as_chosen(*input_, *cue);
       const bool stands_there = input_->status().item_index == item;  // chosen again, a playing film goes on
       if (auto moved = stands_there ? Result<>() : input_->goto_item(item); !moved) set_error("Input goto", moved.error());
     } else {
@@ -629,19 +661,8 @@ void CueEngine::update_cue(const request::CueUpdated& update, bool of_another_sc
        {preview_.get(), program_.get(), input_.get(), arriving(next_program_), arriving(next_input_)}) {
     if (!picture) continue;
     const bool keeps_its_own = of_another_screen && (picture == program_.get() || picture == input_.get());
-    const auto& [cue, muted, looped, volume, ch] = keeps_its_own ? request::CueUpdated{update.cue} : update;
     for (SourceSession* session : picture->players(edited.id)) {
-      // What the session itself has changed since (loop, sound) and what its source was opened from stay.
-      auto merged = std::make_shared<Cue>(*session->cue());
-      take_live_changes(*merged, edited);
-      merged->muted = muted.value_or(merged->muted);
-      merged->loop_video = looped.value_or(merged->loop_video);
-      merged->volume = volume.value_or(merged->volume);
-      session->update_cue(std::move(merged));
-      // A source without a switch of its own goes by its cue.
-      if (muted) (void)session->video_op(VideoMute{*muted});
-      if (looped) (void)session->video_op(VideoLoop{*looped});
-      if (volume) (void)session->video_op(VideoVolume{static_cast<float>(*volume)});
+      take_over(*session, keeps_its_own ? request::CueUpdated{update.cue} : update);
       found = true;
     }
   }

@@ -128,6 +128,7 @@ class CueEngine {
 
   void set_error(std::string_view context, const Error& error);
   Result<> open(SourceSession& session, uint32_t item);
+  void set_as_chosen(SourceSession& session, const Cue& chosen);
 
   // A cue and where it stands.
   struct Place {

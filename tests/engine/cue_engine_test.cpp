@@ -63,6 +63,17 @@ const std::vector<Case> cases{
      {"A!: open at 1", "screen: A#1", "A!: on air"}},
     {"take_same_cue_jumps_in_place", [](Stage& s) { s.on_program("A"), s.engine.preview_goto(5); }, take,
      {"A!: item 5", "screen: A#5"}},
+    {"take_same_cue_as_it_stands_in_the_show_opened_since", program_a,
+     [](Stage& s) {
+       auto cue = std::make_shared<Cue>(*s.cue("A"));
+       cue->layout = InputLayout{.zoom = 2};
+       cue->muted = true;
+       s.engine.load_preview(cue, {});
+       take(s);
+       EXPECT_EQ(*s.engine.program()->cue(), *cue);
+     },
+     {"A: was A", "A: video", "A: video", "A: item 1", "tile: A#1", "A!: was A", "A!: video", "A!: video", "A!: item 1",
+      "screen: A#1"}},
     {"take_same_video_starts_anew_at_previews_position",
      [](Stage& s) { s.sources["A"].position = 2.5, s.on_program("A"); }, take,
      {"A!: open at 1", "A!: from 2.5 s", "screen: A#1", "A!: on air", "A!: gone"}},
