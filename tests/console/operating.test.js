@@ -300,6 +300,28 @@
       selectChannel(1);
       same([asked('web_interact'), $('webInteract').classList.contains('on')], [[{ ch: 0, on: true }, { ch: 0, on: false }], false]);
     },
+    async 'a camera that was away is seen again in Preview and on its tile'() {
+      const i = S.show.cues.findIndex(cue => cue.kind === 'Camera'), canvas = document.createElement('canvas');
+      let there = false;
+      const getUserMedia = async () => {
+        if (!there) throw new Error('unplugged');
+        return canvas.captureStream();
+      };
+      Object.defineProperty(navigator, 'mediaDevices', { value: { getUserMedia, enumerateDevices: async () => [] } });
+      const drawing = setInterval(() => canvas.getContext('2d').fillRect(0, 0, 9, 9), 20);
+      standIn.world.show.cues[i].source = 'Balcony';
+      standIn.sendShow();
+      selectChannel(0);
+      await call('select_preview', { ch: 0, id: S.show.cues[i].id });
+      const seen = () => [$('pvwScreen'), tile(i).querySelector('.picture')].map(place => {
+        const video = place.querySelector('video');
+        return Boolean(video && !video.hidden && !place.querySelector('.empty, .fallback'));
+      }).join();
+      await until('both notes', () => seen() === 'false,false');
+      there = true;
+      await until('both pictures', () => seen() === 'true,true');
+      clearInterval(drawing);
+    },
     async 'another show is not opened over changes that were not saved'() {
       const { world, commands, sendShow } = standIn;
       const asks = async () => {

@@ -47,6 +47,21 @@ export function pictureFallback(cue) {
   return el('div', { class: 'fallback' }, icon(kindIcon(cue)), waiting && el('span', {}, t('thumbs.generating')));
 }
 
+// Has a note stand in a camera's place while that gives no picture. Its element stays in the page, or it would not be
+// tried again.
+export function noteWhileAway(video, makeNote) {
+  video.addEventListener('error', () => {
+    if (video.hidden) return;
+    const note = makeNote();
+    video.hidden = true;
+    video.parentNode?.append(note);
+    video.addEventListener('playing', () => {
+      video.hidden = false;
+      note.remove();
+    }, { once: true });
+  });
+}
+
 export function emptyNote(title, text = '', error = false) {
   return el('div', { class: error ? 'empty err' : 'empty' }, el('b', {}, title), text && el('span', {}, text));
 }

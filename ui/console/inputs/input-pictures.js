@@ -3,7 +3,7 @@
 import { FRAME, smallStill } from '../../shared/stills.js';
 import { el, findCue, S } from '../common/core.js';
 import { isTitle, titleFrame } from '../titles/titles.js';
-import { isAudioFile, pictureFallback } from './input-look.js';
+import { isAudioFile, noteWhileAway, pictureFallback } from './input-look.js';
 import { liveTile, liveVideo } from './live-pictures.js';
 
 // What an input looks like when it is not playing. `live` opens cameras and network inputs; without it they show an icon.
@@ -11,7 +11,7 @@ export function cuePicture(cue, live) {
   if (isTitle(cue)) return titleFrame(cue);
   if (cue.kind === 'Camera' && live) {
     const video = ZunoPicture.element({ type: 'camera', ...cue.camera, label: cue.source });
-    video.addEventListener('error', () => video.replaceWith(pictureFallback(cue)), { once: true });
+    noteWhileAway(video, () => pictureFallback(cue));
     return video;
   }
   if (cue.kind === 'Stream' && live) return liveVideo(cue);

@@ -10,7 +10,7 @@ import {
 import { confirmBox } from '../common/dialogs.js';
 import { call, cmd } from '../common/commands.js';
 import { reportTiles } from '../common/tile-places.js';
-import { emptyNote, remedyOf } from '../inputs/input-look.js';
+import { emptyNote, noteWhileAway, remedyOf } from '../inputs/input-look.js';
 import { cuePicture } from '../inputs/input-pictures.js';
 import { drawMediaBars } from './media-bars.js';
 import { isAtEnd, previewPlayer } from './preview-player.js';
@@ -163,12 +163,7 @@ function buildPreview(root, bus, render) {
   }
   const video = ZunoPicture.videoOf(root);
   if (render.type === 'video') video.addEventListener('loadedmetadata', () => animateTimes());
-  if (render.type === 'camera') {
-    video.addEventListener('error', () => {
-      video.hidden = true;
-      root.append(emptyNote(t('cam.failed'), video.dataset.camError ?? '', true));
-    }, { once: true });
-  }
+  if (render.type === 'camera') noteWhileAway(video, () => emptyNote(t('cam.failed'), video.dataset.camError ?? '', true));
 }
 
 // --- The places of both pictures ---
