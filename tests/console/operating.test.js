@@ -409,6 +409,14 @@
       }, { displayName: 'Next speaker', layout: { zoom: 3 }, opts: { tallyAddr: 8 } });
       same([name, zoom, delay, opts, asked('input_volume')], ['Next speaker', 3, 80, { tallyAddr: 8, click: 'cut' }, []]);
     },
+    async 'an input is saved before its layers are edited'() {
+      editCue(S.show.cues[0]);
+      $('cueName').value = 'Doors open';
+      $('cueLayersEdit').click();
+      await until('the layers', () => $('dlgMulti').open);
+      same([asked('update_cue').length, $('dlgMultiTitle').textContent.includes('Doors open')], [1, true]);
+      $('dlgMulti').close('cancel');
+    },
     async 'settings copied from an input without a category take the category away'() {
       const [plain, cue] = standIn.world.show.cues;
       plain.opts = {};

@@ -199,6 +199,14 @@ async function saveCue(id, layoutBox) {
   await updateCue(id, fields);
 }
 
+// For buttons that lead on to something else. Gives the input as it is then.
+async function saveAndClose() {
+  const { id } = edited, saved = saveCue(id, !$('layBox').hidden);
+  $('dlgCue').close('cancel');
+  await saved;
+  return findCue(id);
+}
+
 function drawSoundNote() {
   const stored = edited.audioFx === undefined ? findCue(edited.id)?.audioFx : edited.audioFx;
   setHidden($('cueSoundNote'), !stored || !changesSound(soundEffects(stored)));
@@ -242,16 +250,11 @@ function copySettings(from) {
 menuEntries.push(cue => ownEditor(cue) && { text: t('cue.behaviour'), action: () => editInput(cue) });
 
 when('start', () => {
-  $('cueListEdit').onclick = () => {
-    const cue = findCue(edited.id);
-    $('dlgCue').close('cancel');
+  $('cueListEdit').onclick = async () => {
+    const cue = await saveAndClose();
     cue.list ? openListDialog(cue) : openMultiDialog(cue);
   };
-  $('cueLayersEdit').onclick = () => {
-    const cue = findCue(edited.id);
-    $('dlgCue').close('cancel');
-    openMultiDialog(null, cue);
-  };
+  $('cueLayersEdit').onclick = async () => openMultiDialog(null, await saveAndClose());
   $('cueMarkHere').onclick = () => {
     const player = S.engine?.preview?.cue.id === edited.id && previewPlayer();
     if (player) $('cueMarkIn').value = player.currentTime.toFixed(1);
@@ -271,8 +274,8 @@ when('start', () => {
   $('genTally').oninput = () => { edited.opts.tallyAddr = clampInt($('genTally').value, 0, 126, 0); };
   $('genHideMv').onchange = () => { edited.opts.hideMv = $('genHideMv').checked; };
   $('genVirtual').onclick = async () => {
-    const id = edited.id;
-    $('dlgCue').close('cancel');
+    const { id } = edited;
+    await saveAndClose();
     const made = await call('cue_virtual', { id });
     toast(t('gen.virtualMade'), true);
     for (let tries = 0; tries < 40 && !findCue(made); tries++) await new Promise(done => setTimeout(done, 50));
