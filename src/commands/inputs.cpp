@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "commands/generated_picture.h"
+#include "media/file_lists.h"
 #include "media/pdf_planning.h"
 #include "media/video_copies.h"
 #include "model/atomic_file.h"
@@ -38,7 +39,9 @@ std::vector<std::string> expand_folders(const std::vector<std::string>& paths) {
       entries.push_back(entry->path());
     }
     std::ranges::sort(entries);
-    for (const fs::path& entry : entries) files.push_back(entry.string());
+    for (const fs::path& entry : entries) {
+      if (!is_companion_file(entry.native())) files.push_back(entry.string());
+    }
   }
   return files;
 }

@@ -13,6 +13,11 @@ bool is_list_media(bool media_list, std::string_view path) {
   return kind_of_file(path) == (media_list ? SourceKind::Video : SourceKind::Image);
 }
 
+bool is_companion_file(std::string_view path) {
+  const std::string_view name = path_file_name(path);
+  return name.starts_with("._") || name.starts_with("~$");
+}
+
 Result<std::vector<std::string>> list_folder(const std::string& folder, bool media_list) {
   std::error_code code;
   std::filesystem::directory_iterator entries(folder, code);
@@ -22,6 +27,7 @@ Result<std::vector<std::string>> list_folder(const std::string& folder, bool med
     std::error_code unreadable;
     if (!entries->is_regular_file(unreadable) || !is_list_media(media_list, entries->path().native())) continue;
     std::string path = entries->path().native();
+    if (is_companion_file(path)) continue;
     if (!is_valid_utf8(path)) continue;  // neither the pages nor the show's file can name it
     found.emplace_back(lower_case(path), std::move(path));
   }

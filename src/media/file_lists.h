@@ -14,6 +14,10 @@ namespace zuno {
 // By the file's ending.
 bool is_list_media(bool media_list, std::string_view path);
 
+// Written beside a real file and named like it: by macOS on sticks ("._talk.pptx"), by an office while it is open
+// ("~$talk.pptx").
+bool is_companion_file(std::string_view path);
+
 // The files of a folder that suit such a list, by name without regard to case; the error is the system's.
 Result<std::vector<std::string>> list_folder(const std::string& folder, bool media_list);
 

@@ -11,6 +11,7 @@
 
 #include "base/json.h"
 #include "base/strings.h"
+#include "media/file_lists.h"
 
 namespace zuno {
 
@@ -144,7 +145,8 @@ std::vector<std::string> list_sequence_images(const std::string& folder) {
   for (const std::filesystem::directory_iterator end; !problem && entry != end; entry.increment(problem)) {
     std::error_code unreadable;
     std::string name = entry->path().filename().native();
-    if (!is_sequence_image(name) || !is_valid_utf8(name) || !entry->is_regular_file(unreadable)) continue;
+    if (!is_sequence_image(name) || is_companion_file(name) || !is_valid_utf8(name)) continue;
+    if (!entry->is_regular_file(unreadable)) continue;
     found.emplace_back(natural_order(name), std::move(name));
   }
   std::ranges::stable_sort(found, {}, [](const auto& each) -> const auto& { return each.first; });

@@ -127,6 +127,7 @@ TEST_F(Commands, AFolderIsAddedFileByFileOneLevelDeep) {
   touch("media/b.jpg");
   touch("media/a.pdf");
   touch("media/notes.txt");
+  touch("media/._b.jpg");  // macOS has been here
   touch("media/deeper/c.jpg");
   auto added = run("add_sources", R"({"paths":[")" + (folder_ / "media").string() + R"("]})");
   EXPECT_EQ(std::get<Json>(*added), Json(2));

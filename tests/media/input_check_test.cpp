@@ -113,6 +113,7 @@ TEST_F(InputCheckTest, ADriveThatHasGoneAwayHoldsUpItsOwnInputsOnly) {
 TEST_F(InputCheckTest, FoldersGiveTheFilesThatSuit) {
   write("B.JPG", "");
   write("a.png", "");
+  write("._a.png", "");  // as macOS leaves it on a stick
   write("c.txt", "");
   write(".mp4", "");
   std::filesystem::create_directory(folder / "d.jpg");
