@@ -417,6 +417,18 @@
       same([asked('update_cue').length, $('dlgMultiTitle').textContent.includes('Doors open')], [1, true]);
       $('dlgMulti').close('cancel');
     },
+    async 'a stream that is refused stays in its dialog to be mended'() {
+      standIn.fail.add_stream = 'no such address';
+      const done = openStreamDialog();
+      $('stType').value = 'rtsp';
+      $('stUrl').value = '10.0.0.5:554';
+      $('dlgStreamOk').click();
+      await until('the dialog again', () => asked('add_stream').length && $('dlgStream').open);
+      delete standIn.fail.add_stream;
+      $('dlgStreamOk').click();
+      await done;
+      same([asked('add_stream').map(args => args.url), $('dlgStream').open], [['10.0.0.5:554', '10.0.0.5:554'], false]);
+    },
     async 'settings copied from an input without a category take the category away'() {
       const [plain, cue] = standIn.world.show.cues;
       plain.opts = {};

@@ -99,14 +99,21 @@ export async function openStreamDialog() {
   fillSelect($('stType'), Object.keys(TYPES).map(type => [type, t('st.' + type)]), 'rtmpl');
   $('stType').onchange = chooseType;
   drawType();
-  const answer = openDialog('dlgStream');
+  let closed = openDialog('dlgStream');
   invoke('remote_get').then(({ ip }) => {
     ownAddress = ip;
     drawType();
   }, () => {});
-  const address = await answer === 'ok' ? streamAddress() : '';
+  // What is refused stays there to be mended.
+  while (await closed === 'ok' && !await addStream()) closed = openDialog('dlgStream');
   $('stPass').value = '';
-  if (address) await call('add_stream', { url: address, name: $('stName').value.trim() });
+}
+
+// Whether it was added; else the operator has been told why not.
+async function addStream() {
+  const url = streamAddress();
+  if (url === undefined) return false;
+  return call('add_stream', { url, name: $('stName').value.trim() }).then(() => true, () => false);
 }
 
 // --- Screens and windows ---
