@@ -429,6 +429,10 @@
       await done;
       same([asked('add_stream').map(args => args.url), $('dlgStream').open], [['10.0.0.5:554', '10.0.0.5:554'], false]);
     },
+    async 'the tile of a missing file says so, also when its name has a dash'() {
+      const i = S.show.cues.findIndex(cue => cue.displayName === 'Missing logo');
+      same(tile(i).querySelector('.sub').textContent, 'File not found: /show/Sponsor - logo.png');
+    },
     async 'settings copied from an input without a category take the category away'() {
       const [plain, cue] = standIn.world.show.cues;
       plain.opts = {};

@@ -149,9 +149,9 @@ let world = {
         issues: ['Converting for playback 42%'],
         loopVideo: true,
       }),
-      makeCue('Image', 'Missing logo', '/show/logo.png', {
+      makeCue('Image', 'Missing logo', '/show/Sponsor - logo.png', {
         health: 'Error',
-        issues: ['File not found: /show/logo.png'],
+        issues: ['File not found: /show/Sponsor - logo.png'],
       }),
     ],
   },

@@ -66,8 +66,8 @@ export function emptyNote(title, text = '', error = false) {
   return el('div', { class: error ? 'empty err' : 'empty' }, el('b', {}, title), text && el('span', {}, text));
 }
 
-// A remark ends with what Zuno does about it, such as how far a film's copy is.
-export const remedyOf = remark => remark.split(' - ').at(-1);
+// A remark ends with what Zuno does about it, such as how far a film's copy is. The name of a file may have dashes, too.
+export const remedyOf = remark => remark.includes(': /') ? remark : remark.split(' - ').at(-1);
 
 addTexts({
   'kind.Stream': ['LIVE', 'LIVE'],
