@@ -198,6 +198,30 @@
       $('dlgTitleOk').click();
       await until('the guest of the new table', () => title().title === 'Chi');
     },
+    async 'the dialog never mixes the texts of two rows when somebody steps on air'() {
+      const table = { columns: ['name', 'role'], rows: [['An', 'Guest'], ['Bihn', 'Guest'], ['Chi', 'Judge']] };
+      standIn.commands.data_read = () => table;
+      standIn.world.show.dataSources = [{ id: 'people', name: 'People' }];
+      const change = (input, value) => {
+        input.value = value;
+        for (const kind of ['input', 'change']) input.dispatchEvent(new Event(kind));
+      };
+      const texts = async edit => {
+        const data = { source: 'people', map: { title: 'name', subtitle: 'role' } }, before = saves().length;
+        open(bindTitle({ data }, table, 2));
+        openTitleDialog(S.show.cues.at(-1));
+        await until('the row', () => document.querySelector('#ttData input'));
+        edit();
+        standIn.world.show.cues.at(-1).title = bindTitle(title(), table, 3);
+        standIn.sendShow();
+        $('dlgTitle').close('ok');
+        await until('Save', () => saves().length > before);
+        return [title().title, title().subtitle];
+      };
+      const name = () => [...document.querySelectorAll('#ttFields input')].find(input => input.value === 'Bihn');
+      same(await texts(() => change(name(), 'Bình')), ['Chi', 'Judge'], 'typed:');
+      same(await texts(() => change(document.querySelector('#ttData input'), '1')), ['An', 'Guest'], 'chosen:');
+    },
     async 'a title that is filled from a table stays so as a free design, and is called after it'() {
       open({ title: 'An', data: { source: 'guests', row: 1, map: { title: 'name', subtitle: 'role' } } });
       openTitleDialog(S.show.cues.at(-1));

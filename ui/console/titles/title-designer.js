@@ -147,8 +147,7 @@ function drawItemFields(title, item) {
   }
   for (const { key: name, input } of itemRows) if (document.activeElement !== input) input.show(item[name]);
   setHidden($('tdTextRow'), !item || !isText(item));
-  if (item && isText(item) && document.activeElement !== $('tdText'))
-    $('tdText').value = title[ZunoTitle.itemKey(item, selected)] ?? item.text ?? '';
+  if (item && isText(item)) $('tdText').value = title[ZunoTitle.itemKey(item, selected)] ?? item.text ?? '';
 }
 
 // --- The stage: each item can be moved, and sized at its corner ---

@@ -69,7 +69,9 @@ function drawFields(title) {
     });
     root.replaceChildren(...rows.map(({ row }) => row));
   }
-  for (const { key: name, input } of rows) if (document.activeElement !== input) input.show(title[name]);
+  // A number is left alone while somebody types it; a text may have changed on air.
+  const follows = input => document.activeElement !== input || ['text', 'textarea'].includes(input.type);
+  for (const { key: name, input } of rows) if (follows(input)) input.show(title[name]);
 }
 
 function drawGround({ bg }) {
@@ -164,6 +166,10 @@ function changesOf({ id, title, changed }) {
   return restarts ? { cfg: { ...title, timer: undefined }, changed: [...changed, 'timer'] } : { cfg: title, changed: [...changed] };
 }
 
+function isOtherRow({ source, row = 1, mark } = {}, other = {}) {
+  return source !== other.source || (row !== (other.row ?? 1) && !(mark && mark === other.mark));
+}
+
 // What changes on air meanwhile is seen here too, unless it was changed here.
 function followShow() {
   const cue = editing?.id && findCue(editing.id);
@@ -174,6 +180,11 @@ function followShow() {
   }
   const newest = cue.title, title = { ...editing.title };
   let differs = false;
+  // What was typed over the texts of one row is nothing for the next.
+  if (!editing.changed.has('data') && isOtherRow(title.data, newest.data)) {
+    for (const [field, column] of Object.entries(newest.data?.map ?? {}))
+      if (!column.startsWith('*')) editing.changed.delete(field);
+  }
   for (const key of new Set([...Object.keys(newest), ...Object.keys(title)])) {
     if (editing.changed.has(key) || title[key] === newest[key]) continue;
     if (JSON.stringify(title[key]) === JSON.stringify(newest[key])) continue;

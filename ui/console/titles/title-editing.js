@@ -18,6 +18,9 @@ export function endEditing() { editing = null; }
 export function changeTitle(title, step = '') {
   const keys = new Set([...Object.keys(title), ...Object.keys(editing.title)]);
   for (const key of keys) if (title[key] !== editing.title[key]) editing.changed.add(key);
+  // The texts of a row belong together, also those that are the same in both rows.
+  if (title.data !== editing.title.data)
+    for (const key in { ...editing.title.data?.map, ...title.data?.map }) editing.changed.add(key);
   if (!step || step !== editing.step) editing.undo = [...editing.undo.slice(-99), editing.title];
   editing.step = step;
   editing.title = title;
