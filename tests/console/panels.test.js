@@ -56,6 +56,19 @@
       same([$('setPptHang').value, $('shortRows').rows.length], ['21', 2]);
       $('dlgSettings').close('cancel');
     },
+    async 'no new comment moves the one under the pointer'() {
+      const comment = id => ({ id, source: 'Twitch', author: 'Viewer ' + id, text: 'Hello' });
+      commands.social_get = () => ({ cfg: { twitch: 'zuno', youtube: '' }, comments: [comment(1)], hasKey: false, status: [] });
+      $('btnSocial').click();
+      await until('the panel', () => $('dlgSocial').open);
+      const shown = () => [...$('soList').querySelectorAll('b')].map(author => author.textContent);
+      $('soList').dispatchEvent(new MouseEvent('mouseenter'));
+      for (const id of [2, 3]) standIn.emit('social', comment(id));
+      same([shown(), $('soLate').textContent], [['Viewer 1'], '+2']);
+      $('soList').dispatchEvent(new MouseEvent('mouseleave'));
+      same(shown(), ['Viewer 3', 'Viewer 2', 'Viewer 1']);
+      $('soClose').click();
+    },
     async 'the playlist says when it takes over from what the operator has put on air'() {
       const button = () => [$('btnPlaylist').textContent, $('btnPlaylist').classList.contains('warn')];
       world.show.playlist = { items: [0, 2].map(i => ({ cue: world.show.cues[i].id, duration: 60 })), looped: true };

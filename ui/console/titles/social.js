@@ -10,6 +10,7 @@ let KEPT = 300, SHOWN = 150;
 let comments = [];  // oldest first
 let onAir = null;   // id of the comment that was put on air last
 let reports = 0;    // of the status
+let late = null;    // what has come since the pointer is over the list: it would push away what is about to be clicked
 
 function commentItem(comment) {
   const { id, source, author, text } = comment;
@@ -20,6 +21,19 @@ function commentItem(comment) {
 function drawComments() {
   $('soList').replaceChildren(...comments.slice(-SHOWN).reverse().map(commentItem));
   setHidden($('soEmpty'), comments.length);
+  if (late) late = [];
+  setText($('soLate'), '');
+}
+
+function listComment(comment) {
+  $('soList').prepend(commentItem(comment));
+  if ($('soList').children.length > SHOWN) $('soList').lastChild.remove();
+}
+
+function listLate() {
+  late?.forEach(listComment);
+  late = null;
+  setText($('soLate'), '');
 }
 
 function addComment(comment) {
@@ -27,9 +41,10 @@ function addComment(comment) {
   comments.push(comment);
   if (comments.length > KEPT) comments.shift();
   if (!$('dlgSocial').open) return;
-  $('soList').prepend(commentItem(comment));
-  if ($('soList').children.length > SHOWN) $('soList').lastChild.remove();
   setHidden($('soEmpty'), true);
+  if (!late || !$('soList').firstChild) return listComment(comment);
+  late.push(comment);
+  setText($('soLate'), '+' + late.length);
 }
 
 function drawStatus(status) {
@@ -88,7 +103,7 @@ document.querySelector('#castInfo').insertAdjacentHTML('beforebegin', `
   <button id="btnSocial" data-i18n-title="so.title">SOCIAL</button>`);
 document.querySelector('.bottom').insertAdjacentHTML('beforeend', `
   <dialog id="dlgSocial" class="beside">
-    <header><b data-i18n="so.title"></b><span class="grow"></span>
+    <header><b data-i18n="so.title"></b><span id="soLate" class="dim"></span><span class="grow"></span>
       <label><span data-i18n="so.slot"></span> <select id="soSlot"></select></label>
       <button id="soHide" class="mini" data-i18n="so.hide"></button>
       <button id="soClose" class="mini square" data-icon="close" data-i18n-title="common.close"></button></header>
@@ -111,6 +126,8 @@ when('start', () => {
   $('btnSocial').onclick = openSocial;
   $('soClose').onclick = () => $('dlgSocial').close();
   $('soHide').onclick = hideComment;
+  $('soList').onmouseenter = () => { late = []; };
+  $('soList').onmouseleave = listLate;
   $('soConnect').onclick = () => connect(false);
   $('soForget').onclick = () => connect(true);
   $('soSources').addEventListener('keydown', event => { if (event.key === 'Enter' && event.target.matches('input')) connect(false); });
