@@ -97,16 +97,19 @@
       await until('the team', () => title().team1 === 'HÀ NỘI');
       same([title().score1, saves().at(-1).changed], ['1', ['team1']]);
     },
-    async 'a new starting time ends the running clock'() {
-      for (const [typed, wanted] of [['7', 7], ['', 0]]) {
+    async 'a new starting time ends the running clock, and nothing else does'() {
+      for (const [typed, wanted, runs] of [[['7'], 7], [[''], 0], [['7', '5'], 5, true]]) {
+        const before = saves().length;
         open({ template: 'countdown', mode: 'manual', timer: { running: true, ms: 5000, at: 0, dir: 'down' } });
         openTitleDialog(S.show.cues.at(-1));
         const minutes = [...document.querySelectorAll('#ttFields input[type=number]')][0];
-        minutes.value = typed;
-        minutes.dispatchEvent(new Event('input'));
+        for (const value of typed) {
+          minutes.value = value;
+          minutes.dispatchEvent(new Event('input'));
+        }
         $('dlgTitle').close('ok');
-        await until('the minutes', () => title().minutes === wanted);
-        same(title().timer, undefined);
+        await until('the minutes', () => saves().length > before && title().minutes === wanted);
+        same(title().timer?.running, runs);
       }
     },
     async 'its picture in the list stays while its name and its texts change'() {

@@ -162,7 +162,8 @@ export async function openTitleDialog(cue, design = null) {
 function changesOf({ id, title, changed }) {
   if (!id) return { cfg: title };
   // A new starting time counts, the running clock goes on otherwise.
-  const restarts = ['minutes', 'seconds', 'clockDir', 'mode', 'template'].some(key => changed.has(key));
+  const shown = findCue(id)?.title ?? {}, value = (from, key) => from[key] ?? ZunoTitle.DEFAULTS[key];
+  const restarts = ['minutes', 'seconds', 'clockDir', 'mode', 'template'].some(key => value(title, key) !== value(shown, key));
   return restarts ? { cfg: { ...title, timer: undefined }, changed: [...changed, 'timer'] } : { cfg: title, changed: [...changed] };
 }
 
