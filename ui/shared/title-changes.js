@@ -142,7 +142,7 @@ const ZunoTitleChanges = (() => {
         : String(rows[at][column] ?? '');
       if (says[field] !== said[field]) bound[field] = says[field];
     }
-    bound.data = Object.assign({}, title.data, { row: at + 1, mark: marks[at], said: says });
+    bound.data = Object.assign({}, title.data, { row: at + 1, mark: marks[at], after: marks[at + 1], said: says });
     return bound;
   }
 
@@ -153,12 +153,13 @@ const ZunoTitleChanges = (() => {
   }
 
   // Without a step the same row is read again; when the table no longer has it, the title keeps its texts: the file may
-  // just be being written.
+  // just be being written. A row that was taken out has the one after it in its place, and that one comes next.
   function row(title, { source, table, delta, row: wanted }) {
     if (title.data?.source !== source) return title;
-    const current = placeOf(title.data, table);
-    if (wanted !== null || delta) return bind(title, table, wanted ?? current + delta);
-    return current > table.rows.length ? title : bind(title, table, current, title.data.said);
+    const { mark, after, said } = title.data, { rows, marks = [] } = table, current = placeOf(title.data, table);
+    const isGone = current > rows.length || (after && after !== mark && marks[current - 1] === after);
+    if (wanted !== null || delta) return bind(title, table, wanted ?? current + delta - (isGone && delta > 0 ? 1 : 0));
+    return isGone ? title : bind(title, table, current, said);
   }
 
   // --- For the program ---

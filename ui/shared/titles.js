@@ -122,7 +122,8 @@ const ZunoTitle = (() => {
     // A table may fill texts of other templates, too, which nobody sees.
     const shown = fields(title), filled = isObject(rest.data) && isObject(rest.data.map) ? Object.keys(rest.data.map) : [];
     for (const key of filled) if (!shown.includes(key)) delete rest[key];
-    if (isObject(rest.data)) rest.data = Object.assign({}, rest.data, { row: undefined, mark: undefined, said: undefined });
+    const moving = { row: undefined, mark: undefined, after: undefined, said: undefined };
+    if (isObject(rest.data)) rest.data = Object.assign({}, rest.data, moving);
     const sorted = (key, value) => {
       if (value === undefined) return null;
       return isObject(value) ? Object.fromEntries(Object.keys(value).sort().map((name) => [name, value[name]])) : value;

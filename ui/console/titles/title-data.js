@@ -27,7 +27,7 @@ menuEntries.push(
 let drawnBinding = '';
 export async function drawBinding(root, title, change) {
   const session = editing, sources = S.show.dataSources ?? [], fields = ZunoTitle.fields(title);
-  const { mark, said, ...data } = title.data ?? {};  // these change with the texts of the table
+  const { mark, after, said, ...data } = title.data ?? {};  // these change with the texts of the table
   const key = JSON.stringify([sources, data, fields]);
   if (root.hasChildNodes() && key === drawnBinding) return;
   drawnBinding = key;
