@@ -138,6 +138,7 @@ TEST_F(TitleChange, FollowsRows) {
   EXPECT_EQ(app_->shared->find_cue(named)->display_name, "Guest");
   EXPECT_TRUE(show(unnamed, 0, {}, R"([["An"]])"));  // the file is just being written
   EXPECT_EQ(title(unnamed)["title"], Json("Chi"));
+  EXPECT_EQ(title(unnamed)["text"], Json("An")) << "a headline that was withdrawn";
 }
 
 TEST_F(TitleChange, StaysWithItsRowAndKeepsWhatWasCorrectedOnAir) {

@@ -153,13 +153,18 @@ const ZunoTitleChanges = (() => {
   }
 
   // Without a step the same row is read again; when the table no longer has it, the title keeps its texts: the file may
-  // just be being written. A row that was taken out has the one after it in its place, and that one comes next.
+  // just be being written. Only what shows all rows follows. Where a row was taken out, the one after it stands, and comes
+  // next.
   function row(title, { source, table, delta, row: wanted }) {
     if (title.data?.source !== source) return title;
     const { mark, after, said } = title.data, { rows, marks = [] } = table, current = placeOf(title.data, table);
     const isGone = current > rows.length || (after && after !== mark && marks[current - 1] === after);
     if (wanted !== null || delta) return bind(title, table, wanted ?? current + delta - (isGone && delta > 0 ? 1 : 0));
-    return isGone ? title : bind(title, table, current, said);
+    if (!isGone) return bind(title, table, current, said);
+    const lists = Object.entries(title.data.map ?? {}).filter(([, column]) => column.startsWith('*'));
+    const data = Object.assign({}, title.data, { map: Object.fromEntries(lists) });
+    const bound = bind(Object.assign({}, title, { data }), table, 1, said);
+    return Object.assign(bound, { data: Object.assign({}, title.data, { said: Object.assign({}, said, bound.data.said) }) });
   }
 
   // --- For the program ---
