@@ -156,6 +156,7 @@ TEST_F(TitleChange, StaysWithItsRowAndKeepsWhatWasCorrectedOnAir) {
   EXPECT_EQ(read(late, R"(["a","c","b"])"), "Bình, Guest") << "a row was put in above";
   EXPECT_EQ(read(R"([["An","Host"],["Chi","Guest"],["Bihn","Judge"]])", R"(["a","c","d"])"), "Bình, Judge");
   EXPECT_EQ(read(late, R"(["a","c","b"])", -1), "Chi, Guest");
+  EXPECT_EQ(app_->shared->find_cue(id)->display_name, "Chi");
   EXPECT_EQ(read(late, R"(["a","c","b"])", 1), "Bihn, Guest");
   read(late, R"(["a","c","b"])", -1);
   EXPECT_EQ(read(R"([["An","Host"],["Bihn","Guest"]])", R"(["a","b"])"), "Chi, Guest") << "the row was taken out";

@@ -179,10 +179,11 @@ const ZunoTitleChanges = (() => {
     };
   }
 
-  // Remote controls find a title by its name: only a new row changes that.
+  // Remote controls find a title by its name: only a new row changes that, also when its text was corrected on air.
   function change({ title, name, change: kind, given, lang }) {
     document.documentElement.lang = lang;
-    const changed = CHANGES[kind](title, given), renamed = kind === 'row' && name === usualName(title);
+    const changed = CHANGES[kind](title, given);
+    const renamed = kind === 'row' && [title, Object.assign({}, title, title.data?.said)].some((each) => name === usualName(each));
     if (changed === title || JSON.stringify(changed) === JSON.stringify(title)) return null;
     return draw({ title: changed, name: renamed ? '' : name, before: title, lang });
   }
