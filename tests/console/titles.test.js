@@ -201,6 +201,18 @@
       $('dlgTitleOk').click();
       await until('the guest of the new table', () => title().title === 'Chi');
     },
+    async 'a source that does not answer can be replaced, and says why in the end'() {
+      let end;
+      standIn.commands.data_read = () => new Promise((done, failed) => { end = failed; });
+      standIn.world.show.dataSources = [{ id: 'dead', name: 'Dead' }];
+      open({ data: { source: 'dead', row: 1, map: { title: 'name' } } });
+      openTitleDialog(S.show.cues.at(-1));
+      same(document.querySelectorAll('#ttData button').length, 1);
+      await until('the question', () => end);
+      end('HTTP 403');
+      await until('the reason', () => $('ttData').textContent.includes('HTTP 403'));
+      $('dlgTitle').close('cancel');
+    },
     async 'the dialog never mixes the texts of two rows when somebody steps on air'() {
       const table = { columns: ['name', 'role'], rows: [['An', 'Guest'], ['Bihn', 'Guest'], ['Chi', 'Judge']] };
       standIn.commands.data_read = () => table;

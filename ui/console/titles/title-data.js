@@ -54,8 +54,11 @@ export async function drawBinding(root, title, change) {
       if (!editing.title.data?.source && id) choose(id);
       else drawBinding(root, editing.title, change);
     } }, t('ds.manage'))))];
-  const table = data.source ? await dataTable(data.source).catch(() => null) : null;
-  if (key !== drawnBinding) return;
+  if (!root.hasChildNodes()) root.append(...rows);  // a source that does not answer can be replaced
+  const table = data.source && await dataTable(data.source).catch(error => {
+    rows.push(el('p', { class: 'note' }, errorText(error)));
+  });
+  if (key !== drawnBinding || editing !== session) return;
   if (table) {
     // From the table that is shown, as Enter or Save may follow at once; then from the newest one.
     const rebind = async next => {
