@@ -140,6 +140,15 @@
       same($('tdSbAnim').value, 'out-down');
       $('dlgTitle').close('cancel');
     },
+    async 'a text of two lines keeps them when a letter of it changes'() {
+      open({ template: 'custom', items: [{ type: 'text', key: 'words' }], words: 'One\nTwo' });
+      openTitleDialog(S.show.cues.at(-1));
+      $('tdText').value += '!';
+      $('tdText').dispatchEvent(new Event('input'));
+      $('dlgTitle').close('ok');
+      await until('the letter', () => title().words.endsWith('!'));
+      same(title().words, 'One\nTwo!');
+    },
     async 'a keyframe with another time keeps its place'() {
       for (const x of [10, 60]) {
         open({ template: 'custom', items: [{ type: 'rect', kf: [{ t: 0, x, y: 0, w: 9, h: 9 }] }] });

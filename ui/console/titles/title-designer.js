@@ -292,8 +292,8 @@ export let stageContent = `
 `;
 
 export let itemContent = `
-  <label id="tdTextRow" class="field"><span data-i18n="td.text"></span><input id="tdText" type="text"
-      spellcheck="false"></label>
+  <label id="tdTextRow" class="field"><span data-i18n="td.text"></span><textarea id="tdText" rows="2"
+      spellcheck="false"></textarea></label>
   <div id="tdFields" class="form pairs"></div>
   <details id="tdKfBox"><summary data-i18n="td.kf"></summary><div class="form">
     <div class="toolbar"><span class="dim" data-i18n="td.kfAt"></span>
