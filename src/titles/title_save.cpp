@@ -187,7 +187,7 @@ void send_to_shown_title(App& app, const Cue& cue, const Json& values) {
 }
 
 Result<> begin_title_animation(App& app, const Cue& cue, std::string_view storyboard) {
-  if (!cue.title) {
+  if (!cue.title || (*cue.title)["template"] == Json("sequence")) {
     return fail(tr("TitleBeginAnimation: that input is not a title", "TitleBeginAnimation: input đó không phải title"));
   }
   storyboard = trimmed(storyboard);
