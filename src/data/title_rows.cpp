@@ -52,15 +52,30 @@ Result<TablePtr> read_table(const DataSource& source) {
   return table;
 }
 
-// A table can hold megabytes: the title gets the columns that it shows.
-Json used_columns(const DataTable& table, const Json& title) {
-  std::set<std::string, std::less<>> names;
+std::set<std::string> column_names(const Json& title) {
+  std::set<std::string> names;
   if (const Json::Object* map = title["data"]["map"].as_object()) {
     for (const auto& [field, column] : *map) {
       const std::string name = column.text_or("");
       names.insert(name.starts_with('*') ? name.substr(1) : name);
     }
   }
+  return names;
+}
+
+// Under a heading that was renamed, the title keeps the text of the row before. A feed may have none of a kind just now.
+Result<> check_columns(const DataTable& table, const Json& title) {
+  if (table.by_place || table.rows.empty()) return {};
+  for (const std::string& name : column_names(title)) {
+    if (name.empty() || std::ranges::find(table.columns, name) != table.columns.end()) continue;
+    return fail(trf("The table no longer has the column \"{}\"", "Bảng không còn cột \"{}\"", name));
+  }
+  return {};
+}
+
+// A table can hold megabytes: the title gets the columns that it shows.
+Json used_columns(const DataTable& table, const Json& title) {
+  std::set<std::string> names = column_names(title);
   DataTable used;
   used.by_place = table.by_place;
   std::vector<size_t> places;
@@ -84,6 +99,7 @@ Result<> show_rows(App& app, const DataTable& table, const std::string& source, 
     const Json given =
         Json::Object{{"source", source}, {"table", used_columns(table, *cue->title)}, {"delta", delta}, {"row", row}};
     if (const auto changed = change_title(app, cue->id, "row", given); !changed) done = changed;
+    if (const auto complete = check_columns(table, *cue->title); !complete) done = complete;
   }
   return done;
 }

@@ -90,6 +90,10 @@ test('a title takes its texts from a file, and follows it on air', async () => {
   await reached("S.show.cues[1].title.title === 'An'");  // both follow from one reading, this one last
   assert.ok(await console_(titleText('Bình, Trần')));
   await console_("invoke('remove_cue', {id: S.show.cues[1].id})");
+
+  fs.writeFileSync(file, 'Full name,Role\nAn,Host\n');
+  const step = "invoke('function_run', {function: 'DataSourceNextRow', input: '', value: ''}).catch(String)";
+  assert.match(await console_(step), /no longer has the column "Name"/);
 });
 
 test('a server that fails costs one notice, and its last texts stay', async () => {
