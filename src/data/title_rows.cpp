@@ -104,9 +104,11 @@ Result<> show_rows(App& app, const DataTable& table, const std::string& source, 
   return done;
 }
 
-Result<> read_and_show(App& app, const std::string& source) {
-  const TablePtr table = TRY(read_table(TRY(find_source(app, source))));
-  return show_rows(app, *table, source, nullptr, 0, {});
+// Corrects all titles of a source, unless the operator has replaced it while it was being read.
+Result<> show_corrections(App& app, const DataSource& source, const Result<TablePtr>& table) {
+  if (const auto newest = find_source(app, source.id); !newest || *newest != source) return {};
+  if (!table) return std::unexpected(table.error());
+  return show_rows(app, **table, source.id, nullptr, 0, {});
 }
 
 // Whoever steps does not wait for a server: a file is read within this moment; else the table as last read will do, and the
@@ -135,8 +137,7 @@ Result<TablePtr> table_for_step(App& app, const std::string& id) {
       }
     }
     (*last_tables().lock())[source.id].is_awaited = false;
-    const Result<> done = table ? show_rows(app, **table, source.id, nullptr, 0, {}) : std::unexpected(table.error());
-    report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}}, done);
+    report_title_change("title-row", {{"id", nullptr}, {"delta", 0}, {"row", nullptr}}, show_corrections(app, source, table));
   });
   std::unique_lock held(reading->lock);
   if (reading->ended.wait_for(held, 200ms, [&] { return reading->table.has_value(); })) {
@@ -182,6 +183,7 @@ Result<> select_row(App& app, const FunctionCall& call) {
 // --- Reading again ---
 
 struct Reading {
+  DataSource source;
   Clock::time_point due;
   bool runs = false, fails = false;
 };
@@ -191,12 +193,13 @@ Guarded<std::map<std::string, Reading>>& readings() {
 }
 
 // A source that hangs holds up no other. One that fails is reported once, until it works again.
-void read_again(App& app, const std::string& source) {
-  const auto done = read_and_show(app, source);
+void read_again(App& app, const DataSource& source) {
+  const auto done = show_corrections(app, source, read_table(source));
   bool was_failing;
   {
     const auto all = readings().lock();
-    Reading& reading = (*all)[source];
+    Reading& reading = (*all)[source.id];
+    if (reading.source != source) return;
     reading.runs = false;
     was_failing = std::exchange(reading.fails, !done);
   }
@@ -212,12 +215,13 @@ void read_what_is_due(App& app) {
     {
       const auto all = readings().lock();
       Reading& reading = (*all)[source.id];
+      if (reading.source != source) reading = {.source = source};  // one that was changed waits for nothing
       const auto now = Clock::now();
       if (reading.runs || now < reading.due) continue;
       reading.due = now + std::chrono::seconds(source.refresh_s) - 500ms;  // a look that comes a little early counts
       reading.runs = true;
     }
-    if (!start_detached("zuno-table", [&app, id = source.id] { read_again(app, id); })) readings().lock()->erase(source.id);
+    if (!start_detached("zuno-table", [&app, source] { read_again(app, source); })) readings().lock()->erase(source.id);
   }
 }
 

@@ -128,6 +128,18 @@ test('a server that fails costs one notice, and its last texts stay', async () =
   answer = (response) => response.end(JSON.stringify({items: [{headline: 'one'}, {headline: 'two, at last'}]}));
   held.forEach(answer);
   await reached(titleText('two, at last'));
+
+  // Nor does a file that takes its place, whenever the server was to be asked again.
+  let asked = false;
+  answer = () => { asked = true; };
+  await until(() => asked, 'the server is asked');
+  const file = path.join(data, 'news.csv');
+  fs.writeFileSync(file, 'headline\nfrom the file\n');
+  await console_(`invoke('data_sources_set', {sources: [{...S.show.dataSources[0], kind: 'file', location: ${JSON.stringify(file)}}]})
+    .then(() => invoke('function_run', {function: 'DataSourceSelectRow', input: '', value: '1'}))`);
+  await reached(titleText('from the file'));
+  fs.writeFileSync(file, 'headline\nand corrected\n');
+  await reached(titleText('and corrected'));
 });
 
 test('a click puts a comment on air, whatever it holds; a lost line is taken up again', async () => {
