@@ -9,6 +9,7 @@
 #include "base/thread.h"
 #include "data/chat.h"
 #include "data/chat_readers.h"
+#include "output/overlays.h"
 #include "platform/secrets.h"
 #include "state/app.h"
 #include "titles/title_change.h"
@@ -104,13 +105,29 @@ Result<Uuid> save_comment(App& app, const ChatMessage& comment, const std::optio
   return save_title(app, id, {.title = std::move(title), .name = name, .page = *page, .live = {}});
 }
 
+// Wherever the comment stands: another overlay or screen may have been chosen since.
+Result<> hide_comment(App& app, uint64_t chosen_slot) {
+  bool was_shown = false;
+  if (const CuePtr title = comment_title(app)) {
+    for (const ChannelPtr& channel : list_all_channels(app)) {
+      const OverlaySlots slots = get_overlay_slots(*channel, false);
+      for (size_t slot = 0; slot < slots.size(); ++slot) {
+        if (!slots[slot] || slots[slot]->cue_id != title->id) continue;
+        set_overlay_slot(*channel, slot, false, {});
+        was_shown = true;
+      }
+    }
+  }
+  return was_shown ? Result<>() : app.functions.run(fmt::format("OverlayInput{}Off", chosen_slot), "", "");
+}
+
 Result<CommandAnswer> social_show(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<std::optional<uint64_t>>("id"));
   const uint64_t slot = std::clamp<uint64_t>(TRY(args.get<std::optional<uint64_t>>("slot")).value_or(1), 1, 8);
   auto page = TRY(args.get<std::optional<std::string>>("html"));
   return Rest{[&app, id, slot, page]() -> Result<CommandAnswer> {
                 if (!id) {
-                  TRY(app.functions.run(fmt::format("OverlayInput{}Off", slot), "", ""));
+                  TRY(hide_comment(app, slot));
                   return Json();
                 }
                 const auto comment = find_chat_message(*id);

@@ -183,6 +183,11 @@ test('a click puts a comment on air, whatever it holds; a lost line is taken up 
   await reached("S.show.cues.some(({title}) => title?.social && title.who === 'An' && title.words.startsWith('Chào 🔥 a a'))");
   assert.equal(await console_('S.show.cues.filter(({title}) => title?.social).length'), 1);
 
+  await reached(`${shown}[0].matches('.on')`);
+  await type('soSlot', '2');
+  await click('soHide');
+  await reached(`!S.outputs[0].overlays.some(Boolean) && !${shown}[0].matches('.on')`);
+
   chatters.at(-1).destroy();
   await status('Twitch: disconnected - retrying');
   await until(() => chatters.length === 2, 'the channel is joined again', 60000);

@@ -2,7 +2,7 @@
 // on working while it is open.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { $, el, fillSelect, S, setClass, setHidden, setText, when } from '../common/core.js';
+import { $, el, fillSelect, findCue, S, setClass, setHidden, setText, when } from '../common/core.js';
 import { openBeside } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 
@@ -63,7 +63,6 @@ async function showComment({ id }) {
 
 async function hideComment() {
   await call('social_show', { id: null, slot: Number($('soSlot').value) });
-  markOnAir(null);
 }
 
 async function loadChat() {
@@ -136,6 +135,12 @@ when('start', () => {
     reports++;
     drawStatus(status);
   });
+});
+
+// It may have left by its tile, by a key or from another panel.
+when('outputs', () => {
+  const isComment = item => findCue(item?.cueId)?.title?.social;
+  if (onAir !== null && !S.outputs.some(({ overlays }) => overlays.some(isComment))) markOnAir(null);
 });
 
 addTexts({
