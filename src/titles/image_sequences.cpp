@@ -58,7 +58,7 @@ Result<> write_sequence_pages(App& app) {
                                  .loop = title["loop"].bool_or(true)};
     const std::vector<std::string> images = list_sequence_images(sequence.folder);
     if (images.empty()) {
-      remove_title_page(cue->id);
+      remove_title_page(app, cue->id);
       continue;
     }
     sequences.push_back(cue);

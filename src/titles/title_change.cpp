@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <thread>
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "base/worker_pool.h"
 #include "titles/image_sequences.h"
 #include "titles/title_save.h"
@@ -86,6 +88,12 @@ void start_drawing_titles(App& app) {
   };
   app.shared->on_show_changed.push_back(look);
   look();
+  // The drive with the pictures of a sequence may come later than its show. Whatever else fails was reported above.
+  start_detached("zuno-sequences", [&app] {
+    for (; !app.exiting; std::this_thread::sleep_for(std::chrono::seconds(3))) {
+      guarded("looking for pictures", [&app] { write_sequence_pages(app); });
+    }
+  });
 }
 
 }  // namespace zuno

@@ -171,7 +171,9 @@ Result<> write_title_pages(App& app, const std::vector<CuePtr>& titles, const Ti
   return done;
 }
 
-void remove_title_page(const Uuid& id) {
+void remove_title_page(App& app, const Uuid& id) {
+  const std::lock_guard held(one_at_a_time());
+  if (const CuePtr newest = app.shared->find_cue(id); newest && newest->page_version) return;
   std::error_code was_missing;
   if (const auto path = page_file(id)) fs::remove(*path, was_missing);
 }

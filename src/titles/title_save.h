@@ -30,8 +30,8 @@ Result<> edit_title(App& app, const Uuid& id, const TitleEdit& edit);
 // is on air stays as it is.
 using TitlePageMaker = std::function<Result<std::string>(const Cue& title)>;
 Result<> write_title_pages(App& app, const std::vector<CuePtr>& titles, const TitlePageMaker& make_page);
-// What has no page can't be taken.
-void remove_title_page(const Uuid& id);
+// What has no page can't be taken. One that has got a new page meanwhile keeps it.
+void remove_title_page(App& app, const Uuid& id);
 
 // Sends texts, a clock, or a storyboard's name as `__anim` to every page that shows the title. Nothing is saved.
 void send_to_shown_title(App& app, const Cue& cue, const Json& values);

@@ -210,6 +210,9 @@ test('an image sequence plays on Program, also when its show comes to another co
   await plays();
   await zuno.stop();
   fs.rmSync(path.join(data, 'cache/titles'), {recursive: true});
+  fs.renameSync(folder, folder + ' elsewhere');
   await start();
+  await reached(`${sequence}?.health === 'Error'`);
+  fs.renameSync(folder + ' elsewhere', folder);  // its drive is there at last
   await plays();
 });
