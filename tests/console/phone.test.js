@@ -7,8 +7,10 @@
     inputs: ['One', 'Two'].map((name, i) => ({ id: 'id-' + name, n: i + 1, name, tally: '0' })),
     overlays: [0, 1, null, null, null, null, null, null],  // 0: the input has left the show
   };
-  window.serve = async address => {
+  let givenUp = false;
+  window.serve = async (address, { signal }) => {
     const [, query] = address.split('/api/?');
+    if (query === 'Function=Cut') await new Promise((_, fail) => signal.addEventListener('abort', () => fail(givenUp = true)));
     if (query) asked.push(query);
     return { ok: true, json: async () => state, text: async () => '' };
   };
@@ -16,7 +18,9 @@
   page.open('GET', '/remote.html', false);
   page.send();
   const phone = document.createElement('iframe');
-  phone.srcdoc = '<script>fetch = parent.serve</script>' + page.responseText;
+  // Its seconds pass fast.
+  phone.srcdoc = '<script>fetch = parent.serve; { const wait = setTimeout; setTimeout = (work, ms) => wait(work, ms / 20); }</script>' +
+    page.responseText;
   document.body.append(phone);
 
   const tests = {
@@ -31,6 +35,10 @@
         'Function=PreviewInput&Input=id-One', 'Function=CutDirect&Input=id-Two', 'Function=OverlayInput1Off',
         'Function=OverlayInput2Off', 'Function=OverlayInput3&Input=id-Two',
       ]);
+    },
+    async 'a press that does not get through is given up'() {
+      phone.contentDocument.getElementById('cut').click();
+      await until('the end of its request', () => givenUp);
     },
   };
 
