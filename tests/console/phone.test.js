@@ -17,11 +17,18 @@
   const page = new XMLHttpRequest();
   page.open('GET', '/remote.html', false);
   page.send();
-  const phone = document.createElement('iframe');
   // Its seconds pass fast.
-  phone.srcdoc = '<script>fetch = parent.serve; { const wait = setTimeout; setTimeout = (work, ms) => wait(work, ms / 20); }</script>' +
-    page.responseText;
-  document.body.append(phone);
+  const open = place => {
+    const phone = document.createElement('iframe');
+    phone.srcdoc = `<script>
+      fetch = parent.serve;
+      { const wait = setTimeout; setTimeout = (work, ms) => wait(work, ms / 20); }
+      var place = ${JSON.stringify(place)};
+      </script>` + page.responseText.replaceAll('location.', 'place.');
+    document.body.append(phone);
+    return phone;
+  };
+  const phone = open({ origin: '', pathname: '/', search: '' });
 
   const tests = {
     async 'its buttons mean what they show, whatever number that has by now'() {
@@ -39,6 +46,17 @@
     async 'a press that does not get through is given up'() {
       phone.contentDocument.getElementById('cut').click();
       await until('the end of its request', () => givenUp);
+    },
+    async 'a tally light stays with its input when numbers move'() {
+      const picker = open({ origin: '', pathname: '/tally', search: '' });
+      await until('the inputs', () => picker.contentDocument.querySelectorAll('.tile').length === 2);
+      picker.contentDocument.querySelectorAll('.tile')[1].click();
+      const light = open({ origin: '', pathname: '/tally', search: picker.contentWindow.place.href.replace('/tally', '') });
+      const shows = text => until(text, () => light.contentDocument.getElementById('light')?.innerText.startsWith(text));
+      await shows('2\nTwo');
+      state.inputs.unshift({ id: 'id-New', n: 1, name: '2', tally: '1' });
+      state.inputs.forEach((input, i) => { input.n = i + 1; });
+      await shows('3\nTwo');
     },
   };
 
