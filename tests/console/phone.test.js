@@ -40,7 +40,7 @@
       await until('the requests', () => asked.length === 5);
       same(asked, [
         'Function=PreviewInput&Input=id-One', 'Function=CutDirect&Input=id-Two', 'Function=OverlayInput1Off',
-        'Function=OverlayInput2Off', 'Function=OverlayInput3&Input=id-Two',
+        'Function=OverlayInput2Off', 'Function=OverlayInput3In&Input=id-Two',
       ]);
     },
     async 'a press that does not get through is given up'() {
