@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
+#include <set>
 #include <thread>
 
 #include "base/log.h"
@@ -54,10 +56,15 @@ std::vector<std::vector<uint8_t>> tsl_messages(const ShowState& state) {
   constexpr size_t most = 126;
   const std::string tally = build_tally_text(state);
   std::vector<std::vector<uint8_t>> messages;
+  const auto chosen_address = [&](const CuePtr& cue) { return std::min<size_t>(cue->opts.tally_addr, most); };
+  std::set<size_t> chosen;
+  for (const CuePtr& cue : state.cues | std::views::take(most)) chosen.insert(chosen_address(cue));
   std::map<size_t, size_t> message_of;  // by address
   for (size_t i = 0; i < std::min(state.cues.size(), most); ++i) {
     const Cue& cue = *state.cues[i];
-    const size_t address = std::min<size_t>(cue.opts.tally_addr ? cue.opts.tally_addr : i + 1, most);
+    size_t address = chosen_address(state.cues[i]);
+    if (address == 0 && chosen.contains(i + 1)) continue;  // the lamp with its number is another input's
+    if (address == 0) address = i + 1;
     constexpr uint8_t full_brightness = 0x30, on_air = full_brightness | 1;
     const auto lamp = static_cast<uint8_t>(full_brightness | (tally[i] - '0'));
     // The inputs of one camera share its lamp.

@@ -190,6 +190,14 @@ TEST(Tsl, DisplaysGetPlainLetters) {
     ASSERT_EQ(shared.size(), 1u);
     EXPECT_EQ(shared[0][1], lamp);
   }
+
+  // The third is a camera with the first lamp.
+  state = three_inputs();
+  auto camera = std::make_shared<Cue>(*state.cues[2]);
+  camera->opts.tally_addr = 1;
+  state.cues[2] = camera;
+  state.program = ShownInput{state.cues[0]->id};
+  EXPECT_THAT(tsl_messages(state), ElementsAre(bytes("\x82\x30Xanh            "), bytes("\x81\x30                ")));
 }
 
 TEST(HostPort, DatagramsGoToTheAddressWhereDesksListen) {
