@@ -27,25 +27,29 @@ std::optional<ChannelSnapshot> channel_state(App& app, uint64_t ch, Freshness fr
   return latest->channels[ch];
 }
 
+void add_inputs_seen(const std::optional<BusState>& bus, std::set<Uuid>& seen) {
+  if (!bus || !bus->cue) return;
+  for (const Uuid& cue : cues_in_picture(*bus->cue)) seen.insert(cue);
+}
+
+void add_inputs_seen(const OverlaySlots& overlays, std::set<Uuid>& seen) {
+  for (const auto& item : overlays) {
+    if (!item) continue;
+    seen.insert(item->cue_id);
+    for (const OverlayItem& layer : item->subs) seen.insert(layer.cue_id);
+  }
+}
+
 std::set<Uuid> inputs_seen_by_audience(App& app, std::optional<uint64_t> except) {
   std::set<Uuid> seen;
-  const auto add = [&seen](const std::optional<BusState>& bus) {
-    if (!bus || !bus->cue) return;
-    for (const Uuid& cue : cues_in_picture(*bus->cue)) seen.insert(cue);
-  };
   const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
   for (const ChannelSnapshot& screen : state->channels) {
     if (screen.window == except) continue;
-    add(screen.program);
-    add(screen.aux);
+    add_inputs_seen(screen.program, seen);
+    add_inputs_seen(screen.aux, seen);
   }
   for (const ChannelPtr& channel : list_channels(app)) {
-    if (channel->window_number == except) continue;
-    for (const auto& item : get_overlay_slots(*channel, false)) {
-      if (!item) continue;
-      seen.insert(item->cue_id);
-      for (const OverlayItem& layer : item->subs) seen.insert(layer.cue_id);
-    }
+    if (channel->window_number != except) add_inputs_seen(get_overlay_slots(*channel, false), seen);
   }
   return seen;
 }
@@ -99,6 +103,8 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
   if (auto seen = channel_state(app, state.ch, freshness)) {
     state.program = input_on(seen->program);
     state.preview = input_on(seen->preview);
+    add_inputs_seen(seen->program, state.seen_on_program);
+    add_inputs_seen(seen->preview, state.seen_in_preview);
     state.program_playing = seen->program && seen->program->info.playing;
   }
   // A recorder whose disk is full is still there, but it records no more.
@@ -123,9 +129,9 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
     }
   }
   if (screen) {
-    for (const auto& item : get_overlay_slots(*screen, false)) {
-      state.overlays.push_back(item ? std::optional(item->cue_id) : std::nullopt);
-    }
+    const OverlaySlots overlays = get_overlay_slots(*screen, false);
+    for (const auto& item : overlays) state.overlays.push_back(item ? std::optional(item->cue_id) : std::nullopt);
+    add_inputs_seen(overlays, state.seen_on_program);
     state.curtain = get_curtain_mode(*screen);
     state.fade_ms = get_output_settings(*screen).fade_ms;
   }

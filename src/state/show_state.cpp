@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+#include "model/layers.h"
+#include "model/live_key.h"
+
 namespace zuno {
 
 size_t ShowState::number_of(const Uuid& cue) const {
@@ -11,13 +14,23 @@ size_t ShowState::number_of(const Uuid& cue) const {
   return found == cues.end() ? 0 : static_cast<size_t>(found - cues.begin()) + 1;
 }
 
-std::string build_tally_text(const ShowState& state) {
-  std::string tally;
-  for (const CuePtr& cue : state.cues) {
-    const bool on_air = (state.program && state.program->cue_id == cue->id) ||
-                        std::ranges::find(state.overlays, std::optional(cue->id)) != state.overlays.end();
-    tally += on_air ? '1' : state.preview && state.preview->cue_id == cue->id ? '2' : '0';
+static std::set<Uuid> with_copies_of_cameras(const std::vector<CuePtr>& cues, const std::set<Uuid>& seen) {
+  std::set<Uuid> all = seen;
+  for (const CuePtr& camera : cues) {
+    const bool is_live = camera->kind == SourceKind::Camera || camera->kind == SourceKind::Stream;
+    if (!is_live || !seen.contains(camera->id)) continue;
+    for (const CuePtr& cue : cues) {
+      if (same_source(*cue, *camera) && live_key(*cue) == live_key(*camera)) all.insert(cue->id);
+    }
   }
+  return all;
+}
+
+std::string build_tally_text(const ShowState& state) {
+  const std::set<Uuid> on_air = with_copies_of_cameras(state.cues, state.seen_on_program);
+  const std::set<Uuid> in_preview = with_copies_of_cameras(state.cues, state.seen_in_preview);
+  std::string tally;
+  for (const CuePtr& cue : state.cues) tally += on_air.contains(cue->id) ? '1' : in_preview.contains(cue->id) ? '2' : '0';
   return tally;
 }
 

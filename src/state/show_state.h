@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,7 @@ struct ShowState {
   std::vector<std::optional<Uuid>> overlays;  // of Program, by slot
   uint64_t ch = 0;
   std::optional<ShownInput> program, preview;
+  std::set<Uuid> seen_on_program, seen_in_preview;  // with the layers, on Program with the overlays, too
   uint32_t fade_ms = 300;
   bool recording = false, streaming = false, external = false, program_playing = false;
   bool master_muted = false, iso_recording = false, playlist_running = false;
@@ -39,7 +41,8 @@ struct ShowState {
 // same.
 enum class Freshness { Published, Answered };
 
-// One character for each input: "1" on Program or in an overlay, else "2" in Preview, else "0".
+// One character for each input: "1" when it is seen on Program, else "2" in Preview, else "0". A camera is seen when one of
+// its virtual copies is, and they with it.
 std::string build_tally_text(const ShowState& state);
 
 // What lamps and keys of a control surface follow.

@@ -242,16 +242,22 @@ TEST_F(OperatorFunctions, FindTheMixerByName) {
   EXPECT_EQ(settings().audio_master, 100);
 }
 
-TEST_F(OperatorFunctions, TallyStaysRightWhileTheEngineIsBusy) {
+TEST_F(OperatorFunctions, TallyKnowsCamerasInAPictureAlsoWhileTheEngineIsBusy) {
+  auto camera = std::make_shared<Cue>(*cues_[1]), copy = std::make_shared<Cue>(*cues_[2]);
+  camera->kind = copy->kind = SourceKind::Camera;
+  copy->opts.virtual_of = camera->id;
+  app_->shared->show.lock()->cues = {cues_[0], camera, copy};
+  auto view = std::make_shared<Cue>();
+  view->layers = {{copy->id, {}}};
   auto published = std::make_shared<EngineSnapshot>();
-  published->channels.push_back(ChannelSnapshot{.program = BusState{cues_[1], {}, {}}});
+  published->channels.push_back(ChannelSnapshot{.preview = BusState{cues_[0], {}, {}}, .program = BusState{view, {}, {}}});
   auto board = std::make_shared<EngineBoard>();
   *board->latest.lock() = published;
   const auto engine = app_->engine;
   auto unread = make_channel<PostedRequest>();
   app_->engine = std::make_shared<EngineHandle>(unread.sender, [](uint64_t ch) { return ch; }, board);
   for (Freshness freshness : {Freshness::Published, Freshness::Answered}) {
-    EXPECT_EQ(build_tally_text(app_->show_state(freshness)), "010");
+    EXPECT_EQ(build_tally_text(app_->show_state(freshness)), "211");
   }
   app_->engine = engine;
 }

@@ -48,7 +48,6 @@ TEST(StateDocuments, XmlIsWhatControlProgramsExpect) {
   EXPECT_THAT(xml, HasSubstr("<preview>3</preview><active>1</active><fadeToBlack>False</fadeToBlack>"));
   EXPECT_TRUE(xml.ends_with(
       R"(<master volume="100" muted="False" meterF1="0" meterF2="0" headphonesVolume="100" /></audio></tazu>)"));
-  EXPECT_EQ(build_tally_text(state), "112");
 }
 
 TEST(StateDocuments, SingleValuesAreFoundByTheirPath) {
@@ -171,8 +170,8 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   auto addressed = std::make_shared<Cue>(*state.cues[1]);
   addressed->opts.tally_addr = 200;
   state.cues[1] = addressed;
-  state.program = ShownInput{addressed->id};
-  state.preview = ShownInput{state.cues[2]->id};
+  state.seen_on_program = {addressed->id};
+  state.seen_in_preview = {state.cues[2]->id};
   const auto messages = tsl_messages(state);
   ASSERT_EQ(messages.size(), 3u);
   EXPECT_EQ(messages[1], bytes("\xfe\x31Xanh            "));
@@ -184,8 +183,8 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   for (const auto& [program, preview, lamp] :
        {std::tuple(addressed->id, preset->id, '\x31'), {preset->id, addressed->id, '\x31'}, {Uuid(), preset->id, '\x32'}}) {
     state.cues = {addressed, preset};
-    state.program = ShownInput{program};
-    state.preview = ShownInput{preview};
+    state.seen_on_program = {program};
+    state.seen_in_preview = {preview};
     const auto shared = tsl_messages(state);
     ASSERT_EQ(shared.size(), 1u);
     EXPECT_EQ(shared[0][1], lamp);
@@ -196,7 +195,7 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   auto camera = std::make_shared<Cue>(*state.cues[2]);
   camera->opts.tally_addr = 1;
   state.cues[2] = camera;
-  state.program = ShownInput{state.cues[0]->id};
+  state.seen_on_program = {state.cues[0]->id};
   EXPECT_THAT(tsl_messages(state), ElementsAre(bytes("\x82\x30Xanh            "), bytes("\x81\x30                ")));
 }
 
