@@ -19,7 +19,8 @@ using namespace std::chrono_literals;
 constexpr std::string_view target = "zuno::osc";
 constexpr auto pass_time = 150ms;  // how late feedback can be
 
-ReportedPackets::Packets feedback_of(const ShowState& state) {
+// `inputs` are the most that there were: the lights of those that have gone are turned off.
+ReportedPackets::Packets feedback_of(const ShowState& state, size_t inputs) {
   constexpr size_t most_inputs = 200;
   ReportedPackets::Packets packets;
   auto add = [&](std::string_view address, int64_t value) { packets.push_back(encode_osc_message(address, value)); };
@@ -27,7 +28,8 @@ ReportedPackets::Packets feedback_of(const ShowState& state) {
   add("/zuno/tally/preview", static_cast<int64_t>(state.preview_number()));
   add("/zuno/recording", state.recording);
   add("/zuno/streaming", state.streaming);
-  const std::string tally = build_tally_text(state);
+  std::string tally = build_tally_text(state);
+  tally.resize(inputs, '0');
   for (size_t i = 0; i < std::min(tally.size(), most_inputs); ++i) {
     add(fmt::format("/zuno/input/{}/tally", i + 1), tally[i] - '0');
   }
@@ -103,7 +105,10 @@ class OscServer {
       reply_family_ = *receiver;
     }
     UdpSocket* socket = reply_address.empty() ? socket_.get() : reply_socket_.get();
-    if (socket) packets_.send(*socket, *receiver, feedback_of(app_.show_state(Freshness::Published)));
+    if (!socket) return;
+    const ShowState state = app_.show_state(Freshness::Published);
+    most_inputs_ = std::max(most_inputs_, state.cues.size());
+    packets_.send(*socket, *receiver, feedback_of(state, most_inputs_));
   }
 
   App& app_;
@@ -114,6 +119,7 @@ class OscServer {
   std::optional<SocketAddress> last_sender_;
   HostPort reply_to_;
   ReportedPackets packets_;
+  size_t most_inputs_ = 0;
   std::string told_error_;
 };
 

@@ -1,9 +1,9 @@
 #include "remote/tsl.h"
 
 #include <algorithm>
+#include <future>
 #include <map>
 #include <ranges>
-#include <set>
 #include <thread>
 
 #include "base/log.h"
@@ -12,6 +12,7 @@
 #include "base/thread.h"
 #include "remote/host_port.h"
 #include "remote/reported_packets.h"
+#include "state/exit_steps.h"
 
 namespace zuno {
 namespace {
@@ -52,31 +53,38 @@ std::string fold_tally_label(std::string_view name) {
   return label;
 }
 
-std::vector<std::vector<uint8_t>> tsl_messages(const ShowState& state) {
+std::vector<std::vector<uint8_t>> tsl_messages(const ShowState& state, const std::set<uint8_t>& used) {
   constexpr size_t most = 126;
+  constexpr uint8_t full_brightness = 0x30, on_air = full_brightness | 1;
   const std::string tally = build_tally_text(state);
   std::vector<std::vector<uint8_t>> messages;
+  const auto add = [&messages](uint8_t display, uint8_t lamp, std::string_view name) {
+    const std::string label = fold_tally_label(name);
+    std::vector<uint8_t> message{display, lamp};
+    message.insert(message.end(), label.begin(), label.end());
+    messages.push_back(std::move(message));
+  };
   const auto chosen_address = [&](const CuePtr& cue) { return std::min<size_t>(cue->opts.tally_addr, most); };
   std::set<size_t> chosen;
   for (const CuePtr& cue : state.cues | std::views::take(most)) chosen.insert(chosen_address(cue));
-  std::map<size_t, size_t> message_of;  // by address
+  std::map<uint8_t, size_t> message_of;  // by display
   for (size_t i = 0; i < std::min(state.cues.size(), most); ++i) {
     const Cue& cue = *state.cues[i];
     size_t address = chosen_address(state.cues[i]);
     if (address == 0 && chosen.contains(i + 1)) continue;  // the lamp with its number is another input's
     if (address == 0) address = i + 1;
-    constexpr uint8_t full_brightness = 0x30, on_air = full_brightness | 1;
+    const auto display = static_cast<uint8_t>(0x80 + address);
     const auto lamp = static_cast<uint8_t>(full_brightness | (tally[i] - '0'));
     // The inputs of one camera share its lamp.
-    if (const auto [earlier, is_new] = message_of.emplace(address, messages.size()); !is_new) {
+    if (const auto [earlier, is_new] = message_of.emplace(display, messages.size()); !is_new) {
       uint8_t& shared = messages[earlier->second][1];
       if (shared != on_air) shared = lamp == on_air ? on_air : std::max(shared, lamp);
       continue;
     }
-    const std::string label = fold_tally_label(cue.display_name);
-    std::vector<uint8_t> message{static_cast<uint8_t>(0x80 + address), lamp};
-    message.insert(message.end(), label.begin(), label.end());
-    messages.push_back(std::move(message));
+    add(display, lamp, cue.display_name);
+  }
+  for (uint8_t display : used) {
+    if (!message_of.contains(display)) add(display, full_brightness, "");
   }
   return messages;
 }
@@ -86,7 +94,14 @@ void run_tsl_tally(App& app) {
   ReportedPackets packets;
   UdpSocketPtr socket;
   SocketAddress receiver;
+  std::set<uint8_t> used;
+  std::optional<std::promise<void>> all_off;  // once there is a display
   std::string told;
+  auto report = [&](const ShowState& state) {
+    auto messages = tsl_messages(state, used);
+    for (const auto& message : messages) used.insert(message[0]);
+    packets.send(*socket, receiver, std::move(messages));
+  };
   auto pass = [&] {
     const std::string address(trimmed(app.shared->settings.lock()->remote.tsl));
     if (address.empty()) return packets.forget();
@@ -102,12 +117,18 @@ void run_tsl_tally(App& app) {
       socket = std::move(*opened);
       receiver = found.address;
     }
-    packets.send(*socket, receiver, tsl_messages(app.show_state(Freshness::Published)));
+    if (!all_off) {
+      at_exit(ExitStage::Files, "zuno-tally-off", 1s, [done = all_off.emplace().get_future().share()] { done.wait(); });
+    }
+    report(app.show_state(Freshness::Published));
   };
   while (!app.exiting) {
     std::this_thread::sleep_for(150ms);
     guarded("TSL tally", pass);
   }
+  if (!all_off) return;
+  guarded("TSL tally", [&] { report({}); });  // nobody would turn them off afterwards
+  all_off->set_value();
 }
 
 }  // namespace zuno

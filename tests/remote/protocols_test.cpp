@@ -196,7 +196,10 @@ TEST(Tsl, DisplaysGetPlainLetters) {
   camera->opts.tally_addr = 1;
   state.cues[2] = camera;
   state.seen_on_program = {state.cues[0]->id};
-  EXPECT_THAT(tsl_messages(state), ElementsAre(bytes("\x82\x30Xanh            "), bytes("\x81\x30                ")));
+  const auto second = bytes("\x82\x30Xanh            "), first = bytes("\x81\x30                ");
+  EXPECT_THAT(tsl_messages(state), ElementsAre(second, first));
+  // The input of the fourth has gone.
+  EXPECT_THAT(tsl_messages(state, {0x81, 0x84}), ElementsAre(second, first, bytes("\x84\x30                ")));
 }
 
 TEST(HostPort, DatagramsGoToTheAddressWhereDesksListen) {
