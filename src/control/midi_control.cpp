@@ -14,7 +14,7 @@
 #include "base/thread.h"
 #include "base/worker_pool.h"
 #include "control/device_keys.h"
-#include "state/ask_console.h"
+#include "state/function_calls.h"
 
 namespace zuno {
 namespace {
@@ -51,16 +51,6 @@ std::optional<unsigned> range_of(const Shortcut& shortcut) {
   if (name == "setfader") return 255;
   if (name == "setvolume" || name == "setmastervolume") return 100;
   return {};
-}
-
-// A busy console may miss a position. The last one must not be lost: the mix would stay half way.
-Result<> set_position(App& app, const Shortcut& fader, const std::string& input, const std::string& position) {
-  constexpr int most_tries = 12;
-  for (int tries = 1;; ++tries) {
-    auto done = app.functions.run(trimmed(fader.function), input, position);
-    if (done || tries == most_tries || done.error().text != console_is_silent()) return done;
-    std::this_thread::sleep_for(250ms);
-  }
 }
 
 class Controllers {
@@ -144,7 +134,9 @@ class Controllers {
       const std::string input = range == 255 ? key : each.input;
       const std::string position = std::to_string((value * range + 63) / 127);
       NewestTasks& fader = faders_.try_emplace({key, each.function, each.input}, run_blocking).first->second;
-      fader.set("position", [&app = app_, each, input, position] { return set_position(app, each, input, position); });
+      fader.set("position", [&app = app_, function = std::string(trimmed(each.function)), input, position] {
+        return call_for_fader(app.functions, function, input, position);
+      });
     }
     return !bound.empty();
   }

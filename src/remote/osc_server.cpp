@@ -1,10 +1,13 @@
 #include <algorithm>
+#include <map>
 #include <thread>
 
 #include "base/log.h"
+#include "base/newest_tasks.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "remote/host_port.h"
 #include "remote/osc.h"
 #include "remote/remote_servers.h"
@@ -82,13 +85,17 @@ class OscServer {
       if (!function) continue;
       // The T-bar knows by its name a fader that has to come back first. A control program, which sends whole numbers, may
       // never send the 0 between two takes.
-      const bool is_fader = !message.args.empty() && std::holds_alternative<double>(message.args.back());
-      if (is_fader && lower_ascii(function->name) == "setfader") function->input = "osc:" + last_sender_->host();
-      call_in_turn("osc " + last_sender_->host(), [&app = app_, function = *function, address = message.address] {
-        const auto done = app.functions.run(function.name, function.input, function.value);
+      const bool is_fader = !message.args.empty() && std::holds_alternative<double>(message.args.back()) &&
+                            lower_ascii(function->name) == "setfader";
+      if (is_fader) function->input = "osc:" + last_sender_->host();
+      const auto call = [&app = app_, function = *function, address = message.address, is_fader] {
+        const auto done = is_fader ? call_for_fader(app.functions, function.name, function.input, function.value)
+                                   : app.functions.run(function.name, function.input, function.value);
         if (!done) log_warn(target, "OSC {}: {}", address, done.error().full());
         return done;
-      });
+      };
+      if (is_fader) faders_.try_emplace(function->input, run_blocking).first->second.set("position", call);
+      else call_in_turn("osc " + last_sender_->host(), call);
     }
   }
 
@@ -117,6 +124,7 @@ class OscServer {
   uint16_t port_ = 0;
   std::vector<uint8_t> room_ = std::vector<uint8_t>(65536);
   std::optional<SocketAddress> last_sender_;
+  std::map<std::string, NewestTasks> faders_;  // by sender
   HostPort reply_to_;
   ReportedPackets packets_;
   size_t most_inputs_ = 0;

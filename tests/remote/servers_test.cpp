@@ -10,6 +10,7 @@
 #include "network/line_reader.h"
 #include "platform/picture_files.h"
 #include "remote/osc.h"
+#include "state/ask_console.h"
 #include "temporary_folder.h"
 
 namespace zuno {
@@ -63,7 +64,11 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
     return {};
   });
   static Guarded<std::set<std::string>> faders;
+  static std::atomic<bool> back = false;
   app.functions.add("SetFader", [](const FunctionCall& call) -> Result<> {
+    static std::atomic<bool> missed = false;
+    if (call.value == "0" && !missed.exchange(true)) return fail(console_is_silent());
+    back = call.value == "0";
     faders.lock()->insert(call.input);
     return {};
   });
@@ -84,6 +89,10 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
   }
   EXPECT_TRUE(cut);
   EXPECT_THAT(faders.copy(), ElementsAre("osc:127.0.0.1", "program")) << "the T-bar has to know the tablet's again";
+  // The last position outlasts a busy console.
+  EXPECT_TRUE(tablet->send_to(encode_osc_message("/zuno/input/tablet/SetFader", 0.0), resolve("127.0.0.1", port, {})->front()));
+  for (int i = 0; i < 1000 && !back; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(back);
 
   const ListenerPtr listener = *listen_tcp("127.0.0.1", 0);
   const ConnectionPtr client = *connect_tcp("127.0.0.1", listener->port(), 20s);
