@@ -15,7 +15,7 @@ using Switch = Result<Json> (*)(App& app, bool on);
 Result<> turn(App& app, bool ShowState::* runs, Switch turn_it, std::optional<bool> wanted) {
   const bool now = app.show_state(Freshness::Published).*runs;
   const bool on = wanted.value_or(!now);
-  if (on == now) return {};
+  if (on && now) return {};  // but one that is only just starting is stopped, too
   TRY(turn_it(app, on));
   return {};
 }

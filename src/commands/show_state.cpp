@@ -65,6 +65,9 @@ bool plays_on_bus(const AppSettings& settings, const AudioInputCfg& input) {
   return false;
 }
 
+// A recorder whose disk is full is still there, but it records no more. Beside one that is being stopped a new one may begin.
+bool is_at_work(const PipelineStatus& pipeline) { return !pipeline.ended() && !pipeline.end; }
+
 std::vector<std::string> list_what_runs(App& app) {
   std::vector<std::string> running;
   for (const ChannelPtr& channel : list_channels(app)) {
@@ -80,7 +83,7 @@ std::vector<std::string> list_what_runs(App& app) {
   }
   bool records = false, streams = false;
   for (const NamedStatus& pipeline : app.cast->status().outputs) {
-    if (pipeline.status.ended() || pipeline.status.end) continue;  // or is being stopped: a new one may begin
+    if (!is_at_work(pipeline.status)) continue;
     records |= pipeline.status.kind == PipelineKind::Recording;
     streams |= pipeline.status.kind == PipelineKind::Stream;
   }
@@ -107,9 +110,8 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
     add_inputs_seen(seen->preview, state.seen_in_preview);
     state.program_playing = seen->program && seen->program->info.playing;
   }
-  // A recorder whose disk is full is still there, but it records no more.
   for (const NamedStatus& pipeline : app.cast->status().outputs) {
-    if (pipeline.status.ended()) continue;
+    if (!is_at_work(pipeline.status)) continue;
     state.recording |= pipeline.status.kind == PipelineKind::Recording;
     state.streaming |= pipeline.status.kind == PipelineKind::Stream;
     state.external |= pipeline.status.kind == PipelineKind::Ndi;

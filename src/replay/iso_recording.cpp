@@ -246,9 +246,11 @@ Result<CommandAnswer> iso_set(App& app, const CommandArgs& args) {
 // --- Functions for keys, triggers, scripts and remote controls ---
 
 Result<> multi_corder(App& app, std::optional<bool> wanted) {
-  const bool runs = is_iso_recording(), on = wanted.value_or(!runs);
-  if (on == runs || start_stop_iso(app, on, false) > 0 || !on) return {};
-  return fail("no input is marked for ISO recording");
+  const bool on = wanted.value_or(!is_iso_recording());  // as it was when the key was pressed
+  std::lock_guard one_at_a_time(starting_or_stopping);  // one that is being stopped does not go on
+  if (!on) stop();
+  else if (!is_iso_recording() && (app.exiting || start(app, false) == 0)) return fail("no input is marked for ISO recording");
+  return {};
 }
 
 }  // namespace

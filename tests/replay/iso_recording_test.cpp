@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include "base/text.h"
@@ -163,6 +164,22 @@ TEST_F(IsoRecording, MarkedCamerasAreRecordedUntilTheirLastPiece) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);  // did not wait in vain
   EXPECT_FALSE(is_iso_recording());
   EXPECT_EQ(files_in(folder.path()).size(), 1u);  // no film, but what came is kept
+}
+
+TEST_F(IsoRecording, ANewOneBeginsAfterTheOneThatIsBeingStopped) {
+  camera = add(*new_cue_with_source("Camera", CameraCfg(), "Camera 1"));
+  const auto run = [this](const char* function) { return app.functions.run(function, "", "").has_value(); };
+  ASSERT_TRUE(run("StartMultiCorder"));
+  std::future<bool> next;
+  set_event_sink([&](const std::string&, const std::string& event, const std::string& json) {
+    if (event != "iso" || json.find("\"on\":false") == std::string::npos) return;
+    if (!next.valid()) next = std::async(std::launch::async, run, "StartMultiCorder");
+    last_pieces = std::jthread([this] { send({}); });
+  });
+  EXPECT_TRUE(run("StopMultiCorder"));
+  EXPECT_TRUE(next.get());
+  EXPECT_TRUE(is_iso_recording());
+  EXPECT_TRUE(run("StopMultiCorder"));
 }
 
 TEST_F(IsoRecording, AnInputWhosePortIsTakenIsReceivedOnceItIsFree) {
