@@ -25,7 +25,7 @@ constexpr std::chrono::seconds forgotten_after = 1min, told_every = 1min, pause 
 struct Guesser {
   int wrong = 0;
   Clock::time_point last;  // wrong one
-  Clock::time_point turn;  // when the next one is heard
+  Clock::time_point turn;  // when the next one is answered
   Clock::time_point told;
 };
 Guarded<std::map<std::string, Guesser>> guessers;

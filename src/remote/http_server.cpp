@@ -57,8 +57,8 @@ bool may_pass(App& app, const Request& request, const std::string& caller) {
     if (const size_t colon = both.find(':'); colon != both.npos) password = both.substr(colon + 1);
   }
   if (!password) return check_remote_password(app, {}) == PasswordAnswer::NotNeeded;  // browsers try without at first
-  wait_for_guesser(caller);
   const PasswordAnswer answer = check_remote_password(app, password);
+  if (answer == PasswordAnswer::Wrong) wait_for_guesser(caller);
   if (answer != PasswordAnswer::NotNeeded) note_password(caller, answer == PasswordAnswer::Right);
   return answer != PasswordAnswer::Wrong;
 }

@@ -257,7 +257,16 @@ test('a password is asked for, and a port in use stops nothing else', async () =
   assert.equal(answer.config.password, '');
   assert.equal((await get('/api')).status, 401);
   const credentials = 'Basic ' + Buffer.from('anyone:sésame').toString('base64');
+  // A program on the same computer keeps asking with an old one.
+  const old = {headers: {authorization: 'Basic ' + Buffer.from('anyone:old').toString('base64')}};
+  for (let i = 0; i < 10; i++) assert.equal((await get('/api', old)).status, 401);
+  const stop = new AbortController();
+  let answered = 0;
+  for (let i = 0; i < 20; i++) get('/api', {...old, signal: stop.signal}).then(() => answered++, () => {});
+  await until(() => answered > 0, 'the first of them is answered');
   assert.equal((await get('/api', {headers: {authorization: credentials}})).status, 200);
+  assert.ok(answered < 20, 'the right one waits for none of them');
+  stop.abort();
   assert.equal((await setRemote({})).passwordSet, true);
   assert.equal((await setRemote({password: ''})).passwordSet, false);
   assert.equal((await get('/api')).status, 200);
