@@ -66,8 +66,7 @@ bool may_pass(App& app, const Request& request, const std::string& caller) {
 // Why a request from this computer is not heard. A page whose own name was led here is one of ours to the browser, but
 // says that name. On other devices our address may have any name.
 std::optional<std::string> refusal(const Connection& connection, const Request& request) {
-  const SocketAddress caller = connection.peer();
-  if (!caller.is_this_computer() && caller.host() != connection.local().host()) return {};
+  if (!comes_from_this_computer(connection)) return {};
   if (is_refused_page(request.program, request.page_mark)) {
     return std::string(tr("Pages that Zuno shows do not control it", "Trang web mà Zuno đang chiếu không được điều khiển Zuno"));
   }

@@ -109,6 +109,11 @@ std::string remote_bind_address() {
   return address ? address : "0.0.0.0";
 }
 
+bool comes_from_this_computer(const Connection& connection) {
+  const SocketAddress caller = connection.peer();
+  return caller.is_this_computer() || caller.host() == connection.local().host();
+}
+
 PasswordAnswer check_remote_password(App& app, std::optional<std::string_view> given) {
   const std::string stored = app.shared->settings.lock()->remote.password;
   if (stored.empty()) return PasswordAnswer::NotNeeded;

@@ -24,6 +24,9 @@ enum class PasswordAnswer { NotNeeded, Right, Wrong };
 // Wrong for everyone when the stored password can't be read: it must never count as none.
 PasswordAnswer check_remote_password(App& app, std::optional<std::string_view> given);
 
+// Whichever of this computer's addresses it calls.
+bool comes_from_this_computer(const Connection& connection);
+
 // Where remote controls listen: every interface, or where ZUNO_REMOTE_BIND says.
 std::string remote_bind_address();
 

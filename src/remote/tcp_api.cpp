@@ -201,7 +201,7 @@ class Client {
 
 void serve_tcp_api_connection(App& app, const ConnectionPtr& connection, const StillServing& still_serving) {
   // The protocol has no way to give a password, so with one it serves this computer only.
-  if (check_remote_password(app, {}) != PasswordAnswer::NotNeeded && !connection->peer().is_this_computer()) {
+  if (check_remote_password(app, {}) != PasswordAnswer::NotNeeded && !comes_from_this_computer(*connection)) {
     connection->write_all(
         "ERROR Zuno: a password is set - the TCP API only accepts connections from this computer\r\n", write_limit);
   } else {

@@ -189,9 +189,12 @@ TEST(RemoteServers, APasswordKeepsOutWhoeverHasNone) {
   for (const auto& given : {std::optional<std::string_view>(), std::optional<std::string_view>("")}) {
     EXPECT_EQ(check_remote_password(app, given), PasswordAnswer::Wrong);
   }
-  const auto caller = std::make_shared<Caller>("VERSION\r\n", "192.0.2.1");
-  serve_tcp_api_connection(app, caller, [] { return true; });
-  EXPECT_TRUE(caller->heard.starts_with("ERROR Zuno: a password is set")) << caller->heard;
+  for (const auto& [address, answer] : {std::pair("192.0.2.1", "ERROR Zuno: a password is set"),
+                                        {"192.0.2.200", "VERSION OK"}}) {  // this computer's own
+    const auto caller = std::make_shared<Caller>("VERSION\r\n", address);
+    serve_tcp_api_connection(app, caller, [] { return true; });
+    EXPECT_TRUE(caller->heard.starts_with(answer)) << caller->heard;
+  }
 }
 
 }  // namespace
