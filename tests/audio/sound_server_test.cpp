@@ -11,9 +11,11 @@
 #include <cstdlib>
 #include <fstream>
 #include <numbers>
+#include <optional>
 #include <thread>
 
 #include "audio/audio_mixer.h"
+#include "platform/process.h"
 #include "temporary_folder.h"
 
 using namespace zuno;
@@ -103,21 +105,26 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
   setenv("HOME", folder.path().c_str(), 1);
   setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
   const std::string own = write_tone(folder, "own.raw", -20), foreign = write_tone(folder, "foreign.raw", -8);
-  const Program server({"pulseaudio", "--daemonize=no", "--exit-idle-time=-1", "-n",
+  const Program server({"pulseaudio", "--daemonize=no", "--exit-idle-time=-1", "-n", "--load=module-stream-restore",
                         "--load=module-native-protocol-unix", "--load=module-null-sink sink_name=speakers",
                         "--load=module-null-sink sink_name=room",
                         "--load=module-remap-source master=room.monitor source_name=mic",
                         std::string("--load=module-null-sink sink_name=hall channels=8 channel_map=") + hall_channels});
   ASSERT_TRUE(comes_true([&] { return std::filesystem::exists(socket); }));
 
-  const Program other(play(foreign));
+  std::optional<Program> other(play(foreign));
   start_page_sound("zuno_test");
   const auto shared = std::make_shared<SharedState>();
   const auto mixer = std::make_shared<AudioMixer>(shared);
   {
-    const SoundGuest window = host_program_sound(other.process());
+    const SoundGuest window = host_program_sound(other->process());
     EXPECT_TRUE(comes_true([&] { return mixer->read_program_level().peak > 0.3f; })) << "a window that is shown, alone";
+    other.reset();
   }
+  // The server remembers where it played last: started again, it must not be heard with the pages.
+  const std::vector<std::string> words = play(foreign);
+  const Result<int> again = start_program(words[0], {words.begin() + 1, words.end()});
+  ASSERT_TRUE(again);
   const Program page(play(own));  // as the web engine does, it obeys the environment
   const auto measures = [&](AudioCaptureMode mode, float lufs) {
     return comes_true([&] { return std::abs(mixer->read_loudness(mode).momentary - lufs) < 0.3; });
@@ -155,5 +162,6 @@ TEST(AudioMixer, hears_and_governs_what_the_program_plays) {
     const auto near = [](float peak) { return std::abs(peak - 0.05f) < 0.005f; };
     return near(peaks[2]) && near(peaks[3]) && std::ranges::count(peaks, 0.0f) == 6;
   }));
+  end_program(*again);
   stop_page_sound();
 }

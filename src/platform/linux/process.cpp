@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
@@ -75,7 +76,8 @@ Result<int> start_program(const std::string& path, const std::vector<std::string
   std::vector<char*> environment;
   for (char** entry = environ; *entry; ++entry) {
     const std::string_view variable = *entry;
-    if (!variable.starts_with("PULSE_SINK=") && !variable.starts_with("DRI_PRIME=")) environment.push_back(*entry);
+    constexpr std::string_view ours[] = {"PULSE_SINK=", "PULSE_PROP_zuno.page=", "DRI_PRIME="};
+    if (std::ranges::none_of(ours, [&](std::string_view one) { return variable.starts_with(one); })) environment.push_back(*entry);
   }
   environment.push_back(nullptr);
   return TRY(spawn(path, arguments, environment.data(), STDIN_FILENO));

@@ -30,6 +30,8 @@ using Clock = std::chrono::steady_clock;
 constexpr std::string_view log_target = "zuno_cast::audio", device_target = "zuno_cast::audio_in";
 // The office behind slide shows: the program that they start in plays on the pages' output, as the pages do.
 constexpr std::string_view slides_program = "soffice.bin";
+// What start_program keeps from others: whoever has it in its environment belongs on the pages' output.
+constexpr const char *own_stream = "zuno.page", *own_stream_variable = "PULSE_PROP_zuno.page";
 constexpr auto check_interval = std::chrono::seconds(1);
 constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // between attempts to find a server
 
@@ -142,6 +144,12 @@ class Connection {
     std::string name;
     SoundEndpoint endpoint;
   };
+  struct Stream {
+    Level level;
+    uint32_t output;
+    int process;  // 0: the server's own
+    bool ours, slides;
+  };
   using SetVolume = pa_operation* (*)(pa_context*, uint32_t, const pa_cvolume*, pa_context_success_cb_t, void*);
   using SetMute = pa_operation* (*)(pa_context*, uint32_t, int, pa_context_success_cb_t, void*);
 
@@ -245,68 +253,59 @@ class Connection {
     if (!stands && !speakers_.empty() && find_output(output)) load("module-loopback", wanted);
   }
 
-  // The streams of guests, and of what they started, come to the pages' output, and go back when they are none any more.
-  void arrange_guests(const Wishes& wishes) {
-    std::set<int> guests;
-    for (const auto& guest : wishes.guests) {
-      if (const auto process = guest.lock()) guests.insert(*process);
-    }
-    if (guests.empty() && hosted_.empty()) return;
-    struct Stream {
-      uint32_t index, output;
-      int process;
-    };
+  std::vector<Stream> list_streams() {
     std::vector<Stream> streams;
     finish(pa_context_get_sink_input_info_list(
         context_,
         [](auto*, const pa_sink_input_info* info, int, void* data) {
-          const char* process = info ? pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID) : nullptr;
-          if (process) static_cast<std::vector<Stream>*>(data)->push_back({info->index, info->sink, std::atoi(process)});
+          if (!info || !info->has_volume) return;
+          const char* process = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_ID);
+          const char* program = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_BINARY);
+          const bool ours = pa_proplist_contains(info->proplist, own_stream) == 1;
+          static_cast<std::vector<Stream>*>(data)->push_back({{info->index, info->volume, info->mute != 0},
+                                                              info->sink,
+                                                              process ? std::atoi(process) : 0,
+                                                              ours,
+                                                              ours && program && program == slides_program});
         },
         &streams));
+    return streams;
+  }
+
+  // The streams of guests, and of what they started, come to the pages' output. Those of all others leave it: desktops
+  // remember where a program has played, and the next call in a browser that was a guest once would be in the show.
+  void arrange_guests(const Wishes& wishes) {
+    const Output* pages = find_output(wishes.output);
+    if (!pages) return;
+    std::set<int> guests;
+    for (const auto& guest : wishes.guests) {
+      if (const auto process = guest.lock()) guests.insert(*process);
+    }
     const auto is_guest = [&](int process) {
       for (int generation = 0; process > 1 && generation < 8; ++generation, process = parent_process(process)) {
         if (guests.contains(process)) return true;
       }
       return false;
     };
-    const Output* pages = find_output(wishes.output);
-    std::set<uint32_t> hosted;
-    for (const Stream& stream : streams) {
-      const bool guest = pages && is_guest(stream.process);
-      if (guest) hosted.insert(stream.index);
-      if (guest && stream.output != pages->level.index) {
-        finish(pa_context_move_sink_input_by_index(context_, stream.index, pages->level.index, nullptr, nullptr));
-      } else if (!guest && hosted_.contains(stream.index) && !speakers_.empty()) {
-        finish(pa_context_move_sink_input_by_name(context_, stream.index, speakers_.c_str(), nullptr, nullptr));
+    for (const Stream& stream : list_streams()) {
+      if (stream.ours || stream.process == 0) continue;
+      const bool guest = is_guest(stream.process), is_there = stream.output == pages->level.index;
+      if (guest && !is_there) {
+        finish(pa_context_move_sink_input_by_index(context_, stream.level.index, pages->level.index, nullptr, nullptr));
+      } else if (!guest && is_there && !speakers_.empty()) {
+        finish(pa_context_move_sink_input_by_name(context_, stream.level.index, speakers_.c_str(), nullptr, nullptr));
       }
     }
-    hosted_ = std::move(hosted);
   }
 
   // The pages' output has the wanted volume, so that a new stream obeys from its first sample; the streams themselves
   // play in full, whatever the desktop remembers of earlier ones.
   void arrange_volume(const Wishes& wishes) {
-    struct Stream {
-      Level level;
-      uint32_t output;
-      bool slides;
-    };
-    std::vector<Stream> streams;
-    finish(pa_context_get_sink_input_info_list(
-        context_,
-        [](auto*, const pa_sink_input_info* info, int, void* data) {
-          if (!info || !info->has_volume) return;
-          const char* program = pa_proplist_gets(info->proplist, PA_PROP_APPLICATION_PROCESS_BINARY);
-          static_cast<std::vector<Stream>*>(data)->push_back({{info->index, info->volume, info->mute != 0},
-                                                              info->sink,
-                                                              program && std::string_view(program) == slides_program});
-        },
-        &streams));
+    std::vector<Stream> streams = list_streams();
     const Output* output = find_output(wishes.output);
     std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->level.index; });
     shared_.playing = !streams.empty();
-    std::erase_if(streams, [&](const Stream& stream) { return hosted_.contains(stream.level.index); });  // these keep their own
+    std::erase_if(streams, [](const Stream& stream) { return !stream.ours; });  // guests keep their own
     const auto slides = std::ranges::find_if(streams, &Stream::slides);
     slides_stream_ = slides == streams.end() ? PA_INVALID_INDEX : slides->level.index;
     shared_.slides_playing = slides != streams.end();
@@ -441,7 +440,6 @@ class Connection {
   std::vector<Output> outputs_;
   std::vector<SoundEndpoint> inputs_;
   std::vector<std::unique_ptr<SoundStream>> streams_;
-  std::set<uint32_t> hosted_;  // streams of guests
   uint32_t slides_stream_ = PA_INVALID_INDEX;
 };
 
@@ -523,7 +521,9 @@ void start_page_sound(const std::string& name) {
   });
   arranged.receive_for(std::chrono::seconds(2));
   // The web engine's streams go to the output of this name.
-  if (shared().apart) setenv("PULSE_SINK", name.c_str(), 1);
+  if (!shared().apart) return;
+  setenv("PULSE_SINK", name.c_str(), 1);
+  setenv(own_stream_variable, "1", 1);
 }
 
 void stop_page_sound() {
