@@ -11,12 +11,14 @@
 #include "capture/frame_reader.h"
 #include "capture/nv12.h"
 #include "cast/capture_sources.h"
+#include "model/live_key.h"
 #include "network/input_address.h"
 #include "network/live_encoder.h"
 #include "network/live_muxer.h"
 #include "output/followed_screen.h"
 #include "platform/monitors.h"
 #include "platform/sound.h"
+#include "state/app.h"
 
 namespace zuno {
 
@@ -81,16 +83,29 @@ class DesktopCapture {
     }
     if (window_ != 0 && !window_exists(window_)) {
       window_ = 0;
-      sound_.reset();
+      process_.reset();
       return fail(trf("window \"{}\" was closed", "cửa sổ \"{}\" đã đóng", wanted_.title));
     }
     if (window_ == 0) {
       window_ = find_titled_window(wanted_.title);
       if (window_ == 0) return fail(trf("window \"{}\" is not open", "cửa sổ \"{}\" chưa mở", wanted_.title));
-      const auto process = get_window_process(window_);
-      if (process && *process != getpid()) sound_ = host_program_sound(*process);
+      process_ = get_window_process(window_);
     }
     return WindowPicture{window_};
+  }
+
+  // As every other input, a window is heard only while the audience sees it: its program may play anything before.
+  void hear_what_is_seen() {
+    const auto shows_it = [&](const Uuid& id) {
+      const CuePtr cue = app_.shared->find_cue(id);
+      return (cue ? live_key(*cue) : id.text()) == channel_->key;
+    };
+    const bool heard = process_ && *process_ != getpid() && std::ranges::any_of(app_.seen_by_audience({}), shows_it);
+    if (!heard) {
+      sound_.reset();
+    } else if (!sound_) {
+      sound_ = host_program_sound(*process_);
+    }
   }
 
   static Size size_of(const CaptureTarget& target) {
@@ -120,6 +135,7 @@ class DesktopCapture {
     for (auto due = Clock::now(); !stop_.is_set(); due = std::max(due + std::chrono::nanoseconds(1s) / rate, Clock::now() - 100ms)) {
       if (encoder) rest_unseen(*encoder);
       std::this_thread::sleep_until(due);
+      hear_what_is_seen();
       // A screen of the show may move at any moment, and something else stand in its place.
       if (wanted_.kind == DesktopTarget::Kind::Output || Clock::now() - looked >= look_again) {
         looked = Clock::now();
@@ -168,7 +184,8 @@ class DesktopCapture {
   std::string source_;
   std::string monitor_;  // its device, once it has been there
   WindowId window_ = 0;
-  SoundGuest sound_;  // of the window's program
+  std::optional<int> process_;  // whose window it is
+  SoundGuest sound_;            // of that program
   LiveMuxer muxer_;
   uint32_t formats_ = 0;
 };

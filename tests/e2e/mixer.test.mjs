@@ -208,3 +208,21 @@ test('a fader stays in the hand during a take', async () => {
   mouse(0.9, 'mouseup', 1);
   await until(async () => (await input()).volume < 20, 'the fader follows the mouse');
 });
+
+test('a captured window is heard while it is on Program, and only then', async () => {
+  const env = desktop.env;
+  const player = spawn('paplay', [inFolder('voice.wav')], {env, stdio: 'ignore'}), window = spawn('xev', [], {env, stdio: 'ignore'});
+  const level = async () => (await call('mixer_get')).appPeak;
+  try {
+    const own = ['-name', 'Event Tester', '-f', '_NET_WM_PID', '32c', '-set', '_NET_WM_PID', `${player.pid}`];
+    await until(() => spawnSync('xprop', own, {env}).status === 0, 'the window opens');
+    await call('add_stream', {url: 'desk://window/Event Tester', name: 'Window'});
+    await takeToAir('Window');
+    await until(async () => await level() > 0.05, 'the window is heard');
+    await takeToAir('Blue');
+    await until(async () => await level() < 0.001, 'the window is silent');
+  } finally {
+    player.kill();
+    window.kill();
+  }
+});
