@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace zuno {
 
@@ -89,7 +90,10 @@ void AudioEffects::use(const EffectSettings& settings) {
   bands_[1].filter = mid_peak(settings.eq_mid);
   bands_[2].filter = high_shelf(settings.eq_high);
   const std::array gains{settings.eq_low, settings.eq_mid, settings.eq_high};
-  for (size_t i = 0; i < bands_.size(); ++i) bands_[i].on = std::abs(gains[i]) >= audible_db;
+  for (size_t i = 0; i < bands_.size(); ++i) {
+    const bool was_on = std::exchange(bands_[i].on, std::abs(gains[i]) >= audible_db);
+    if (!was_on) bands_[i].sides = {};  // what it remembers of sound long past would be heard as a bang
+  }
   idle_ = std::abs(settings.gain_db) < audible_db && std::ranges::none_of(bands_, &Band::on) && !settings.gate &&
           !settings.comp && std::abs(settings.pan) < audible_pan && settings.channels == ChannelUse::Stereo;
 }

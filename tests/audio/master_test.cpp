@@ -235,6 +235,17 @@ TEST(AudioEffects, equaliser_turns_its_band_only) {
   }
 }
 
+TEST(AudioEffects, equaliser_band_that_comes_back_begins_in_silence) {
+  AudioFx fx;
+  fx.eq_mid = 12;
+  AudioEffects effects;
+  std::vector<int16_t> voice = sine(48'000, 700, 0.3), silence(9'600);
+  effects.apply(effect_settings(fx), voice.data(), voice.size());
+  effects.apply({}, silence.data(), silence.size());
+  effects.apply(effect_settings(fx), silence.data(), silence.size());
+  EXPECT_EQ(silence, std::vector<int16_t>(9'600));
+}
+
 TEST(AudioEffects, gate_closes_after_speech_and_compressor_holds_the_level) {
   AudioFx gate;
   gate.gate = true;

@@ -67,7 +67,9 @@ function effectsProcessor() {
     use({ gain, filters, gate, compressor, matrix, fader }) {
       this.wanted = [gain, ...matrix.map((part) => part * fader)];
       filters.forEach((parts, i) => {
-        this.filters[i].parts = parts;
+        const filter = this.filters[i];
+        if (!filter.parts) filter.memory.fill(0); // what it remembers of sound long past would be heard as a bang
+        filter.parts = parts;
       });
       this.working = this.filters.filter(({ parts }) => parts);
       this.gate.threshold = gate;
