@@ -25,10 +25,10 @@ void AudioInput::set(InputMix mix, const EffectChainSettings& effects) {
   *mix_.lock() = std::move(mix);
 }
 
-void AudioInput::add(std::vector<int16_t>& samples, const SoundPlace& place, Clock::time_point now) {
+void AudioInput::add(std::vector<int16_t>& samples, const SoundPlace& place, std::optional<Clock::time_point> ready) {
   effects_.apply(settings_.copy(), samples.data(), samples.size());
   reduction_db_ = effects_.reduction_db();
-  timeline_.add(samples.data(), samples.size() / 2, place, now);
+  timeline_.add(samples.data(), samples.size() / 2, place, ready.value_or(Clock::now()));
   const float peak = peak_of(samples) * mix_.lock()->gain();
   auto meter = meter_.lock();
   meter->peak = std::max(meter->peak, peak);

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -41,8 +42,9 @@ class AudioInput {
   void set(InputMix mix, const EffectChainSettings& effects);
   InputMix mix() { return mix_.copy(); }
 
-  // A piece that belongs there, interleaved left and right; changed by the effects.
-  void add(std::vector<int16_t>& samples, const SoundPlace& place, Clock::time_point now = Clock::now());
+  // A piece that belongs there, interleaved left and right; changed by the effects. `ready`: when readers can have it,
+  // which is after the effects when nothing is said.
+  void add(std::vector<int16_t>& samples, const SoundPlace& place, std::optional<Clock::time_point> ready = {});
   void read(int64_t first, size_t frames, int16_t* samples) { timeline_.read(first, frames, samples); }
   int64_t longest_wait() { return timeline_.longest_wait(); }
 
