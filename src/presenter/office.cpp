@@ -94,8 +94,11 @@ bool Office::start() {
   // Where X has no video overlay, a film would try the bare screen next, for ten seconds in which the office answers
   // nothing.
   std::string no_bare_screen = "GST_PLUGIN_FEATURE_RANK=kmssink:NONE,fbdevsink:NONE";
+  // Desktops remember how loud a program played. Decks that wait are silent, and an office that is opened by hand after the
+  // show must not be.
+  std::string own_volume = "PULSE_PROP_OVERRIDE_media.role=zuno-slides";
   std::string font_rules = "FONTCONFIG_FILE=" + write_font_rules(options_.profile);
-  std::vector<char*> environment{without_gl.data(), no_bare_screen.data()};
+  std::vector<char*> environment{without_gl.data(), no_bare_screen.data(), own_volume.data()};
   if (!std::getenv("FONTCONFIG_FILE")) environment.push_back(font_rules.data());
   if (!options_.hidden) environment.push_back(draws.data());
   for (char** entry = environ; *entry; ++entry) environment.push_back(*entry);
