@@ -150,11 +150,14 @@ function masterStrip() {
   };
 }
 
+// Captured screens and windows come without sound: what is heard with them plays elsewhere.
+const isCaptured = ({ source }) => /^(mix:|desk:\/\/)/i.test(source);
+
 function strips() {
   const several = S.chans.length > 1;
   const onAir = S.chans.filter(channel => channel.program);
   return [
-    ...onAir.filter(({ program }) => ['Video', 'Stream'].includes(program.cue.kind) && program.info.video)
+    ...onAir.filter(({ program: { cue, info } }) => ['Video', 'Stream'].includes(cue.kind) && info.video && !isCaptured(cue))
       .map(channel => videoStrip(channel, several)),
     ...musicStrips(),
     slidesStrip(),
