@@ -180,11 +180,6 @@ void add_multiview_commands(App& app) {
   add("multiview_state", describe_wall, Route::Blocking);
   add("multiview_get", get_wall);
   add("multiview_set", set_wall);
-  // The operator clicked on a wall that fills its monitor: without a window manager nobody gives it the keyboard.
-  add("multiview_keys", [](App&, const CommandArgs& args) -> Result<CommandAnswer> {
-    give_keyboard(native_window(TRY(wall_argument(args))->label));
-    return Json();
-  });
   add("console_keys", [](App&, const CommandArgs&) -> Result<CommandAnswer> {
     bring_to_front(native_window("main"));
     return Json();

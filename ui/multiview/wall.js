@@ -363,8 +363,6 @@ addEventListener('keydown', press => {
   emitTo('main', 'key', { key, code, ctrlKey, altKey, shiftKey, metaKey, repeat });
 });
 
-addEventListener('pointerdown', () => invoke('multiview_keys', { idx }).catch(() => {}));
-
 let pointerTimer = 0;
 addEventListener('mousemove', () => {
   document.body.classList.remove('still');

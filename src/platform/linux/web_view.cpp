@@ -130,9 +130,18 @@ void Window::end_hung_page() {
 
 // With a graphics processor the toolkit replaces the native window when the page gets its first picture surface.
 bool Window::event(QEvent* event) {
+  // The part that takes the clicks; the toolkit may make another one for the next page.
+  if (event->type() == QEvent::ChildAdded) static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
   const bool handled = QWebEngineView::event(event);
   if (event->type() == QEvent::WinIdChange && internalWinId()) note_native_window(*this);
   return handled;
+}
+
+// No window manager gives the keyboard to a window without a frame when it is clicked.
+bool Window::eventFilter(QObject* part, QEvent* event) {
+  const bool pressed = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin;
+  if (pressed && !windowHandle()->flags().testFlag(Qt::WindowDoesNotAcceptFocus)) give_keyboard(winId());
+  return QWebEngineView::eventFilter(part, event);
 }
 
 void Window::closeEvent(QCloseEvent* event) {

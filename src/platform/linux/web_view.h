@@ -22,6 +22,7 @@ class Window : public QWebEngineView {
 
  protected:
   bool event(QEvent* event) override;
+  bool eventFilter(QObject* part, QEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
   void moveEvent(QMoveEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
