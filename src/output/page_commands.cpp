@@ -52,6 +52,7 @@ static Result<CommandAnswer> web_interact(App& app, const CommandArgs& args) {
   const auto on = TRY(args.get<bool>("on"));
   const ChannelPtr channel = get_channel(app, ch);
   if (!channel) return Json();
+  channel->state.lock()->web.preview().typed_into = on;
   run_on_ui([label = web_window_label(*channel, true), on] {
     const WindowId window = native_window(label);
     if (window == 0) return;

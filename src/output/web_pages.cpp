@@ -118,7 +118,7 @@ void update_web_windows(OutputChannel& channel) {
     const std::string label = web_label(channel, i);
     if (!has_web_window(label)) continue;
     std::string url;
-    bool load = false, mute = false, mute_changes = false, came_back = false;
+    bool load = false, mute = false, mute_changes = false, came_back = false, leaves_operator = false;
     {
       auto state = channel.state.lock();
       WebPair& web = state->web;
@@ -126,6 +126,7 @@ void update_web_windows(OutputChannel& channel) {
       WebPage& page = web.windows[i];
       mute = !web.on_air || &page != &web.program() || program_sound(channel, *state).muted;
       mute_changes = std::exchange(page.muted, mute) != mute;
+      leaves_operator = &page == &web.program() && std::exchange(page.typed_into, false);
       load = page.loaded != page.url;
       if (load) {
         url = page.loaded = page.url;
@@ -137,6 +138,10 @@ void update_web_windows(OutputChannel& channel) {
       }
     }
     if (mute_changes) set_page_muted(label, mute);
+    if (leaves_operator) {  // the console takes the keyboard back: nobody types before the audience
+      set_web_window_focusable(label, false);
+      emit_event("main", "web-interact-ended", Json(window_label("program", channel)).dump());
+    }
     if (came_back) show_fewer_pictures(web_window_label(channel, true));
     if (!load) continue;
     uint64_t generation = web_page_generation(label, true);

@@ -20,6 +20,7 @@ struct WebPage {
   bool failed = false;    // it could not be loaded: a take tries again
   bool prepared = false;  // the loaded page may be shown; a design takes a while
   bool muted = false;
+  bool typed_into = false;  // the operator has it in Preview and gave it the keyboard
   double zoom = 1;
 
   // The window holds the page that it is to show. A page that was only wanted away for a moment is still there.

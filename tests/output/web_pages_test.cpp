@@ -1,3 +1,4 @@
+#include "output/page_commands.h"
 #include "output/status.h"
 #include "output/web_pages.h"
 
@@ -70,6 +71,16 @@ TEST_F(WebPages, APageFromPreviewGoesOnAirAndComesBackWithoutLoadingAgain) {
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_EQ(web_window_label(*screen, true), label);
   EXPECT_EQ(fake_web_windows().visits(label), visits);
+}
+
+TEST_F(WebPages, TheOperatorNoLongerTypesIntoAPageThatGoesOnAir) {
+  add_output_page_commands(app);
+  preview(a);
+  ASSERT_TRUE(wait_until_arranged());
+  const CommandArgs interact("web_interact", {Json(Json::Object{{"ch", 0}, {"on", true}}), {}}, "main");
+  ASSERT_TRUE(app.commands.find("web_interact")->body(interact));
+  ASSERT_TRUE(take(a));
+  EXPECT_TRUE(eventually([&] { return count_events("main", "web-interact-ended") == 1; }));
 }
 
 TEST_F(WebPages, TakeEndTakeNeverEndsOnABlankPage) {

@@ -159,6 +159,7 @@ function startWebBar() {
     if (event.key === 'Enter') go();
   };
   $('webInteract').onclick = () => setWebInteract(!S.webInteract);
+  listen('web-interact-ended', label => { if (S.webInteract === label) setWebInteract(false); });
 }
 
 addTexts({
