@@ -124,6 +124,7 @@ Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
     close_host_window(channel->host_window);
     return created;
   }
+  if (const ChannelPtr first = get_channel(app, 0)) channel->released = first->released.load();  // FULLSCREEN is off for all
   spawn_extra_windows_thread(*channel, 500ms);
   app.outputs->append(channel);
   if (app.engine) app.engine->send(request::AddOutput{channel});

@@ -56,6 +56,13 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
   EXPECT_EQ(get_output_settings(*get_channel(app, 0)), OutputSettings());
 }
 
+TEST_F(Channels, ANewScreenBeginsAsTheOthersStand) {
+  ASSERT_TRUE(match_output_channels(app, std::vector<OutputSettings>(1)));
+  set_output_released(*get_channel(app, 0), true);
+  ASSERT_TRUE(match_output_channels(app, std::vector<OutputSettings>(2)));
+  EXPECT_TRUE(get_channel(app, 1)->released);
+}
+
 TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
   const std::vector<OutputSettings> outputs(4);
   auto sources = [&](std::vector<std::string> set = {}) {
