@@ -117,6 +117,20 @@ void keep_screens_of_settings(App& app, uint64_t removed) {
   app.shared->save_settings();
 }
 
+// FULLSCREEN is off for all of them, and the console tells the places of its tiles only when they change.
+void begin_like(OutputChannel& first, OutputChannel& added) {
+  added.released = first.released.load();
+  std::optional<Rect> program_tile, preview_tile;
+  {
+    auto state = first.state.lock();
+    program_tile = state->program_tile;
+    preview_tile = state->preview_tile;
+  }
+  auto state = added.state.lock();
+  state->program_tile = program_tile;
+  state->preview_tile = preview_tile;
+}
+
 Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
   ChannelPtr channel = new_output_channel_state(app, ch, settings);
   if (auto created = create_output_windows_when_ready(channel->window_number); !created) {
@@ -124,7 +138,7 @@ Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
     close_host_window(channel->host_window);
     return created;
   }
-  if (const ChannelPtr first = get_channel(app, 0)) channel->released = first->released.load();  // FULLSCREEN is off for all
+  if (const ChannelPtr first = get_channel(app, 0)) begin_like(*first, *channel);
   spawn_extra_windows_thread(*channel, 500ms);
   app.outputs->append(channel);
   if (app.engine) app.engine->send(request::AddOutput{channel});

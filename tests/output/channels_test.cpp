@@ -6,6 +6,7 @@
 #include "engine/video_reports.h"
 #include "output/channel_management.h"
 #include "output/followed_screen.h"
+#include "output/geometry.h"
 #include "output/monitor_watch.h"
 #include "output/output_fixture.h"
 #include "output/overlays.h"
@@ -59,8 +60,12 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
 TEST_F(Channels, ANewScreenBeginsAsTheOthersStand) {
   ASSERT_TRUE(match_output_channels(app, std::vector<OutputSettings>(1)));
   set_output_released(*get_channel(app, 0), true);
+  const Rect tile{800, 100, 640, 360};
+  get_channel(app, 0)->state.lock()->program_tile = tile;
   ASSERT_TRUE(match_output_channels(app, std::vector<OutputSettings>(2)));
   EXPECT_TRUE(get_channel(app, 1)->released);
+  set_active_channel(app, 1);
+  EXPECT_EQ(get_output_rect(*get_channel(app, 1)), tile);
 }
 
 TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
