@@ -33,6 +33,7 @@ const onSlide = (element) => holdsMiddle(element) || slides.some((slide) => slid
 // A click of ours may fill the screen only shortly after a key of the user's. While the site changes over, a second
 // click could hit the next page's button.
 constexpr std::string_view present = R"JS(
+if (window.__zunoLeft) return 'wait';  // the page before, which may be a presentation itself
 if (document.fullscreenElement || buttons.some((button) => exit.test(label(button)) && full.test(label(button)))) return 'fs';
 if (Date.now() - (window.__zunoPresentClick || 0) < 5000) return 'wait';
 if (!navigator.userActivation.isActive) return 'key';

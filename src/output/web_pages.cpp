@@ -145,7 +145,7 @@ void update_web_windows(OutputChannel& channel) {
     if (came_back) show_fewer_pictures(web_window_label(channel, true));
     if (!load) continue;
     uint64_t generation = web_page_generation(label, true);
-    run_script(label, "window.__zunoLeft=1");
+    run_script(label, "window.__zunoLeft=1;addEventListener('hashchange',()=>window.__zunoLeft=0)");  // a part of the same page
     navigate(label, url.empty() ? "about:blank" : url);
     if (design_preparation() && is_canva_design(url)) design_preparation()(channel.app, label, generation);
   }
@@ -276,7 +276,15 @@ Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_vie
   } else if (action == "forward") {
     go_forward(label);
   } else if (action == "reload") {
-    reload_page(label);
+    bool is_design = false;
+    {
+      auto state = channel.state.lock();
+      WebPage& page = preview ? state->web.preview() : state->web.program();
+      is_design = is_canva_design(page.loaded);
+      if (is_design) page.loaded.clear();
+    }
+    if (is_design) arrange_output_windows(channel);  // which also prepares it again
+    else reload_page(label);
   } else {
     return fail("unknown action");
   }

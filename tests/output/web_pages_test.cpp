@@ -172,6 +172,18 @@ TEST_F(WebPages, APageThatWasNotWantedForAMomentIsShownWhenItIsTaken) {
   set_design_preparation({});
 }
 
+TEST_F(WebPages, ADesignThatIsReloadedIsPreparedAgain) {
+  std::atomic<int> prepared = 0;
+  set_design_preparation([&](App&, const std::string&, uint64_t) { ++prepared; });
+  preview("https://canva.example/design/1");
+  ASSERT_TRUE(eventually([&] { return prepared == 1; }));
+  mark_web_page_ready(app, web_window_label(*screen, true));
+  ASSERT_TRUE(navigate_web_page(*screen, true, "reload"));
+  EXPECT_TRUE(eventually([&] { return prepared == 2; }));
+  EXPECT_FALSE(screen->state.lock()->web.preview().ready());
+  set_design_preparation({});
+}
+
 TEST_F(WebPages, QuickChangesEndOnTheLast) {
   for (int i = 0; i < 10; ++i) {
     ASSERT_TRUE(take(a));
