@@ -322,6 +322,16 @@
       await until('both pictures', () => seen() === 'true,true');
       clearInterval(drawing);
     },
+    async 'the input that was chosen for a screen stays chosen until it is shown'() {
+      $('btnFsMenu').click();
+      const last = S.show.cues.at(-1).id;
+      $('fsInput').value = last;
+      standIn.sendEngine();
+      $('fsSource').querySelector('[value=input]').click();
+      same(asked('set_screen_source').pop().cueId, last);
+      $('fsSource').querySelector('[value=program]').click();
+      $('btnFsMenu').click();
+    },
     async 'another show is not opened over changes that were not saved'() {
       const { world, commands, sendShow } = standIn;
       const asks = async () => {

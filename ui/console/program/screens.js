@@ -5,8 +5,8 @@ import { addTexts, t } from '../../shared/i18n.js';
 import { positionText } from '../../shared/position.js';
 import { icon } from '../../icons/icons.js';
 import {
-  $, chName, clamp, clockText, el, fillSelect, LS, S, setClass, setDisabled, setHidden, setText, setTitle, showActions,
-  when,
+  $, chName, clamp, clockText, el, fillSelect, findCue, LS, S, setClass, setDisabled, setHidden, setText, setTitle,
+  showActions, when,
 } from '../common/core.js';
 import { confirmBox, confirmNext, toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
@@ -237,7 +237,7 @@ export async function toggleFullscreen() {
   toast(t(on ? 'release.hiddenToast' : 'release.shownToast'), true);
 }
 
-function drawFullscreenMenu() {
+function drawFullscreenMenu(opens = false) {
   const output = S.output;
   if (!output) return;
   setText($('fsTitle'), t('fs.menu.head') + (S.outputs.length > 1 ? ' — ' + chName(S.active) : ''));
@@ -251,7 +251,8 @@ function drawFullscreenMenu() {
   const source = shownSource();
   for (const radio of $('fsSource').querySelectorAll('input')) radio.checked = radio.value === source;
   if (document.activeElement !== $('fsInput')) {
-    const wanted = S.engine?.aux?.cue.id ?? S.engine?.preview?.cue.id ?? S.engine?.program?.cue.id;
+    const chosen = opens ? null : findCue($('fsInput').value)?.id;  // for the click on "Input" that follows
+    const wanted = S.engine?.aux?.cue.id ?? chosen ?? S.engine?.preview?.cue.id ?? S.engine?.program?.cue.id;
     fillSelect($('fsInput'), S.show.cues.map((cue, i) => [cue.id, i + 1 + ' · ' + cue.displayName]), wanted);
   }
   setDisabled($('fsPrev'), source !== 'input');
@@ -263,7 +264,7 @@ export function toggleFullscreenMenu(open = $('fsMenu').hidden) {
   if (open === !menu.hidden) return;
   menu.hidden = !open;
   if (open) {
-    drawFullscreenMenu();
+    drawFullscreenMenu(true);
     const box = $('btnFsMenu').getBoundingClientRect();
     menu.style.top = box.bottom + 6 + 'px';
     menu.style.left = clamp(box.right - menu.offsetWidth, 8, innerWidth - menu.offsetWidth - 8) + 'px';
