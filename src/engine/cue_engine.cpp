@@ -168,6 +168,13 @@ void CueEngine::refresh_preview_render() {
   preview_render_ = std::move(view);
 }
 
+// A web page of Preview leaves its tile while the screen shows it.
+void CueEngine::return_preview_page() {
+  if (preview_view().first == shown_.view) return;
+  preview_render_.reset();
+  refresh_preview_render();
+}
+
 std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
   if (!preview_) return {};
   return {preview_->output_view(), cue_as_shown(*preview_)};
@@ -590,6 +597,7 @@ void CueEngine::set_screen_source(ScreenSource source, CuePtr cue, uint32_t item
   }
   source_ = source;
   refresh_output();
+  return_preview_page();
   log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source)));
 }
 
@@ -604,6 +612,7 @@ void CueEngine::put_on_screen(SessionPtr input) {
   SessionPtr previous = std::exchange(input_, std::move(input));  // goes once the screen shows the new one
   source_ = ScreenSource::Input;
   refresh_output();
+  return_preview_page();
   log_info(target, "{}", trf("Screen now shows {}", "Màn chiếu hiện {}", source_name(source_)));
 }
 

@@ -177,6 +177,7 @@ class CueEngine {
   bool poll_arrivals();
   void refresh_output();
   void refresh_preview_render();
+  void return_preview_page();
   SourceSession* shown_session();
 
   std::shared_ptr<OutputSink> output_;

@@ -8,9 +8,11 @@
 #include "base/text.h"
 #include "engine/requests.h"
 #include "engine/video_reports.h"
+#include "output/arrange.h"
 #include "output/curtain.h"
 #include "output/overlays.h"
 #include "output/program.h"
+#include "output/web_pages.h"
 #include "platform/web_window.h"
 #include "platform/window_tools.h"
 #include "state/app.h"
@@ -52,6 +54,7 @@ static Result<CommandAnswer> web_interact(App& app, const CommandArgs& args) {
   const auto on = TRY(args.get<bool>("on"));
   const ChannelPtr channel = get_channel(app, ch);
   if (!channel) return Json();
+  if (on && load_preview_page(*channel)) wait_until_arranged();  // a window out of sight takes no keyboard
   channel->state.lock()->web.preview().typed_into = on;
   run_on_ui([label = web_window_label(*channel, true), on] {
     const WindowId window = native_window(label);

@@ -102,6 +102,23 @@ void set_preview_web_page(OutputChannel& channel, const RenderSpec& render) {
   arrange_output_windows(channel);
 }
 
+bool has_preview_page(const ChannelState& state) {
+  const auto* page = std::get_if<RenderBrowser>(&state.preview_render);
+  return page && page->url == state.web.preview().url;
+}
+
+bool load_preview_page(OutputChannel& channel) {
+  RenderSpec render;
+  {
+    auto state = channel.state.lock();
+    if (has_preview_page(*state)) return false;
+    render = state->preview_render;
+  }
+  if (!std::holds_alternative<RenderBrowser>(render)) return false;
+  set_preview_web_page(channel, render);
+  return true;
+}
+
 void resend_preview_render(OutputChannel& channel) {
   RenderSpec render;
   uint64_t number = 0;
@@ -269,6 +286,7 @@ void set_web_page_volume(OutputChannel& channel) {
 }
 
 Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_view action) {
+  if (preview && load_preview_page(channel)) return {};
   const std::string label = web_window_label(channel, preview);
   if (!has_web_window(label)) return fail(tr("no web window", "không có cửa sổ web"));
   if (action == "back") {

@@ -16,6 +16,10 @@ namespace zuno {
 // Preview shows this view: its web window the page of a `browser` view, nothing for any other. The Program page is
 // told, so that it can load ahead what will be taken.
 void set_preview_web_page(OutputChannel& channel, const RenderSpec& render);
+// Whether its window has the page that Preview shows. A page that was taken is not loaded once more for Preview until the
+// operator asks for it; load_preview_page does that, and answers false when there is nothing to load.
+bool has_preview_page(const ChannelState& state);
+bool load_preview_page(OutputChannel& channel);
 // Tells the Program page again what is in Preview.
 void resend_preview_render(OutputChannel& channel);
 // The design in that window has been prepared and may be shown.

@@ -6,6 +6,7 @@
 #include "output/geometry.h"
 #include "output/output_windows.h"
 #include "output/program_monitor.h"
+#include "output/web_pages.h"
 #include "platform/web_window.h"
 
 namespace zuno {
@@ -76,7 +77,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
   const bool previews_mirror = !mirrored.empty();
   const WindowId preview_window =
       previews_mirror ? channel.preview_mirror.window() : handle(web_picture_window(state->web, true));
-  const bool has_preview = previews_mirror ? channel.preview_mirror.has_shown(mirrored) : !state->web.preview().url.empty();
+  const bool has_preview = previews_mirror ? channel.preview_mirror.has_shown(mirrored) : has_preview_page(*state);
   const Rect tile = state->preview_tile.value_or(Rect{-32000, -32000, 0, 0});
   if (preview_window && console_shown && channel.active && has_preview && tile.x >= -29999 &&
       tile.w >= 64 && tile.h >= 36) {

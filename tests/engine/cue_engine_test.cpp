@@ -413,7 +413,7 @@ const std::vector<Case> cases{
      },
      {"A: gone", "B: open at 1", "tile: black", "screen: B#1", "tile: B#1"}},
     {"show_input", program_a, [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 0); },
-     {"C!: open at 1", "screen: C#1"}},
+     {"C!: open at 1", "screen: C#1", "tile: A#1"}},
     {"show_input_of_the_same_file", program_a,  // which may have a layout of its own
      [](Stage& s) {
        auto copy = std::make_shared<Cue>(*s.cue("A"));
@@ -437,16 +437,17 @@ const std::vector<Case> cases{
        EXPECT_TRUE(s.engine.poll_sessions());
        EXPECT_EQ(s.engine.snapshot().source, ScreenSource::Input);
      },
-     {"C!: open at 2", "screen: C#2"}},
+     {"C!: open at 2", "screen: C#2", "tile: A#1"}},
     {"back_to_program",
      [](Stage& s) { program_a(s), s.engine.set_screen_source(ScreenSource::Input, s.cue("C"), 1); },
      [](Stage& s) { s.engine.set_screen_source(ScreenSource::Program, nullptr, 1); }, {"C!: gone", "screen: A#1"}},
-    {"film_goes_on_when_it_is_shown_again",
+    {"film_goes_on_when_it_is_shown_again",  // and Preview has its page back
      [](Stage& s) {
        program_a_preview_b(s), s.engine.set_screen_source(ScreenSource::Preview, nullptr, 1);
        s.sources["A!"].position = 12;
      },
-     [](Stage& s) { s.engine.set_screen_source(ScreenSource::Program, nullptr, 1); }, {"A!: video", "screen: A#1"}},
+     [](Stage& s) { s.engine.set_screen_source(ScreenSource::Program, nullptr, 1); },
+     {"A!: video", "screen: A#1", "tile: B#1"}},
     {"input_without_a_cue_changes_nothing", program_a,
      [](Stage& s) { s.engine.set_screen_source(ScreenSource::Input, nullptr, 1); }, {}},
 

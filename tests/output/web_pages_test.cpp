@@ -1,6 +1,7 @@
 #include "output/page_commands.h"
 #include "output/status.h"
 #include "output/web_pages.h"
+#include "output/window_order.h"
 
 #include "output/output_fixture.h"
 
@@ -111,6 +112,22 @@ TEST_F(WebPages, APageKeptFromEarlierGoesBackToPreviewWhileAnotherIsOnAir) {
   EXPECT_TRUE(eventually([&] { return fake_web_windows().page(web_window_label(*screen, true)) == a; }));
   ASSERT_TRUE(take(a));
   EXPECT_TRUE(shows(a));
+}
+
+TEST_F(WebPages, PreviewNeverShowsAnEarlierPageInPlaceOfTheOneThatWasTaken) {
+  screen->state.lock()->preview_tile = Rect{800, 500, 320, 180};
+  ASSERT_TRUE(take(a));
+  ASSERT_TRUE(shows(a));
+  preview(b);
+  ASSERT_TRUE(wait_until_arranged());
+  ASSERT_TRUE(take(b));  // with "swap" switched off
+  ASSERT_TRUE(shows(b));
+  EXPECT_EQ(find_window_order(*screen).preview_page.window, 0u);
+  ASSERT_TRUE(navigate_web_page(*screen, true, "reload"));
+  ASSERT_TRUE(wait_until_arranged());
+  const std::string label = web_window_label(*screen, true);
+  EXPECT_EQ(find_window_order(*screen).preview_page.window, native_window(label));
+  EXPECT_EQ(fake_web_windows().page(label), b);
 }
 
 TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
