@@ -242,6 +242,7 @@ Result<CommandAnswer> open_canva_preview(const CommandArgs& args) {
                          .title = std::string(tr("Canva - preview / sign in (not an output)",
                                                  "Canva - xem trước / đăng nhập (không phải đầu ra)")),
                          .rect = Rect{120, 80, 1100, 700}}));
+  set_page_muted("canva-preview", true);  // what our pages play is heard in the hall
   return Json();
 }
 
