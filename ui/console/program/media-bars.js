@@ -158,6 +158,8 @@ function startWebBar() {
     event.stopPropagation();
     if (event.key === 'Enter') go();
   };
+  // The page's own window lies over the same button in the tile.
+  $('webSignIn').onclick = () => call('open_canva_preview', { url: S.engine.preview.render.url });
   $('webInteract').onclick = () => setWebInteract(!S.webInteract);
   listen('web-interact-ended', label => { if (S.webInteract === label) setWebInteract(false); });
 }
