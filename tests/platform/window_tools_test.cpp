@@ -56,6 +56,14 @@ TEST_F(WindowTools, AMonitorWithALooseCableLeavesTheOthersTheirNames) {
   ASSERT_TRUE(set("XWAYLAND3", 320, "none"));
   EXPECT_EQ(name_at(320), "XWAYLAND1");
   EXPECT_EQ(name_at(640), "XWAYLAND2");
+  // Both have lost their power. The right one is back first, and stands where the left one stood.
+  ASSERT_EQ(std::system("xrandr --delmonitor XWAYLAND2 && xrandr --delmonitor XWAYLAND3"), 0);
+  ASSERT_TRUE(set("XWAYLAND4", 320, "none"));
+  EXPECT_EQ(name_at(320), "XWAYLAND4");
+  ASSERT_EQ(std::system("xrandr --delmonitor XWAYLAND4"), 0);
+  ASSERT_TRUE(set("XWAYLAND4", 640, "none") && set("XWAYLAND5", 320, "none"));
+  EXPECT_EQ(name_at(320), "XWAYLAND1");
+  EXPECT_EQ(name_at(640), "XWAYLAND2");
 }
 
 TEST_F(WindowTools, PlacesAndStacksWithoutTouchingTheRest) {

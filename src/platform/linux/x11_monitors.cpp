@@ -13,21 +13,37 @@
 
 namespace zuno {
 
+namespace {
+using KnownMonitors = std::map<std::string, MonitorInfo>;  // by the server's names
+
+// While some are away, the others keep their names: they would get the pictures of those. One that is back can stand where
+// another one stood. It gets its name when only that one had its size, and else keeps the server's, which is new.
+void name_while_some_are_away(KnownMonitors& known, std::vector<MonitorInfo>& monitors) {
+  KnownMonitors away = known;
+  for (const MonitorInfo& monitor : monitors) away.erase(monitor.device);
+  for (MonitorInfo& monitor : monitors) {
+    if (!known.contains(monitor.device)) {
+      const auto has_size = [&](const auto& each) {
+        return each.second.rect.w == monitor.rect.w && each.second.rect.h == monitor.rect.h;
+      };
+      if (std::ranges::count_if(away, has_size) != 1) continue;
+      const auto itself = std::ranges::find_if(away, has_size);
+      known.erase(itself->first);
+      known[monitor.device] = itself->second;
+      away.erase(itself);
+    }
+    monitor.device = known[monitor.device].device;
+  }
+}
+
 // On Wayland desktops the X server counts its monitors as they come, so that one comes back under another name after its
-// cable was loose. There they are numbered by their places, the primary one first. While one is away, the others keep their
-// names: they would get its picture.
-static void name_by_place(std::vector<MonitorInfo>& monitors) {
+// cable was loose. There they are numbered by their places, the primary one first.
+void name_by_place(std::vector<MonitorInfo>& monitors) {
   constexpr std::string_view counted = "XWAYLAND";
   if (std::ranges::none_of(monitors, [&](const MonitorInfo& monitor) { return monitor.device.starts_with(counted); })) return;
-  static auto& names = *new Guarded<std::map<std::string, std::string>>;  // by the server's
+  static auto& names = *new Guarded<KnownMonitors>;
   auto known = names.lock();
-  const bool one_is_away = monitors.size() < known->size() && std::ranges::all_of(monitors, [&](const MonitorInfo& monitor) {
-    return known->contains(monitor.device);
-  });
-  if (one_is_away) {
-    for (MonitorInfo& monitor : monitors) monitor.device = known->at(monitor.device);
-    return;
-  }
+  if (monitors.size() < known->size()) return name_while_some_are_away(*known, monitors);
   std::vector<MonitorInfo*> order;
   for (MonitorInfo& monitor : monitors) order.push_back(&monitor);
   std::ranges::sort(order, {}, [](const MonitorInfo* monitor) {
@@ -35,10 +51,11 @@ static void name_by_place(std::vector<MonitorInfo>& monitors) {
   });
   known->clear();
   for (size_t i = 0; i < order.size(); ++i) {
-    const std::string name = fmt::format("{}{}", counted, i);
-    (*known)[std::exchange(order[i]->device, name)] = name;
+    const std::string server_name = std::exchange(order[i]->device, fmt::format("{}{}", counted, i));
+    (*known)[server_name] = *order[i];
   }
 }
+}  // namespace
 
 std::vector<MonitorInfo> list_monitors() {
   auto display = x11::shared_display();
