@@ -61,8 +61,10 @@ Result<CommandAnswer> vcam_start(App& app, const CommandArgs& args) {
 }  // namespace
 
 Json get_vcam_info(App& app) {
-  const std::string name = camera_name(app.shared->settings.lock()->cast);
-  const bool runs = app.mix_cast->is_pipeline_alive(std::string(pipeline));
+  std::string name = camera_name(app.shared->settings.lock()->cast);
+  const SharedStatus status = app.mix_cast->status_of(std::string(pipeline));
+  const bool runs = status && !status->lock()->ended();
+  if (runs) name = status->copy().name;  // the settings may name the next one by now
   Json info;
   info["ndiName"] = name;
   info["ndiOn"] = runs;

@@ -34,11 +34,11 @@ addTexts({
   'vc.missing': ['PipeWire and WirePlumber must be running on this computer',
                  'Máy này cần đang chạy PipeWire và WirePlumber'],
   'vc.note': [
-    'Name, source and size are those of the NDI settings. Browsers find the camera through xdg-desktop-portal, which must ' +
-      'be installed. Chromium and Chrome also need the feature WebRtcPipeWireCamera (chrome://flags), Firefox ' +
-      'media.webrtc.camera.allow-pipewire (about:config). Start other programs with pw-v4l2.',
-    'Tên, nguồn và kích thước lấy từ cài đặt NDI. Trình duyệt tìm camera qua xdg-desktop-portal, gói này phải được cài. ' +
-      'Chromium và Chrome còn cần bật WebRtcPipeWireCamera (chrome://flags), Firefox cần ' +
+    'Name, source and size are those of the NDI settings when it starts. Browsers find the camera through ' +
+      'xdg-desktop-portal, which must be installed. Chromium and Chrome also need the feature WebRtcPipeWireCamera ' +
+      '(chrome://flags), Firefox media.webrtc.camera.allow-pipewire (about:config). Start other programs with pw-v4l2.',
+    'Tên, nguồn và kích thước lấy từ cài đặt NDI lúc bật. Trình duyệt tìm camera qua xdg-desktop-portal, ' +
+      'gói này phải được cài. Chromium và Chrome còn cần bật WebRtcPipeWireCamera (chrome://flags), Firefox cần ' +
       'media.webrtc.camera.allow-pipewire (about:config). Các chương trình khác: khởi động bằng pw-v4l2.',
   ],
 });
