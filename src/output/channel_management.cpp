@@ -172,7 +172,9 @@ void keep_places(std::vector<OutputSettings>& opened, const std::vector<OutputSe
   };
   std::vector<OutputSettings> places = present;
   places.resize(opened.size());  // a further screen is shown in the console
-  bool fits = true;
+  // One that was prepared without a projector names no place at all.
+  const auto has_place = [](const OutputSettings& screen) { return !screen.monitor.empty() || screen.window_w > 0; };
+  bool fits = std::ranges::any_of(opened, has_place);
   for (size_t ch = 0; ch < opened.size(); ++ch) {
     const std::string &wanted = opened[ch].monitor, &now = places[ch].monitor;
     if (wanted.empty() || wanted == now) continue;

@@ -11,8 +11,8 @@ namespace zuno {
 // Brings the channels in line with a list of settings: removes from the end, adds, applies. An empty list is one
 // screen with the default settings. Waits for windows: not on the UI thread.
 Result<> match_output_channels(App& app, std::vector<OutputSettings> settings);
-// The monitors of a show from another computer may not exist here, or be the operator's: Program would leave its
-// projector, or cover the console. Then all screens of that show stay where the `present` ones are.
+// A show from another computer may name no monitor, or one that is not here or the operator's: Program would leave its
+// projector, or cover the console. Then all its screens stay where the `present` ones are.
 void keep_places(std::vector<OutputSettings>& opened, const std::vector<OutputSettings>& present,
                  const std::vector<MonitorInfo>& monitors, const std::string& console_monitor);
 // The operator removes a screen from the show.

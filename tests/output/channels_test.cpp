@@ -260,6 +260,7 @@ TEST(OpenedShow, LeavesProgramOnItsProjectorAndTheConsoleInSight) {
   for (const Case& one : std::vector<Case>{
            {{"HDMI-1", "HDMI-2"}, {"HDMI-2", "HDMI-1"}, {"HDMI-2", "HDMI-1"}},
            {{"HDMI-1"}, {"DP-7"}, {"HDMI-1"}},
+           {{"HDMI-1"}, {""}, {"HDMI-1"}},
            {{"HDMI-1"}, {"DP-7", "HDMI-1"}, {"HDMI-1", ""}},
            {{"HDMI-1"}, {"eDP-1"}, {"HDMI-1"}},
            {{""}, {"eDP-1"}, {""}},
