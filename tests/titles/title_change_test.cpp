@@ -160,7 +160,10 @@ TEST_F(TitleChange, StaysWithItsRowAndKeepsWhatWasCorrectedOnAir) {
   EXPECT_EQ(read(late, R"(["a","c","b"])", 1), "Bihn, Guest");
   read(late, R"(["a","c","b"])", -1);
   EXPECT_EQ(read(R"([["An","Host"],["Bihn","Guest"]])", R"(["a","b"])"), "Chi, Guest") << "the row was taken out";
+  EXPECT_EQ(read(R"([["An","Host"],["Binh","Guest"]])", R"(["a","e"])"), "Chi, Guest") << "the next name was corrected";
   EXPECT_EQ(read(R"([["An","Host"],["Bihn","Guest"]])", R"(["a","b"])", 1), "Bihn, Guest");
+  read(R"([["An","Host"],["Bihn","Guest"]])", R"(["a","b"])", -1);
+  EXPECT_EQ(read(R"([["Bihn","Guest"],["Chi","Guest"]])", R"(["b","c"])"), "Bihn, Guest") << "all moved up";
 }
 
 }  // namespace

@@ -142,7 +142,9 @@ const ZunoTitleChanges = (() => {
         : String(rows[at][column] ?? '');
       if (says[field] !== said[field]) bound[field] = says[field];
     }
-    bound.data = Object.assign({}, title.data, { row: at + 1, mark: marks[at], after: marks[at + 1], said: says });
+    // What the table is like once this row is taken out: one whose rows only move up keeps its length.
+    const after = marks[at + 1] && `${rows.length - 1} ${marks[at + 1]}`;
+    bound.data = Object.assign({}, title.data, { row: at + 1, mark: marks[at], after, said: says });
     return bound;
   }
 
@@ -158,13 +160,16 @@ const ZunoTitleChanges = (() => {
   function row(title, { source, table, delta, row: wanted }) {
     if (title.data?.source !== source) return title;
     const { mark, after, said } = title.data, { rows, marks = [] } = table, current = placeOf(title.data, table);
-    const isGone = current > rows.length || (after && after !== mark && marks[current - 1] === after);
+    const isOut = mark && marks.length && !marks.includes(mark) &&
+      (after === 'out' || current > rows.length || after === `${rows.length} ${marks[current - 1]}`);
+    const isGone = isOut || current > rows.length;
     if (wanted !== null || delta) return bind(title, table, wanted ?? current + delta - (isGone && delta > 0 ? 1 : 0));
     if (!isGone) return bind(title, table, current, said);
     const lists = Object.entries(title.data.map ?? {}).filter(([, column]) => column.startsWith('*'));
     const data = Object.assign({}, title.data, { map: Object.fromEntries(lists) });
     const bound = bind(Object.assign({}, title, { data }), table, 1, said);
-    return Object.assign(bound, { data: Object.assign({}, title.data, { said: Object.assign({}, said, bound.data.said) }) });
+    const kept = { after: isOut ? 'out' : after, said: Object.assign({}, said, bound.data.said) };
+    return Object.assign(bound, { data: Object.assign({}, title.data, kept) });
   }
 
   // --- For the program ---

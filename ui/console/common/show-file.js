@@ -29,7 +29,7 @@ when('show', drawShowName);
 // What the operator made of the show, to tell whether it was saved. Its name, the monitors of its screens, the pages of its
 // titles and the input check's remarks change by themselves, and an empty list may be there or not.
 function showContent() {
-  const passing = ['health', 'issues', 'pageVersion', 'mark', 'said'];
+  const passing = ['health', 'issues', 'pageVersion', 'mark', 'after', 'said'];
   const own = (key, value) => passing.includes(key) || value?.length === 0 ? undefined : value;
   return JSON.stringify({ ...S.show, version: undefined, name: undefined, outputs: undefined }, own);
 }
