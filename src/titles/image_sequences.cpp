@@ -61,6 +61,10 @@ Result<> write_sequence_pages(App& app) {
       remove_title_page(app, cue->id);
       continue;
     }
+    // While the folder is being copied there, the page would know only its first pictures.
+    std::error_code unreadable;
+    const auto age = std::filesystem::file_time_type::clock::now() - std::filesystem::last_write_time(sequence.folder, unreadable);
+    if (!unreadable && age > std::chrono::seconds(0) && age < std::chrono::seconds(3)) continue;
     sequences.push_back(cue);
     pages.emplace(cue->id.text(), sequence_page(sequence, images));
   }
