@@ -34,7 +34,7 @@ function bringPosition(ch) {
   const player = chosen.has(labelOf(ch)) ? null : previewPlayer();
   if (!player) return;
   const { cue } = S.engine.preview, isOver = player.duration > 0 && isAtEnd(player, cue);
-  const t = isOver ? cue.markIn || 0 : player.currentTime;  // from its end it would stand still on air
+  const t = isOver || cue.opts?.restart ? cue.markIn || 0 : player.currentTime;  // from its end it would stand still on air
   call('video_ctl', { ch, program: false, op: { op: 'seek', t }, cue: null }).catch(() => {});
 }
 
