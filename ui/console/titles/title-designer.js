@@ -327,6 +327,12 @@ when('start', () => {
     selected = Number($('tdList').value);
     drawDesigner({ ...ZunoTitle.DEFAULTS, ...editing.title });
   };
+  // As in the other fields. A text that has several lines gets another one.
+  $('tdText').onkeydown = event => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing || $('tdText').value.includes('\n')) return;
+    event.preventDefault();
+    $('dlgTitleOk').click();
+  };
   $('tdText').oninput = () => {
     const key = ZunoTitle.itemKey(itemsNow()[selected], selected);
     changeTitle({ ...editing.title, [key]: $('tdText').value }, key);
