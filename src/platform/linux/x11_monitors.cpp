@@ -2,6 +2,7 @@
 #include <xcb/randr.h>
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <string_view>
 #include <tuple>
@@ -14,17 +15,25 @@
 namespace zuno {
 
 namespace {
-using KnownMonitors = std::map<std::string, MonitorInfo>;  // by the server's names
+struct KnownMonitor {
+  MonitorInfo info;  // under the name that we gave it
+  std::chrono::system_clock::time_point seen;
+};
+using KnownMonitors = std::map<std::string, KnownMonitor>;  // by the server's names
 
 // While some are away, the others keep their names: they would get the pictures of those. One that is back can stand where
 // another one stood. It gets its name when only that one had its size, and else keeps the server's, which is new.
 void name_while_some_are_away(KnownMonitors& known, std::vector<MonitorInfo>& monitors) {
+  const auto now = std::chrono::system_clock::now();
+  for (const MonitorInfo& monitor : monitors) {
+    if (const auto there = known.find(monitor.device); there != known.end()) there->second.seen = now;
+  }
   KnownMonitors away = known;
   for (const MonitorInfo& monitor : monitors) away.erase(monitor.device);
   for (MonitorInfo& monitor : monitors) {
     if (!known.contains(monitor.device)) {
       const auto has_size = [&](const auto& each) {
-        return each.second.rect.w == monitor.rect.w && each.second.rect.h == monitor.rect.h;
+        return each.second.info.rect.w == monitor.rect.w && each.second.info.rect.h == monitor.rect.h;
       };
       if (std::ranges::count_if(away, has_size) != 1) continue;
       const auto itself = std::ranges::find_if(away, has_size);
@@ -32,7 +41,7 @@ void name_while_some_are_away(KnownMonitors& known, std::vector<MonitorInfo>& mo
       known[monitor.device] = itself->second;
       away.erase(itself);
     }
-    monitor.device = known[monitor.device].device;
+    monitor.device = known[monitor.device].info.device;
   }
 }
 
@@ -43,6 +52,11 @@ void name_by_place(std::vector<MonitorInfo>& monitors) {
   if (std::ranges::none_of(monitors, [&](const MonitorInfo& monitor) { return monitor.device.starts_with(counted); })) return;
   static auto& names = *new Guarded<KnownMonitors>;
   auto known = names.lock();
+  const auto now = std::chrono::system_clock::now();
+  // Those that were left behind elsewhere are forgotten once another one comes.
+  if (std::ranges::any_of(monitors, [&](const MonitorInfo& monitor) { return !known->contains(monitor.device); })) {
+    std::erase_if(*known, [&](const auto& each) { return now - each.second.seen > std::chrono::minutes(10); });
+  }
   if (monitors.size() < known->size()) return name_while_some_are_away(*known, monitors);
   std::vector<MonitorInfo*> order;
   for (MonitorInfo& monitor : monitors) order.push_back(&monitor);
@@ -52,7 +66,7 @@ void name_by_place(std::vector<MonitorInfo>& monitors) {
   known->clear();
   for (size_t i = 0; i < order.size(); ++i) {
     const std::string server_name = std::exchange(order[i]->device, fmt::format("{}{}", counted, i));
-    (*known)[server_name] = *order[i];
+    (*known)[server_name] = {*order[i], now};
   }
 }
 }  // namespace
