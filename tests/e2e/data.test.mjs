@@ -93,7 +93,7 @@ test('a title takes its texts from a file, and follows it on air', async () => {
 
   fs.writeFileSync(file, 'Full name,Role\nAn,Host\n');
   const step = "invoke('function_run', {function: 'DataSourceNextRow', input: '', value: ''}).catch(String)";
-  assert.match(await console_(step), /no longer has the column "Name"/);
+  await until(async () => String(await console_(step)).includes('no longer has the column "Name"'), 'the step tells of it');
 });
 
 test('a server that fails costs one notice, and its last texts stay', async () => {

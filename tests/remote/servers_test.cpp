@@ -68,7 +68,7 @@ TEST(RemoteServers, AFunctionThatWaitsHoldsUpTheNextForAMomentOnly) {
   app.functions.add("SetFader", [](const FunctionCall& call) -> Result<> {
     static std::atomic<bool> missed = false;
     if (call.value == "0" && !missed.exchange(true)) return fail(console_is_silent());
-    back = call.value == "0";
+    if (call.value == "0") back = true;
     faders.lock()->insert(call.input);
     return {};
   });

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <future>
 #include <thread>
+#include <utility>
 
 #include "base/text.h"
 #include "model/cue_new.h"
@@ -171,9 +172,10 @@ TEST_F(IsoRecording, ANewOneBeginsAfterTheOneThatIsBeingStopped) {
   const auto run = [this](const char* function) { return app.functions.run(function, "", "").has_value(); };
   ASSERT_TRUE(run("StartMultiCorder"));
   std::future<bool> next;
+  bool asked = false;
   set_event_sink([&](const std::string&, const std::string& event, const std::string& json) {
     if (event != "iso" || json.find("\"on\":false") == std::string::npos) return;
-    if (!next.valid()) next = std::async(std::launch::async, run, "StartMultiCorder");
+    if (!std::exchange(asked, true)) next = std::async(std::launch::async, run, "StartMultiCorder");
     last_pieces = std::jthread([this] { send({}); });
   });
   EXPECT_TRUE(run("StopMultiCorder"));

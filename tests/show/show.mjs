@@ -63,7 +63,9 @@ class Report {
     if (from < 0 || this.rows.length - from < 2 * looks) return [];
     const counted = Object.keys(this.rows[0]).filter((name) => name !== 'minute').map((name) => {
       const before = lowest(this.rows.slice(from, from + looks), name), after = lowest(this.rows.slice(-looks), name);
-      return {name, before, after, grows: after > before * 1.1 + (name.includes('MB') ? 1 : 4)};
+      // From the first time that a guest is on a large screen on, that one keeps his last picture.
+      const allowed = name === 'pixmap MB' ? 16 : name.includes('MB') ? 1 : 4;
+      return {name, before, after, grows: after > before * 1.1 + allowed};
     });
     // The program has all that it needs once each mishap has come twice, after some 40 minutes: 303 MB after
     // 30 minutes, 326 after 50, 332 after 110. A short show only tells what each act leaves behind.
