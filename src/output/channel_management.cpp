@@ -172,9 +172,12 @@ void keep_places(std::vector<OutputSettings>& opened, const std::vector<OutputSe
   };
   std::vector<OutputSettings> places = present;
   places.resize(opened.size());  // a further screen is shown in the console
-  // One that was prepared without a projector names no place at all.
+  // One that was prepared without a projector names no place at all. Then only one where Program can be seen is worth keeping.
   const auto has_place = [](const OutputSettings& screen) { return !screen.monitor.empty() || screen.window_w > 0; };
-  bool fits = std::ranges::any_of(opened, has_place);
+  const auto is_seen = [&](const OutputSettings& screen) {
+    return screen.monitor.empty() ? screen.window_w > 0 : is_connected(screen.monitor);
+  };
+  bool fits = std::ranges::any_of(opened, has_place) || std::ranges::none_of(present, is_seen);
   for (size_t ch = 0; ch < opened.size(); ++ch) {
     const std::string &wanted = opened[ch].monitor, &now = places[ch].monitor;
     if (wanted.empty() || wanted == now) continue;

@@ -261,6 +261,7 @@ TEST(OpenedShow, LeavesProgramOnItsProjectorAndTheConsoleInSight) {
            {{"HDMI-1", "HDMI-2"}, {"HDMI-2", "HDMI-1"}, {"HDMI-2", "HDMI-1"}},
            {{"HDMI-1"}, {"DP-7"}, {"HDMI-1"}},
            {{"HDMI-1"}, {""}, {"HDMI-1"}},
+           {{"DP-7"}, {""}, {""}},
            {{"HDMI-1"}, {"DP-7", "HDMI-1"}, {"HDMI-1", ""}},
            {{"HDMI-1"}, {"eDP-1"}, {"HDMI-1"}},
            {{""}, {"eDP-1"}, {""}},
