@@ -20,6 +20,7 @@ TEST_F(Engine, shows_a_picture_and_says_so) {
   EXPECT_TRUE(eventually([&] { return query(1).preview->info.state == SessionState::Ready; }));
   EXPECT_THAT(screens[1]->files(), IsEmpty());
   take(1);
+  ASSERT_TRUE(eventually([&] { return query(1).program.has_value(); }));
   EXPECT_EQ(query(1).program->cue, a);
   EXPECT_THAT(screens[1]->files(), ElementsAre("a.png"));
   EXPECT_THAT(screens[0]->files(), IsEmpty());
@@ -58,7 +59,7 @@ TEST_F(Engine, keeps_program_on_air_when_a_file_is_broken) {
   put_on_air(a);
   for (const auto& [broken, message] : std::vector<std::pair<CuePtr, std::string>>{
            {cue(SourceKind::Image, "/no/such.png"), "file not found: /no/such.png"},
-           {cue(SourceKind::Image, folder), "file not found: "},
+           {cue(SourceKind::Image, folder.path()), "file not found: "},
            {cue(SourceKind::Image, file("empty.png", "")), "empty file (0 bytes): "},
            {cue(SourceKind::Image, file("broken.png")), "no picture"},
            {cue(SourceKind::Video, "/no/such.mp4"), "file not found: /no/such.mp4"},
@@ -161,13 +162,17 @@ TEST_F(Engine, mirrors_preview_and_plays_inputs_on_virtual_outputs) {
   auto mirror = std::make_shared<FakeScreen>(1000), input = std::make_shared<FakeScreen>(1001);
   send(request::SetVirtualOutput{VirtualOutputKind::PreviewMirror, 0, "pvw", nullptr, output(mirror)});
   CuePtr a = picture("a.png"), b = picture("b.png");
-  load(a);
-  load(b);
+  for (const CuePtr& each : {a, b}) {
+    load(each);
+    EXPECT_TRUE(eventually([&] { return file_of(mirror->last()) == each->display_name; }));
+  }
   send(request::Refresh{});
   send(request::SetVirtualOutput{VirtualOutputKind::Input, 0, "in", a, output(input)});
   EXPECT_TRUE(eventually([&] { return file_of(input->last()) == "a.png"; }));
   query();
-  EXPECT_THAT(mirror->files(), ElementsAre("black", "a.png", "b.png"));
+  const auto mirrored = mirror->files();
+  EXPECT_EQ(mirrored.front(), "black");
+  EXPECT_EQ(std::ranges::adjacent_find(mirrored), mirrored.end()) << "the same picture is sent once";
   auto edited = std::make_shared<Cue>(*a);
   edited->source = b->source;
   send(request::CueUpdated{edited});

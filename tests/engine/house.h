@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -22,6 +21,7 @@
 #include "recorder.h"
 #include "state/app.h"
 #include "state/save_queue.h"
+#include "temporary_folder.h"
 
 namespace zuno {
 
@@ -134,17 +134,13 @@ struct World {
 class House : public testing::Test {
  protected:
   House() {
-    folder = std::filesystem::temp_directory_path() / fmt::format("zuno-engine-{}-{}", getpid(), counter++);
-    std::filesystem::create_directories(folder);
-    setenv("ZUNO_DATA_DIR", folder.c_str(), 1);
+    setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
     recorder().clear();
   }
   ~House() override {
     world.app.exiting = true;
     if (app.engine) app.engine->stop();
     wait_until_saved();
-    std::error_code ignored;
-    std::filesystem::remove_all(folder, ignored);
   }
 
   void start(size_t channels) {
@@ -264,11 +260,10 @@ class House : public testing::Test {
     return *worlds->emplace_back(std::make_unique<World>());
   }
 
-  std::filesystem::path folder;
+  TemporaryFolder folder;
   World& world = new_world();
   App& app = world.app;
   std::vector<std::shared_ptr<FakeScreen>> screens;
-  static inline int counter = 0;
 };
 
 }  // namespace zuno

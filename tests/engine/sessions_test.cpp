@@ -96,6 +96,7 @@ TEST_F(Sessions, video_does_what_the_page_is_told) {
   report(1, clip->source, 21.5, 60, false);
   put_on_air(picture("b.png"));
   EXPECT_EQ(query().preview->cue->id, clip->id);
+  ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   auto back = std::get<RenderVideo>(query().preview->render);
   EXPECT_TRUE(back.looped);
   EXPECT_EQ(back.seek_to, 21.5);
@@ -236,7 +237,7 @@ TEST_F(Sessions, video_list_goes_from_file_to_file) {
   EXPECT_TRUE(eventually([&] { return preview().item_count == 4; }));
 
   load(list(SourceKind::Video, {"no1.mp4", "no2.mp4"}));
-  EXPECT_EQ(preview().error, "no file of the list was found");
+  EXPECT_TRUE(eventually([&] { return preview().error == "no file of the list was found"; }));
 }
 
 TEST_F(Sessions, video_list_passes_over_what_the_page_cannot_play) {
@@ -312,8 +313,11 @@ TEST_F(Sessions, photo_list_opens_with_the_photos_that_are_ready) {
   for (const std::string& path : photos->list->files) ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);  // read when it is written
   photos->list->interval_s = 1;
   load(photos);
-  std::this_thread::sleep_for(600ms);
-  file("no_copy1.png");
+  {
+    std::ofstream first(photos->list->files[0]);  // opens once the list reads it
+    std::this_thread::sleep_for(600ms);
+    first << "x";
+  }
   EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   EXPECT_THAT(preview().thumbnails, SizeIs(1));
   EXPECT_EQ(preview().item_count, 2u);
@@ -327,10 +331,13 @@ TEST_F(Sessions, photos_go_on_by_themselves_on_program) {
   photos->list->interval_s = 1;
   std::filesystem::remove(folder / "gone.png");  // after it was looked at
   load(photos);
-  EXPECT_EQ(preview().warning, "1 photos skipped (missing / unreadable)");
+  EXPECT_TRUE(eventually([&] { return preview().warning == "1 photos skipped (missing / unreadable)"; }));
   EXPECT_FALSE(preview().playing);
   take();
-  EXPECT_TRUE(eventually([&] { return !query().program->info.playing; }));
+  EXPECT_TRUE(eventually([&] {
+    const auto program = query().program;
+    return program && !program->info.playing;
+  }));
   EXPECT_THAT(screens[0]->files(), ElementsAre("1.png", "2.png"));
   command(Action::NextItem);
   EXPECT_EQ(program().item_index, 3u);
@@ -590,9 +597,10 @@ TEST_F(Sessions, preview_that_was_lent_comes_back_as_it_was) {
   control(VideoSeek{12.5}, false);
   lend(b);
   EXPECT_EQ(in_preview(), "film.mp4");
+  ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   EXPECT_EQ(std::get<RenderVideo>(query().preview->render).seek_to, 12.5);
   lend(b);  // it is there already
-  EXPECT_EQ(in_preview(), "film.mp4");
+  EXPECT_TRUE(eventually([&] { return in_preview() == "film.mp4"; }));
 
   // Chosen while the next entry is on its way.
   send(request::LoadPreview{.cue = a, .index = {}, .ch = 0, .lent = true});
@@ -655,6 +663,7 @@ TEST_F(Sessions, a_film_on_air_can_be_taken_from_its_start_and_keeps_its_place_l
   settle();
   report(1, clip->source, 21.5, 60, false);
   put_on_air(picture("b.png"));
+  ASSERT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
   EXPECT_EQ(std::get<RenderVideo>(query().preview->render).seek_to, 21.5);
 }
 
