@@ -43,10 +43,10 @@ class MidiControl : public testing::Test {
  protected:
   MidiControl() {
     for (const char* name : {"Say", "SetFader", "SetVolume"}) {
-      app_.functions.add(name, [this, name](const FunctionCall& call) -> Result<> {
-        if (name == std::string_view("SetFader")) begins_.acquire();
-        if (misses_ > 0 && misses_--) return fail(console_is_silent());
-        said_.sender.send(fmt::format("{} {} {}", name, call.input, call.value));
+      app_.functions.add(name, [name, &begins = begins_, &misses = misses_, &said = said_](const FunctionCall& call) -> Result<> {
+        if (name == std::string_view("SetFader")) begins.acquire();
+        if (misses > 0 && misses--) return fail(console_is_silent());
+        said.sender.send(fmt::format("{} {} {}", name, call.input, call.value));
         return {};
       });
     }

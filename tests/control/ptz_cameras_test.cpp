@@ -77,7 +77,8 @@ TEST_F(PtzCameras, ACameraThatHasStartedAnewStillGetsTheStop) {
   auto connection = *listener->accept(10s);
   EXPECT_EQ(read_bytes(*connection, 9), "81 01 06 01 18 01 02 03 FF");
   ASSERT_TRUE(moved.get());
-  connection = nullptr;  // the camera ends; the first write to it would seem to succeed
+  connection->finish();  // the camera ends; the first write to it would seem to succeed
+  connection = nullptr;
   const auto stopped = queue_ptz_cmd(camera, PtzStop{});
   connection = *listener->accept(10s);
   EXPECT_EQ(read_bytes(*connection, 15), "81 01 06 01 01 01 03 03 FF 81 01 04 07 00 FF");
@@ -129,9 +130,10 @@ TEST_F(PtzCameras, StandStillWhenWhoeverMovesThemIsGone) {
   std::array<uint8_t, 64> room;
   const auto receives = [&] {
     std::string all;
-    while (const auto datagram = *socket->receive(room, all.empty() ? 10s : 50ms)) {
+    while (!all.ends_with("07 00 FF;")) {  // the end of a stop
+      const auto datagram = *socket->receive(room, 10s);
+      if (!datagram) break;
       all += hex(std::span(room).first(datagram->size)) + ";";
-      if (all.ends_with("07 00 FF;")) return all;  // the end of a stop
     }
     return all;
   };

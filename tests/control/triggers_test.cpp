@@ -31,8 +31,8 @@ class Triggers : public testing::Test {
                                                   [](uint64_t ch) { return ch; }, board_);
     for (const char* name : {"Say", "PTZRecall"}) {
       app_->functions.add(name, [this, name = std::string(name)](const FunctionCall& call) -> Result<> {
-        calls_.lock()->push_back(name + " " + call.value);
         windows_.lock()->push_back(call.window);
+        calls_.lock()->push_back(name + " " + call.value);
         return {};
       });
     }
@@ -82,6 +82,10 @@ class Triggers : public testing::Test {
     }
     return {"no mark"};
   }
+  void wait_for_calls(size_t count) {
+    const auto end = std::chrono::steady_clock::now() + 20s;
+    while (calls_.lock()->size() < count && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
+  }
 
   TemporaryFolder folder_;
   std::shared_ptr<EngineBoard> board_ = std::make_shared<EngineBoard>();
@@ -122,8 +126,7 @@ TEST_F(Triggers, WaitFromTheMomentOfTheirEvent) {
   const CuePtr cue = add_cue({{"in", "Say", "", "late", 60}, {"in", "Say", "", "now", 0}, {"in", "Say", "", "soon", 30},
                               {"in", "Say", "", "soon, too", 30}});
   publish({{cue, nullptr}});
-  const auto end = std::chrono::steady_clock::now() + 20s;
-  while (calls_.lock()->size() < 4 && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
+  wait_for_calls(4);
   EXPECT_THAT(calls_.copy(), ElementsAre("Say now", "Say soon", "Say soon, too", "Say late"));
 }
 
@@ -200,21 +203,20 @@ TEST_F(Triggers, ThatWaitAreLimited) {
     publish({{cue, nullptr}});
     publish({{nullptr, nullptr}});
   }
-  const auto end = std::chrono::steady_clock::now() + 20s;
-  while (calls_.lock()->size() < 8 && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(2ms);
+  wait_for_calls(8);
   std::this_thread::sleep_for(50ms);  // a ninth would come now
   EXPECT_EQ(calls_.lock()->size(), 8u);
 }
 
 TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenItOff) {
-  const CuePtr cue = add_cue({{"in", "OverlayInput1In", "", "", 150}, {"in", "OverlayInput2In", "", "", 150},
+  const CuePtr cue = add_cue({{"in", "OverlayInput1In", "", "", 600}, {"in", "OverlayInput2In", "", "", 600},
                               {"out", "OverlayInput1Off", "", "", 0},
-                              {"out", "OverlayInput1In", "", "", 150},  // of the same moment: meant to follow
+                              {"out", "OverlayInput1In", "", "", 600},  // of the same moment: meant to follow
                               {"ovlIn", "OverlayInput3Off", "", "", 0}});
   publish({{cue, nullptr}});
   publish({{nullptr, nullptr}});
   run_triggers(*app_, {{cue->id, "ovlIn", 10}});  // another stands in that slot by now
-  std::this_thread::sleep_for(400ms);
+  wait_for_calls(3);
   EXPECT_THAT(calls(), ElementsAre("OverlayInput1Off", "OverlayInput2In", "OverlayInput1In"));
 }
 
