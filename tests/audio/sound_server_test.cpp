@@ -39,6 +39,7 @@ class Program {
     _exit(127);
   }
   ~Program() {
+    if (process_ <= 0) return;
     kill(process_, SIGKILL);
     waitpid(process_, nullptr, 0);
   }

@@ -43,11 +43,11 @@ TEST(OrderedTasks, AHangingTaskHoldsUpItsOwnQueueForAMomentAndTheOthersNotAtAll)
   auto& ordered = *new OrderedTasks(run_task, 300ms);
   std::latch released(1), ended(1);
   auto [sender, order] = make_channel<std::string>();
+  const auto start = std::chrono::steady_clock::now();
   ordered.run("console", [&] {
     released.wait();
     ended.count_down();
   });
-  const auto start = std::chrono::steady_clock::now();
   ordered.run("console", [sender = sender] { sender.send("first behind it"); });
   ordered.run("console", [sender = sender] { sender.send("second behind it"); });
   ordered.run("panel", [sender = sender] { sender.send("panel"); });

@@ -198,7 +198,7 @@ TEST_F(RecordingSettingsTest, AStreamWhosePassphraseIsLostDoesNotGoOutUnencrypte
       StreamDest& stream = settings->cast.streams[0];
       stream.url = std::move(url);
       stream.passphrase = seal_secret("correct horse");
-      stream.passphrase.replace(stream.passphrase.size() / 2, 4, "AAAA");
+      stream.passphrase.replace(stream.passphrase.size() / 2, 4, "????");
       ASSERT_TRUE(is_secret_lost(stream.passphrase));
     }
     auto started = run_cast_stream(app_, true);

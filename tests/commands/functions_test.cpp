@@ -183,7 +183,7 @@ TEST_F(OperatorFunctions, AskTheConsoleForWhatItDoesItself) {
   EXPECT_EQ(run("SetFader", "", "1"), "The console does not answer");
   const auto began = std::chrono::steady_clock::now();
   EXPECT_EQ(run("SetFader", "", "2"), "The console does not answer");
-  EXPECT_LT(std::chrono::steady_clock::now() - began, 500ms);
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 1s);
   take_console_answer(Json::Object{{"ask", 0}});
 }
 

@@ -29,6 +29,7 @@ class MovingPicture {
     if (child_ == 0) play(size, fps);
   }
   ~MovingPicture() {
+    if (child_ <= 0) return;
     kill(child_, SIGTERM);
     waitpid(child_, nullptr, 0);
   }
