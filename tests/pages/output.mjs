@@ -78,14 +78,11 @@ export function watchMonitor(desktop) {
   const length = 16 * 9 * 3;
   const pictures = [];
   let rest = Buffer.alloc(0);
-  const begun = new Promise((resolve) => {
-    grab.stdout.on('data', (data) => {
-      rest = Buffer.concat([rest, data]);
-      for (; rest.length >= length; rest = rest.subarray(length)) pictures.push(rest.subarray(0, length));
-      if (pictures.length) resolve();
-    });
+  grab.stdout.on('data', (data) => {
+    rest = Buffer.concat([rest, data]);
+    for (; rest.length >= length; rest = rest.subarray(length)) pictures.push(rest.subarray(0, length));
   });
-  return {begun, pictures, async stop() {
+  return {pictures, async stop() {
     const ended = new Promise((resolve) => { grab.once('close', resolve); });
     grab.kill('SIGINT');
     await ended;

@@ -71,7 +71,7 @@ test('clear, set, clear within the way out empties no newer content', async () =
 
 test('a title takes new texts, hears the video time and plays its way out', async () => {
   await setEffect('cut', 0);
-  await overlay("window.heard = []; addEventListener('message', ({data}) => data.heard && heard.push([data.heard, data.text, performance.now()])); 0");
+  await overlay(`window.heard = []; addEventListener('message', ({data}) => data.heard && heard.push([data.heard, data.text, ${isOn}])); 0`);
   await setSlots(item('web', title));
   // Its page has not loaded yet: it gets the newest text all the same, and begins with it.
   await output.emit('overlay-0', 'title-values', {src: title, values: {text: 'late'}});
@@ -82,11 +82,12 @@ test('a title takes new texts, hears the video time and plays its way out', asyn
   await output.emit('overlay-0', 'video-time', {pos: 1, dur: 8, playing: true});
   await waitFor('heard.length === 2');
   assert.deepEqual(await overlay('heard.map(([what, text]) => what + text)'), ['zunoTitletwo', 'zunoVideotwo']);
+  await overlay('window.asked = performance.now(); 0');
   await setSlots();
   await waitFor('heard.length === 3');
-  assert.ok(await overlay(isOn), 'the layer stays while the title leaves');
+  assert.ok(await overlay('heard[2][2]'), 'the layer stays while the title leaves');
   await waitFor('slots[0].layer.children.length === 0');
-  assert.ok(await overlay('performance.now() - heard[2][2] >= 450'));
+  assert.ok(await overlay('performance.now() - asked >= 480'));
 });
 
 test('pen strokes are drawn, counted, undone and cleared', async () => {
