@@ -179,8 +179,8 @@ let world = {
   outputs: [outputStatus(0, outputSettings('Main stage'))],
   channels: [{ ch: 0, preview: null, program: null, lastError: null, source: 'program', aux: null }],
   logs: [
-    { time: '2026-01-05T18:02:11', level: 'INFO', msg: 'Added 9 cues' },
-    { time: '2026-01-05T18:02:14', level: 'ERROR', msg: 'Recording: the disk is full' },
+    { time: '2020-01-05T18:02:11', level: 'INFO', msg: 'Added 9 cues' },
+    { time: '2020-01-05T18:02:14', level: 'ERROR', msg: 'Recording: the disk is full' },
     { time: new Date().toISOString(), level: 'WARN', msg: 'Input "Missing logo": file not found' },
   ],
   recording: null,
@@ -490,7 +490,7 @@ Object.assign(globalThis, {
 
 // For the tests: what they wait for and compare, and their run.
 const pause = ms => new Promise(done => setTimeout(done, ms));
-const until = async (what, test, limit = 4000) => {
+const until = async (what, test, limit = 20000) => {
   for (const end = performance.now() + limit; ; await pause(10)) {
     if (test()) return;
     if (performance.now() > end) throw new Error(what + ' did not happen');

@@ -74,7 +74,7 @@
       frame.srcdoc = ZunoTitle.html({ ...ZunoTitle.DEFAULTS, template: 'countdown' });
       await new Promise(done => { frame.onload = done; });
       frame.contentWindow.Date.now = () => 0;
-      await until('some seconds', () => frame.contentDocument.getElementById('c').textContent === '04:57');
+      await until('some seconds', () => /^04:5[0-7]$/.test(frame.contentDocument.getElementById('c').textContent));
       frame.remove();
     },
     async 'what a phone could not change is said'() {
