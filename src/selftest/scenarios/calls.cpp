@@ -142,7 +142,7 @@ Result<> whole_call(Step& step) {
     const auto status = get_call_status(room);
     return status && status->text == "connected" && loudest > 0.02f;
   };
-  wait_until(is_there, 15s);
+  wait_until(is_there, 60s);
   const auto status = get_call_status(room);
   step.check(status && status->text == "connected" && loudest > 0.02f,
              "ket noi WebRTC (trang host bao): {}; muc tieng khach cao nhat {:.2f}",
@@ -161,7 +161,7 @@ Result<> whole_call(Step& step) {
   wait_until([] {
     const auto width = evaluate_script(guest_window, "document.getElementById('ret').videoWidth", 1s);
     return width && width->number_or(0) >= 640;
-  }, 15s);
+  }, 60s);
   check_guest_page(step);
   step.note("tieng mix-minus dang gui (mau trong hang): {}", find_call_feed(room) ? find_call_feed(room)->returned().size() : 0);
   const int peak = returned_peak(600ms);

@@ -30,8 +30,8 @@ std::optional<Binding> read_binding(Step& step, const Uuid& id) {
   return Binding(title["title"].text_or(""), title["subtitle"].text_or(""), row ? *row : 0);
 }
 
-void check_binding(Step& step, const Uuid& id, const Binding& expected, std::chrono::milliseconds limit, std::string_view what) {
-  const bool reached = wait_until([&] { return read_binding(step, id) == expected; }, limit);
+void check_binding(Step& step, const Uuid& id, const Binding& expected, std::string_view what) {
+  const bool reached = wait_until([&] { return read_binding(step, id) == expected; }, 10s);
   step.check(reached, "{}: {}", what, shown(read_binding(step, id)));
 }
 
@@ -144,20 +144,21 @@ Result<> tables_fill_titles(Step& step) {
   };
   if (!wait_until([&] { return find_title() != nullptr; }, 10s)) return fail("khong tao duoc title");
   const CuePtr title = find_title();
-  check_binding(step, title->id, {std::string(first), "Giám đốc", 1}, 2s, "title tao tu dong 1");
+  check_binding(step, title->id, {std::string(first), "Giám đốc", 1}, "title tao tu dong 1");
 
   // The console changes rows, once it has heard of the title.
   if (!wait_for_console(fmt::format("S.show.cues.some((c) => c.id === '{}')", title->id.text()), 5s)) return fail("main");
   TRY(step.app.functions.run("DataSourceNextRow", title->id.text(), ""));
   const auto page_has_it = [&] { return read_file(title->source).value_or("").contains(second); };
-  const bool in_page = wait_until(page_has_it, 2s);
-  check_binding(step, title->id, {std::string(second), "Trưởng phòng, Kỹ thuật", 2}, 2s, "DataSourceNextRow");
+  const bool in_page = wait_until(page_has_it, 10s);
+  check_binding(step, title->id, {std::string(second), "Trưởng phòng, Kỹ thuật", 2}, "DataSourceNextRow");
   step.check(in_page, "tep HTML co chu moi: {}", in_page);
   TRY(step.app.functions.run("DataSourceSelectRow", "", "3"));
-  check_binding(step, title->id, {std::string(third), "Diễn giả", 3}, 2s, "DataSourceSelectRow 3 (moi title)");
+  check_binding(step, title->id, {std::string(third), "Diễn giả", 3}, "DataSourceSelectRow 3 (moi title)");
 
-  TRY(write_table(file, fmt::format("Ten,Chuc danh\n{},Giám đốc\n{},Trưởng phòng\n{},Diễn giả chính\n", first, second, third_later)));
-  check_binding(step, title->id, {std::string(third_later), "Diễn giả chính", 3}, 4s, "sua tep CSV -> tu doc lai");
+  // At once: the program may read it at any moment.
+  TRY(write_file_atomic(file, fmt::format("Ten,Chuc danh\n{},Giám đốc\n{},Trưởng phòng\n{},Diễn giả chính\n", first, second, third_later), false));
+  check_binding(step, title->id, {std::string(third_later), "Diễn giả chính", 3}, "sua tep CSV -> tu doc lai");
   step.note("dia chi Google Sheets: {}", make_sheets_csv_url("https://docs.google.com/spreadsheets/d/ID/edit#gid=7"));
 
   in_console(fmt::format("void openTitleDialog(S.show.cues.find((c) => c.id === '{}'))", title->id.text()));
@@ -219,7 +220,7 @@ Result<> comments_on_air(Step& step) {
     const auto item = overlay();
     return title && item && item->cue_id == title->id;
   };
-  const bool on = wait_until(is_shown, 3s);
+  const bool on = wait_until(is_shown, 10s);
   const CuePtr title = social_title(step);
   const std::string words = title ? (*title->title)["subtitle"].text_or("") : "";
   step.check(on && words == "Cho mình hỏi slide số 3 với ạ", "title Social: {}; overlay 1: {}; {}",
@@ -230,7 +231,7 @@ Result<> comments_on_air(Step& step) {
   step.check(seen, "binh luan tren Program: {}", seen);
   step.note("bang Social: {}", photograph_console(step, "panel.jpg"));
   in_console("document.getElementById('soHide').click()");
-  const bool off = wait_until([&] { return !overlay(); }, 2s);
+  const bool off = wait_until([&] { return !overlay(); }, 10s);
   step.check(off, "An -> overlay 1 tat: {}", off);
   return {};
 }

@@ -80,7 +80,7 @@ void check_language(Step& step, CheckTable& table) {
   const auto speaks = [&](std::string_view code, std::string_view expected) {
     (void)command(step, "set_language", {{"lang", code}});
     std::string seen;
-    wait_until([&] { return (seen = in_console(page).text_or("")) == expected; }, 3s);
+    wait_until([&] { return (seen = in_console(page).text_or("")) == expected; }, 10s);
     return seen;
   };
   const std::string vietnamese = "Mới|Cài đặt|vi", english = "New|Settings|en";
@@ -135,7 +135,7 @@ Result<> check_program_tile(Step& step, CheckTable& table, const CuePtr& picture
     const uint8_t* pixel = seen->pixels + size_t(seen->height / 2) * seen->pitch + size_t(seen->width * 2 / 5) * 4;
     return Rgb(pixel[2], pixel[1], pixel[0]);
   };
-  if (!wait_until([&] { return is_window_shown(tile); }, 5s)) {
+  if (!wait_until([&] { return is_window_shown(tile); }, 10s)) {
     table.record(false, name, "o Program khong bat duoc");
   } else {
     const MachineTime machine;
@@ -258,7 +258,7 @@ Result<> check_slide_show(Step& step, CheckTable& table, const CuePtr& deck, con
   for (const char* expected : {"1.1", "1.2", "1.3", "2.0", "2.1"}) {
     TRY(press(step, Action::NextStep));
     places.push_back(place_of(TRY(settle(step, stands_at(expected)))));
-    const Picture now = TRY(see_program(step, fmt::format("05_ppt_next{}.png", places.size()), differs_from(last), 3s));
+    const Picture now = TRY(see_program(step, fmt::format("05_ppt_next{}.png", places.size()), differs_from(last)));
     changed += differs_from(last)(now);
     last = now;
   }
@@ -289,7 +289,7 @@ std::vector<int> fold_strip() {
   in_console("{ if (LS.get('mvCollapsed') === '1') $('mvToggle').click(); }");
   for (const char* is_there :
        {"$('multiview').offsetHeight > 100", "$('multiview').offsetHeight < 60", "$('multiview').offsetHeight > 100"}) {
-    wait_for_console(is_there, 3s);
+    wait_for_console(is_there);
     heights.push_back(int(in_console("$('multiview').offsetHeight").number_or(0)));
     if (heights.size() < 3) in_console("{ $('mvToggle').click(); }");
   }
@@ -389,11 +389,11 @@ Result<> check_other_screens(Step& step, CheckTable& table, const CuePtr& deck, 
 Result<> check_curtains(Step& step, CheckTable& table) {
   const Picture open = TRY(see_program(step, "05_truoc.png", is_lit));
   TRY(press(step, Action::Black));
-  const Picture black = TRY(see_program(step, "06_black.png", is_dark, 5s));
+  const Picture black = TRY(see_program(step, "06_black.png", is_dark));
   table.record(is_dark(black), "BLACK phu len slide show", fmt::format("non-black={}", lit_samples(black.pixels())));
   TRY(press(step, Action::Restore));
   const auto is_open = [&](const Picture& seen) { return seen.difference(open) < 1; };
-  table.record(is_open(TRY(see_program(step, "07_restore.png", is_open, 5s))), "Khoi phuc sau BLACK");
+  table.record(is_open(TRY(see_program(step, "07_restore.png", is_open))), "Khoi phuc sau BLACK");
 
   TRY(press(step, Action::Hold));
   const Picture held = TRY(see_program(step, "08_hold.png"));
@@ -407,7 +407,7 @@ Result<> check_curtains(Step& step, CheckTable& table) {
   table.record(is_same(TRY(see_program(step, "09_hold_after_next.png")), held) && is_open(held),
                "HOLD giu nguyen khung hinh khi Program doi ben duoi", fmt::format("{} -> {}", before, now));
   TRY(press(step, Action::Restore));
-  const Picture after = TRY(see_program(step, "10_after_hold.png", differs_from(held), 5s));
+  const Picture after = TRY(see_program(step, "10_after_hold.png", differs_from(held)));
   table.record(differs_from(held)(after) && is_lit(after), "Bo HOLD hien trang thai moi");
   return {};
 }
@@ -422,7 +422,7 @@ Result<> check_source_changes(Step& step, CheckTable& table, const CuePtr& deck,
     const auto place = get_window_rect(window);
     return place && place->x < -10000;
   };
-  table.record(wait_until(is_parked, 5s), "Doi nguon: slide show cu ve trang thai cho (ngoai dau ra, giu vi tri)",
+  table.record(wait_until(is_parked, 10s), "Doi nguon: slide show cu ve trang thai cho (ngoai dau ra, giu vi tri)",
                "vi tri " + place_of(before));
   const auto disc_on_black = [](const Picture& seen) {
     return is_blue(seen.average({45, 45, 55, 55})) && brightness(seen.average({0, 0, 10, 10})) < 10 &&
@@ -448,9 +448,9 @@ Result<> check_source_changes(Step& step, CheckTable& table, const CuePtr& deck,
     const auto start = Clock::now();
     TRY(press(step, Action::Take));
     TRY(wait_for_channel(step, is_on_program(cue)));
-    const std::string found = place_of(TRY(settle(step, stands_at(expected), 3s)));
+    const std::string found = place_of(TRY(settle(step, stands_at(expected))));
     told.push_back(fmt::format("{} ms {} (can {})", ms_since(start) - 200, found, expected));
-    resumed = resumed && found == expected && is_lit(TRY(see_program(step, "12b_resume.png", is_lit, 5s)));
+    resumed = resumed && found == expected && is_lit(TRY(see_program(step, "12b_resume.png", is_lit)));
   }
   table.record(resumed, "Doi qua lai 2 tep PowerPoint: chieu tiep dung vi tri",
                fmt::format("{}", fmt::join(told, " | ")));

@@ -140,11 +140,11 @@ Result<> hidden_overlay(Step& step) {
     return change_screen(step, [&](OutputSettings& screen) { screen.hide_overlays = shown ? 0 : 1; });
   };
 
-  const Picture before = TRY(see_program(step, "overlay_shown.jpg", shows, 5s));
+  const Picture before = TRY(see_program(step, "overlay_shown.jpg", shows));
   TRY(show_overlay(false));
-  const Picture hidden = TRY(see_program(step, "overlay_hidden.jpg", hides, 2s));
+  const Picture hidden = TRY(see_program(step, "overlay_hidden.jpg", hides));
   TRY(show_overlay(true));
-  const Picture again = TRY(see_program(step, "overlay_again.jpg", shows, 2s));
+  const Picture again = TRY(see_program(step, "overlay_again.jpg", shows));
   step.check(shows(before) && hides(hidden) && shows(again), "overlay 1 (anh do / xanh): hien {}; an tren man nay {}; bat lai {}",
              shown(colour(before)), shown(colour(hidden)), shown(colour(again)));
   return {};

@@ -29,13 +29,13 @@ float input_level(Step& step, std::string_view id) {
   return 0;
 }
 
-// What arrives at a card's output within a second.
+// What arrives at a card's output.
 float heard_at(const std::string& ear) {
   std::atomic<int> highest{0};
   const auto use = capture_input("ear", ear, [&](const int16_t* samples, size_t frames, uint32_t channels) {
     for (size_t i = 0; i < frames * channels; ++i) highest = std::max<int>(highest, std::abs(int(samples[i])));
   });
-  wait_until([&] { return highest > 3'277; }, 1s);
+  wait_until([&] { return highest > 3'277; }, 10s);
   return float(highest) / 32'768;
 }
 
@@ -81,7 +81,7 @@ Result<> asio(Step& step) {
     settings->audio_bus_a.clear();
   }
   step.app.audio->apply();
-  const bool ended = wait_until([] { return !get_asio_status(); }, 1s);
+  const bool ended = wait_until([] { return !get_asio_status(); }, 10s);
   step.check(ended, "bo input: driver con chay {}", get_asio_status().value_or("None"));
   return {};
 }

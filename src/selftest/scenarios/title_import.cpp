@@ -207,10 +207,10 @@ Result<> gt_effects(Step& step) {
   const uint16_t port = TRY(open_remote_control(step));
   const int hide = TRY(call_api(port, "Function=TitleBeginAnimation&Input=GT%20Grad&Value=Hide"));
   const auto is_hidden = [&](const Picture& seen) { return brightness(seen.average(bar)) < 40 && above(seen.average(edge), 0, 1, 256); };
-  const Picture hidden = TRY(see_program(step, "program_hide.jpg", is_hidden, 3s));
+  const Picture hidden = TRY(see_program(step, "program_hide.jpg", is_hidden));
   const int back = TRY(call_api(port, "Function=TitleBeginAnimation&Input=GT%20Grad&Value=TransitionIn"));
   const auto is_back = [&](const Picture& seen) { return above(seen.average(left), 2, 1, 256); };
-  const Picture again = TRY(see_program(step, "program_in.jpg", is_back, 3s));
+  const Picture again = TRY(see_program(step, "program_in.jpg", is_back));
   step.check(is_hidden(hidden) && is_back(again), "TitleBeginAnimation Hide ({}): khoi {}, khung van {}; TransitionIn ({}): khoi {}", hide,
              shown(hidden.average(bar)), shown(hidden.average(edge)), back, shown(again.average(left)));
   return {};
