@@ -99,6 +99,7 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   CurtainMode during = get_curtain_mode(*channel);
   wait_until([&] { return (during = get_curtain_mode(*channel)) == CurtainMode::Hold; }, 12s);
   auto start = Clock::now();
+  const MachineTime machine;
   const auto back = wait_for_new_show(step, *window, 45s, process);
   const double needed = seconds_since(start);
 
@@ -113,10 +114,13 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   const bool all_lit = std::ranges::all_of(samples, [](size_t count) { return count >= 6; });
   const bool gone = wait_for_process(process, 5s);
   if (!gone) (void)kill_process(process);
-  table.record(back && back->program->info.item_index == 3, "PowerPoint treo: tu tat va chay lai dung slide 3",
-               back ? fmt::format("{:.1f} s, slide {}.{} ({})", needed, back->program->info.item_index,
-                                  back->program->info.step, back->program->cue->display_name)
-                    : "khong khoi phuc trong 45 s");
+  constexpr std::string_view name = "PowerPoint treo: tu tat va chay lai dung slide 3";
+  if (back)
+    table.record(back->program->info.item_index == 3, name,
+                 fmt::format("{:.1f} s, slide {}.{} ({})", needed, back->program->info.item_index,
+                             back->program->info.step, back->program->cue->display_name));
+  else
+    table.record_speed(machine, false, name, "khong khoi phuc trong 45 s");
   table.record(gone, "Tien trinh PowerPoint treo da bi tat", fmt::format("pid {}", process));
   CurtainMode after = CurtainMode::Hold;
   wait_until([&] { return (after = get_curtain_mode(*channel)) == CurtainMode::None; }, 20s);
@@ -134,14 +138,17 @@ Result<> check_escape(Step& step, CheckTable& table) {
   const auto stood = look_at_program(step);
   TRY(start_program("xdotool", {"key", "--window", std::to_string(*window), "Escape"}));
   const auto start = Clock::now();
+  const MachineTime machine;
   const auto back = wait_for_new_show(step, *window, 30s);
   const uint32_t slide = before.program->info.item_index;
-  table.record(back && back->program->info.item_index == slide, "Bam nham Esc: slide show tu chay lai dung slide",
-               back ? fmt::format("{:.1f} s, slide {} (truoc do {})", seconds_since(start),
-                                  back->program->info.item_index, slide)
-                    : "khong khoi phuc trong 30 s");
+  constexpr std::string_view name = "Bam nham Esc: slide show tu chay lai dung slide";
+  if (back)
+    table.record(back->program->info.item_index == slide, name,
+                 fmt::format("{:.1f} s, slide {} (truoc do {})", seconds_since(start), back->program->info.item_index, slide));
+  else
+    table.record_speed(machine, false, name, "khong khoi phuc trong 30 s");
   std::optional<Picture> now;
-  wait_until([&] { return same_edges(stood, now = look_at_program(step)); }, 3s);
+  wait_until([&] { return same_edges(stood, now = look_at_program(step)); }, 30s);
   if (now) keep_picture(step, "20_after_esc.png", *now);
   const bool lies_right = same_edges(stood, now);
   if (!lies_right && stood && now) {

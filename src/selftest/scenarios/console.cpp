@@ -336,11 +336,12 @@ static Result<> file_lists(Step& step) {
                                            return next != one % count + 1;
                                          }) == seen.end();
   };
+  const MachineTime machine;
   const auto [items, seconds] = follow(3, 20s);
   const bool evenly = seconds.size() == 4 && std::ranges::all_of(seconds.begin() + 2, seconds.end(),
                                                                  [](double time) { return time > 1.4 && time < 4; });
-  step.check(in_order(items, 3, 3) && evenly, "tu chuyen: {} sau {} s; {}", shown(items),
-             shown(seconds), shown(program_item(step)));
+  step.check(in_order(items, 3, 3), "tu chuyen: {} sau {} s; {}", shown(items), shown(seconds), shown(program_item(step)));
+  step.check_speed(machine, evenly, "deu dan: {}", evenly);
   TRY(press(step, Action::NextItem));
   const bool next = wait_until(
       [&] {

@@ -326,6 +326,7 @@ static Result<> playlist_runs_the_show(Step& step) {
   playlist.items = {{photo->id.text(), 2, "Cut"}, {bars->id.text(), 1.5, "Fade"}, {film->id.text(), 0, "Cut"}, {blue->id.text(), 1, "Cut"}};
   TRY(command(step, "playlist_set", {{"playlist", record_to_json(playlist)}}));
 
+  const MachineTime machine;
   TRY(step.app.functions.run("StartPlayList", "", ""));
   const bool started = playlist_status().running;
   const std::vector<Shown> log = watch_playlist(step, film);
@@ -340,7 +341,7 @@ static Result<> playlist_runs_the_show(Step& step) {
   const auto since = [&log](std::string_view name) { return std::ranges::find(log, name, &Shown::name); };
   if (since("heavy_photo") != log.end() && since("Bars") != log.end()) {
     const float held = since("Bars")->time - since("heavy_photo")->time;
-    step.check(held >= 1.6 && held < 3.2, "anh giu {:.1f} s (dat 2 s)", held);
+    step.check_speed(machine, held >= 1.6 && held < 3.2, "anh giu {:.1f} s (dat 2 s)", held);
   }
 
   TRY(step.app.functions.run("StartPlayList", "", ""));

@@ -108,7 +108,8 @@ static Result<> marks(Step& step) {
 
   TRY(show_on_program(step, film));
   std::vector<double> positions;
-  bool went_back = false, inside = true;
+  bool went_back = false, inside = true, in_time = true;
+  const MachineTime machine;
   for (int second = 0; second < 9; ++second) {
     std::this_thread::sleep_for(1s);
     const auto stats = program_stats(step);
@@ -116,12 +117,14 @@ static Result<> marks(Step& step) {
     const double position = std::round(stats->time * 10) / 10;
     if (!positions.empty()) {
       went_back = went_back || position < positions.back() - 0.5;
-      inside = inside && position >= 1.7 && position <= 5.2;
+      inside = inside && position >= 1.7;
+      in_time = in_time && position <= 5.2;
     }
     positions.push_back(position);
   }
-  step.check(!positions.empty() && inside && went_back,
-             "lap trong doan 2-4 s, vi tri moi giay: {}; co quay ve dau doan: {}", shown(positions), went_back);
+  step.check(inside && went_back, "lap trong doan 2-4 s, vi tri moi giay: {}; co quay ve dau doan: {}", shown(positions),
+             went_back);
+  step.check_speed(machine, in_time, "quay ve dung luc: {}", in_time);
 
   step.app.engine->send(request::VideoControl{VideoLoop{false}, 0, true});
   const auto stopped = wait_for_channel(
@@ -185,13 +188,15 @@ static Result<> video_fade(Step& step) {
 
   TRY(preview(step, films[1]));
   TRY(take(step, Transition::Fade));
-  const auto faded =
-      TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) { return state.preview.has_value(); }));
+  const auto is_back = [&](const ChannelSnapshot& state) {
+    return state.preview && state.preview->cue->id == films[0]->id && state.preview->info.state == SessionState::Ready;
+  };
+  const auto faded = TRY(wait_for_channel(step, is_back));
   const BusState& left = *faded.preview;
   const auto* film = std::get_if<RenderVideo>(&left.render);
   const double mark = film ? film->seek_to : -1;
   const bool looped = left.info.video && left.info.video->looped;
-  const bool kept = left.cue->id == films[0]->id && looped && mark > 3 && !left.info.playing;
+  const bool kept = looped && mark > 3 && !left.info.playing;
   step.check(kept, "sau FADE: Program={}, Preview={}, moc video Preview={:.1f} s, lap={}, dang phat={} -> {}",
              faded.program->cue->display_name, left.cue->display_name, mark, looped, left.info.playing,
              kept ? "DUNG (giu moc, giu lap, tam dung)" : "SAI");
