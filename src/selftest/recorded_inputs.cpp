@@ -39,10 +39,11 @@ Result<> mark_console_window(Step& step) {
 }
 
 // A window's first picture can take a while on a busy machine.
-static void wait_for_iso_film() {
-  wait_until([] {
+void wait_for_iso_films() {
+  const auto has_pictures = [](const Json& input) { return input["bytes"].number_or(0) > 60'000; };
+  wait_until([&] {
     const Json all = list_iso_recorders();
-    return all.as_array() && !all.as_array()->empty() && (*all.as_array())[0]["bytes"].number_or(0) > 60'000;
+    return !all.as_array()->empty() && std::ranges::all_of(*all.as_array(), has_pictures);
   }, 60s);
 }
 
@@ -51,7 +52,7 @@ Result<> record_inputs_alone_and_tied(Step& step) {
   const bool refused = !run_cast_iso(step.app, true);
   TRY(mark_console_window(step));
   const Json state = TRY(run_cast_iso(step.app, true));
-  wait_for_iso_film();
+  wait_for_iso_films();
   const bool program = step.app.cast->is_pipeline_running("record:1");
   TRY(run_cast_iso(step.app, false));
   std::this_thread::sleep_for(1s);
@@ -63,7 +64,7 @@ Result<> record_inputs_alone_and_tied(Step& step) {
              inputs, program, shown(alone));
 
   TRY(run_cast_record(step.app, true));
-  wait_for_iso_film();
+  wait_for_iso_films();
   const bool along = is_iso_recording(), tied = along && is_iso_tied();
   TRY(run_cast_record(step.app, false));
   std::this_thread::sleep_for(1s);

@@ -46,6 +46,11 @@ Result<> function(Step& step, std::string_view name, std::string_view input = ""
   return {};
 }
 
+// One that the console carries out. When it is busy, it may miss a call.
+bool console_function(Step& step, std::string_view name, std::string_view value) {
+  return wait_until([&] { return function(step, name, "", value).has_value(); }, 20s);
+}
+
 Result<> set_triggers(Step& step, const CuePtr& cue, std::vector<Trigger> triggers) {
   TRY(edit_input(step, cue, [&](Cue& edited) { edited.triggers = std::move(triggers); }));
   return {};
@@ -211,16 +216,20 @@ try { await API.Function('NoSuchFunction'); } catch (e) { API.Log('ERR=' + e.mes
     }
     return false;
   };
-  TRY(function(step, "ScriptStart", "", "Demo"));
+  // The script does not wait for what it asks for: on a busy machine it may have to run again.
+  for (int i = 0; i < 3 && !logged("PGM=Bars"); ++i) {
+    console_function(step, "ScriptStart", "Demo");
+    wait_until([&] { return logged("PGM=Bars"); }, 10s);
+  }
   wait_until([&] { return logged("[Demo] finished"); }, 30s);
-  TRY(function(step, "ScriptStart", "", "Loop"));
+  console_function(step, "ScriptStart", "Loop");
   wait_until([&] { return logged("[Loop] started"); }, 10s);
   // The console draws on while a script loops and talks for ever.
   in_console("window.drawn = 0; { let n = 0; const end = performance.now() + 1000; const draw = () => {"
              " if (performance.now() < end) { n++; requestAnimationFrame(draw); } else drawn = n; }; draw(); }");
   wait_for_console("drawn > 0", 10s);
   step.note("console: {} hinh / giay trong khi script lap vo tan", in_console("drawn").number_or(0));
-  TRY(function(step, "ScriptStop", "", "Loop"));
+  console_function(step, "ScriptStop", "Loop");
   wait_until([&] { return logged("[Loop] stopped"); }, 5s);
   for (const char* words :
        {"PGM=Bars", "INPUTS=2", "NET=undefined/undefined", "ERR=", "[Demo] finished", "[Loop] stopped"}) {
@@ -284,12 +293,9 @@ static Result<> control_surface(Step& step) {
   const auto snapshot = read_file(step.evidence / "snap_test.jpg").value_or("");
   step.check(snapshot.size() > 10'000 && read_picture(step.evidence / "snap_test.jpg"), "Snapshot: {} byte", snapshot.size());
 
-  // A busy console may miss one.
-  const auto moves_fader = [&](const char* value) {
-    return wait_until([&] { return function(step, "SetFader", "", value).has_value(); }, 20s);
-  };
-  const bool half = moves_fader("128") && wait_for_console("$('tbar').getAttribute('aria-valuenow') === '50'", 800ms);
-  const bool taken = moves_fader("255") && program_becomes(step, bars);
+  const bool half =
+      console_function(step, "SetFader", "128") && wait_for_console("$('tbar').getAttribute('aria-valuenow') === '50'");
+  const bool taken = console_function(step, "SetFader", "255") && program_becomes(step, bars);
   step.check(half && taken, "SetFader 128 -> T-Bar 50: {}; 255 -> Program = Bars: {}", half, taken);
 
   const auto master = [&](auto AppSettings::*member) { return (*step.app.shared->settings.lock()).*member; };

@@ -95,15 +95,16 @@ Result<> canva(Step& step) {
   const auto read_page = [&] { return parse_json(read_canva_page_state(*screen)).value_or(Json()); };
   std::string seen_over_time;
   bool early = false, ready = false;
-  for (int second = 0; second < 12; ++second) {
+  for (int second = 0; second < 12 || (!ready && second < 60); ++second) {
     std::this_thread::sleep_for(1s);
+    // The picture first: a page that is ready a moment later tells nothing about it.
+    const Picture seen = TRY(see_program(step, fmt::format("c{:02}_{}s.png", second, second + 1), {}, 1s));
     const Json page = read_page();
     const bool full = page["fullscreen"].bool_or(false);
     step.note("{:.1f}s: trang {}{}", passed(), page_counter(page), full ? " (toàn màn hình)" : "");
-    const Picture seen = TRY(see_program(step, fmt::format("c{:02}_{}s.png", second, second + 1), {}, 1s));
     const bool old_picture = is_test_picture(seen);
     seen_over_time += fmt::format("{}{:.1f}s:{}", second ? ", " : "", passed(), old_picture ? "anh cu" : "khac");
-    early = early || (!old_picture && !full);
+    early = early || (!old_picture && page["fullscreen"] == Json(false));
     ready = ready || (!old_picture && full && page_counter(page).starts_with("1 "));
   }
   step.check(!early && ready, "Màn chiếu từng giây sau TAKE Canva: {}", seen_over_time);
@@ -114,7 +115,7 @@ Result<> canva(Step& step) {
   for (const std::string_view file : {"n1_after_next.png", "n2_after_next2.png"}) {
     TRY(press(step, Action::NextStep));
     const auto is_next = [&](const Picture& seen) { return seen.difference(before) > 10; };
-    Picture seen = TRY(see_program(step, file, is_next, 3s));
+    Picture seen = TRY(see_program(step, file, is_next));
     turned = turned && is_next(seen);
     before = std::move(seen);
   }

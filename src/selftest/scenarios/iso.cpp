@@ -42,7 +42,7 @@ static Result<> inputs_beside_program(Step& step) {
   add_marked_camera(step);
   record_into_evidence(step);
   TRY(run_cast_record(step.app, true));
-  std::this_thread::sleep_for(7s);
+  wait_for_iso_films();
   const Json running = list_iso_recorders();
   std::string inputs;
   for (const Json& input : *running.as_array()) {

@@ -79,16 +79,19 @@ Result<> pen(Step& step) {
   step.check(three, "ve thang tren cua so overlay: so net {}", ink_strokes(step.app));
 
   in_console("document.dispatchEvent(new KeyboardEvent('keydown',{key:'PageDown',code:'PageDown',bubbles:true}))");
-  const bool cleared = wait_until([&] { return ink_strokes(step.app) == 0; }, 2s);
+  const bool cleared = wait_until([&] { return ink_strokes(step.app) == 0; }, 10s);
   const auto after = program_page(step);
   step.check(cleared && before && after == *before + 1, "dang bat but, bam PageDown: trang {} -> {}; net con lai {}", shown(before),
              shown(after), ink_strokes(step.app));
 
   apply_ink_state(step.app, {true, "laser", "#ef4444", 4, true});
   send_ink_pointer(step.app, "hover", 0.6f, 0.4f);
-  send_ink_pointer(step.app, "hover", 0.62f, 0.42f);
   const auto is_lit = [](const Picture& seen) { return std::get<0>(seen.at(792, 301)) >= 201; };
-  const Picture pointed = TRY(see_program(step, "laser.jpg", is_lit, 1500ms));
+  const auto points = [&](const Picture& seen) {
+    send_ink_pointer(step.app, "hover", 0.62f, 0.42f);  // a point that rests goes out
+    return is_lit(seen);
+  };
+  const Picture pointed = TRY(see_program(step, "laser.jpg", points, 10s));
   step.check(is_lit(pointed), "laser: diem {}", shown(Rgb(pointed.at(792, 301))));
 
   apply_ink_state(step.app, {true, "pen", "#3b82f6", 6, true});

@@ -244,6 +244,7 @@ static Result<> input_layers(Step& step) {
     return std::tuple(video->position, video->duration, video->playing);
   };
   const auto position = [&] { return time() ? std::get<0>(*time()) : 0; };
+  wait_until([&] { return position() > 0 && position() < 6; }, 30s);
   const double before = position();
   const auto sent = std::chrono::steady_clock::now();
   step.app.engine->send(request::VideoControl{VideoSeek{10}, 0, true});

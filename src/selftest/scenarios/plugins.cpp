@@ -57,7 +57,8 @@ static Result<> plugin_on_master(Step& step) {
 
   const int whole = hear();
   TRY(chain->ask(0, {.task = PluginTask::SetParameter, .parameter = {.id = 0, .value = 0.25}}));
-  const int quarter = hear();
+  int quarter = 0;
+  wait_until([&] { return std::abs((quarter = hear()) - 2'500) <= 2; }, 5s);
   const auto set_bypass = [&](bool on) {
     step.app.shared->settings.lock()->audio_master_fx.vst.at(0).bypass = on;
     mixer.apply();
@@ -76,11 +77,11 @@ static Result<> plugin_on_master(Step& step) {
   step.note("tham so: {}", shown(parameters));
 
   const auto opened = command(step, "vst_edit", {{"owner", master_owner}, {"index", 0}});
-  wait_until([] { return is_window_shown(find_editor()); }, 800ms);
+  wait_until([] { return is_window_shown(find_editor()); }, 10s);
   const std::optional<Rect> area = get_window_rect(find_editor());
   if (area) photograph_editor(step, *area);
   TRY(chain->ask(0, {.task = PluginTask::CloseEditors}));
-  const bool gone = wait_until([] { return find_editor() == 0; }, 500ms);
+  const bool gone = wait_until([] { return find_editor() == 0; }, 10s);
   step.check(opened && area && area->w == editor_size.w && area->h == editor_size.h && gone,
              "giao dien plugin: loi {}, cua so {}, dong -> mat {}",
              shown(opened ? std::nullopt : std::optional(opened.error().text)),

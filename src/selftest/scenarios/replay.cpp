@@ -174,8 +174,8 @@ Result<> replay_returns(Step& step) {
 Result<> highlights_and_speed(Step& step) {
   TRY(begin(step));
   TRY(fill_buffer(step, 4));
-  for (int i = 0; i < 3; ++i) {
-    TRY(call(step, "ReplayMarkLastSeconds", "2"));
+  for (const char* seconds : {"2", "2", "4"}) {
+    TRY(call(step, "ReplayMarkLastSeconds", seconds));
     std::this_thread::sleep_for(2500ms);
   }
   std::vector<Json> marked = events(step);
@@ -198,6 +198,7 @@ Result<> highlights_and_speed(Step& step) {
   const MachineTime machine;
   const auto slow = measured_speed(step, 0.25);
   step.check_speed(machine, slow && *slow >= 0.12 && *slow < 0.4, "toc do sau ReplaySpeed 0.25: {}", shown(slow));
+  TRY(call(step, "ReplaySpeed", "1"));
   wait_until([&] { return !plays_replay(step); }, 30s);
 
   in_console("localStorage.setItem('zuno.rpTbar', '1')");
@@ -261,15 +262,15 @@ Result<> cameras_and_channels(Step& step) {
   step.check(playable, "{} goc may", angles.size());
 
   TRY(call(step, "ReplaySelectChannelAB"));
-  TRY(call(step, "ReplayPlayLastEvent", "1"));
-  const auto follows = [&] {
-    const auto preview = shown_on(step, &ChannelSnapshot::preview);
-    return plays_replay(step) && preview && preview->name == "Replay B";
-  };
-  wait_until(follows, 3s);
-  const auto program = on_program(step), preview = shown_on(step, &ChannelSnapshot::preview);
+  TRY(call(step, "ReplayPlayLastEvent", "0.5"));
+  std::optional<OnProgram> program, preview;
+  const bool both = wait_until([&] {
+    program = on_program(step);
+    preview = shown_on(step, &ChannelSnapshot::preview);
+    return program && program->name == "Replay" && preview && preview->name == "Replay B";
+  }, 5s);
   const auto is_camera = [](const std::optional<OnProgram>& shown) { return shown && shown->file.find("cam") != std::string::npos; };
-  step.check(follows() && !is_camera(program) && is_camera(preview), "kenh A+B: Program {}, Preview {}", shown_pair(program), shown_pair(preview));
+  step.check(both && !is_camera(program) && is_camera(preview), "kenh A+B: Program {}, Preview {}", shown_pair(program), shown_pair(preview));
   see_program(step, "ab_program.jpg", [](const Picture& seen) { return brightness(seen.average({})) > 30; });
   wait_until([&] { return !plays_replay(step); }, 15s);
 

@@ -193,7 +193,11 @@ static Result<> merge(Step& step) {
   TRY(take(step, Transition::Merge));
   const auto sent = std::chrono::steady_clock::now();
   std::vector<Picture> seen;
-  while (std::chrono::steady_clock::now() < sent + 4s) {
+  const auto stands = [&] {
+    return seen.size() > 2 && is_blue(seen.back().average({1, 80, 10, 95})) &&
+           seen.back().difference(seen[seen.size() - 3]) < 0.5;
+  };
+  while (!stands() && std::chrono::steady_clock::now() < sent + 15s) {
     if (auto picture = look_at_program(step)) seen.push_back(std::move(*picture));
     std::this_thread::sleep_for(30ms);
   }

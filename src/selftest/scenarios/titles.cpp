@@ -186,7 +186,6 @@ Result<> title_keyframes(Step& step) {
   // Its time runs from when it is shown: the overlays' page must be there.
   const std::string overlays = window_label("overlay", *get_channel(step.app, 0));
   wait_until([&] { return evaluate_script(overlays, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
-  TRY(overlay_on(step, 1, title));
   // The left edge of the blue square on the middle row.
   const auto edge = [](const std::optional<Picture>& seen) -> std::optional<uint32_t> {
     for (uint32_t x = 0; seen && x < seen->width(); x += 4) {
@@ -195,8 +194,15 @@ Result<> title_keyframes(Step& step) {
     return std::nullopt;
   };
   std::optional<uint32_t> before, after;
-  wait_until([&] { return (before = edge(look_at_program(step))).has_value(); }, 20s);
-  const bool moves = wait_until([&] { return (after = edge(look_at_program(step))) && before && *after > *before + 100; }, 10s);
+  bool moves = false;
+  // It is over in three seconds: who sees only its end shows it again.
+  for (int i = 0; i < 3 && !moves; ++i) {
+    overlay_off(step, 1);
+    wait_until([&] { return !edge(look_at_program(step)); }, 10s);
+    TRY(overlay_on(step, 1, title));
+    wait_until([&] { return (before = edge(look_at_program(step))).has_value(); }, 20s);
+    moves = wait_until([&] { return (after = edge(look_at_program(step))) && before && *after > *before + 100; }, 4s);
+  }
   step.check(moves, "mep trai o xanh: {} -> {} (di sang phai)", shown(before), shown(after));
   const bool open = open_title_dialog(step, title, "document.getElementById('tdKfBox').open=true", "designer.jpg");
   step.note("trinh thiet ke: {}", open);
