@@ -135,14 +135,15 @@ void update_web_windows(OutputChannel& channel) {
     const std::string label = web_label(channel, i);
     if (!has_web_window(label)) continue;
     std::string url;
-    bool load = false, mute = false, mute_changes = false, came_back = false, leaves_operator = false;
+    bool load = false, came_back = false, leaves_operator = false;
     {
       auto state = channel.state.lock();
       WebPair& web = state->web;
       if (!is_web_page_leaving(*state)) came_back = web.update_preview();
       WebPage& page = web.windows[i];
-      mute = !web.on_air || &page != &web.program() || program_sound(channel, *state).muted;
-      mute_changes = std::exchange(page.muted, mute) != mute;
+      const bool mute = !web.on_air || &page != &web.program() || program_sound(channel, *state).muted;
+      // Under the lock, here and below: an older wish that came later would leave a page on air silent.
+      if (std::exchange(page.muted, mute) != mute) set_page_muted(label, mute);
       leaves_operator = &page == &web.program() && std::exchange(page.typed_into, false);
       load = page.loaded != page.url;
       if (load) {
@@ -154,7 +155,6 @@ void update_web_windows(OutputChannel& channel) {
         page.prepared = !(design_preparation() && is_canva_design(url));
       }
     }
-    if (mute_changes) set_page_muted(label, mute);
     if (leaves_operator) {  // the console takes the keyboard back: nobody types before the audience
       set_web_window_focusable(label, false);
       emit_event("main", "web-interact-ended", Json(window_label("program", channel)).dump());
@@ -277,12 +277,12 @@ void set_web_page_volume(OutputChannel& channel) {
     sound = program_sound(channel, *state);
     label = web_label(channel, state->web.swapped);
     state->web.program().muted = sound.muted;
+    set_page_muted(label, sound.muted);
   }
   // The page may make new players at any time: they get the volume within a second.
   run_script(label, fmt::format("(()=>{{window.__zunoVol={};const f=()=>document.querySelectorAll('video,audio').forEach(m=>"
                                 "{{m.volume=window.__zunoVol}});f();if(!window.__zunoVolT)window.__zunoVolT=setInterval(f,1000)}})()",
                                 sound.volume));
-  set_page_muted(label, sound.muted);
 }
 
 Result<> navigate_web_page(OutputChannel& channel, bool preview, std::string_view action) {

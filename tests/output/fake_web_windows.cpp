@@ -70,6 +70,7 @@ static void fill_corner(FakeWebWindow& window, uint32_t color) {
   window.window->fill({place.w - 4, place.h - 4, 4, 4}, color);
 }
 bool run_script(std::string_view label, std::string_view script) {
+  fake_web_windows().script_runs(script);
   const bool ends = script.find("Mark.remove()") != std::string_view::npos;
   return with_window(label, [&](FakeWebWindow& window) { if (ends) fill_corner(window, window.color); });
 }

@@ -41,6 +41,7 @@ struct WebPages : OutputTest {
     const std::string label = web_window_label(*screen, false);
     return fake_web_windows().page(label) == url && !fake_web_windows().muted(label);
   }
+  bool gets_heard(const std::string& url) { return eventually([&] { return is_heard(url); }); }
   void program_page_drew() {
     const uint64_t number = screen->state.lock()->render_number;
     program_page_shown(*screen, number);
@@ -55,7 +56,7 @@ TEST_F(WebPages, APageFromPreviewGoesOnAirAndComesBackWithoutLoadingAgain) {
   ASSERT_TRUE(take(a));
   EXPECT_EQ(web_window_label(*screen, false), label);
   EXPECT_TRUE(shows(a));
-  EXPECT_TRUE(is_heard(a));
+  EXPECT_TRUE(gets_heard(a));
   ASSERT_TRUE(wait_until_arranged());
   EXPECT_NE(fake_web_windows().page(web_window_label(*screen, true)), a) << "nobody asked for it in Preview";
   Cue muted = *cues[a];
@@ -90,7 +91,7 @@ TEST_F(WebPages, TakeEndTakeNeverEndsOnABlankPage) {
   for (int i = 0; i < 4; ++i) {
     ASSERT_TRUE(take(a));
     ASSERT_TRUE(shows(a)) << i;
-    EXPECT_TRUE(is_heard(a)) << i;
+    EXPECT_TRUE(gets_heard(a)) << i;
     ASSERT_TRUE(end_program());
     program_page_drew();
     ASSERT_TRUE(shows("")) << i;
@@ -146,12 +147,28 @@ TEST_F(WebPages, AnotherPageReplacesTheOneOnAirOnlyOnceItIsDrawn) {
     EXPECT_FALSE(is_heard(c)) << before;
     web_page_loaded(app, web_window_label(*screen, false));
     ASSERT_TRUE(shows(c)) << before;
-    EXPECT_TRUE(is_heard(c)) << before;
+    EXPECT_TRUE(gets_heard(c)) << before;
     ASSERT_TRUE(take(a));
     ASSERT_TRUE(wait_until_arranged());
     web_page_loaded(app, web_window_label(*screen, false));
     ASSERT_TRUE(shows(a));
   }
+}
+
+TEST_F(WebPages, APageThatIsDrawnWhileItsVolumeIsSetIsHeard) {
+  fake_web_windows().on_loaded({});
+  ASSERT_TRUE(take(a));
+  ASSERT_TRUE(wait_until_arranged());
+  std::atomic<bool> drawn = false;
+  fake_web_windows().on_script([&](std::string_view script) {
+    if (!script.contains("__zunoVol") || drawn.exchange(true)) return;
+    web_page_loaded(app, web_window_label(*screen, false));
+    EXPECT_TRUE(gets_heard(a));
+  });
+  set_web_page_volume(*screen);
+  fake_web_windows().on_script({});
+  EXPECT_TRUE(drawn);
+  EXPECT_TRUE(is_heard(a));
 }
 
 // It loads itself anew while its address does not answer.
@@ -210,7 +227,7 @@ TEST_F(WebPages, QuickChangesEndOnTheLast) {
     ASSERT_TRUE(take(b));
     ASSERT_TRUE(shows(b));
   }
-  EXPECT_TRUE(is_heard(b));
+  EXPECT_TRUE(gets_heard(b));
 }
 
 TEST_F(WebPages, ABadAddressLeavesTheRunningProgramAlone) {

@@ -25,6 +25,7 @@ struct FakeWebWindows {
   std::mutex lock;
   std::map<std::string, FakeWebWindow, std::less<>> all;
   std::function<void(const std::string& label)> loaded;
+  std::function<void(std::string_view script)> script_asked;
 
   // Who is told, on another thread, that a page has loaded a little after navigate.
   void on_loaded(std::function<void(const std::string& label)> listener) {
@@ -36,6 +37,17 @@ struct FakeWebWindows {
     auto listener = loaded;
     held.unlock();
     if (listener) listener(label);
+  }
+  // Who is told of each script before run_script returns.
+  void on_script(std::function<void(std::string_view script)> listener) {
+    std::lock_guard held(lock);
+    script_asked = std::move(listener);
+  }
+  void script_runs(std::string_view script) {
+    std::unique_lock held(lock);
+    auto listener = script_asked;
+    held.unlock();
+    if (listener) listener(script);
   }
   void close_all() {
     std::lock_guard held(lock);
