@@ -81,8 +81,8 @@ TEST_F(CacheTest, TiffGetsAPngCopyForEachVersion) {
   ASSERT_TRUE(first) << first.error().full();
   EXPECT_EQ(read_image_size(*first), (ImageSize{5, 1}));
   EXPECT_TRUE(is_on_disk(*first));  // else a torn copy would be shown for good after a power failure
-  make_tiff(path, 6);
-  EXPECT_EQ(read_image_size(*get_displayable_image(path)), (ImageSize{6, 1}));
+  make_tiff(path, 60);
+  EXPECT_EQ(read_image_size(*get_displayable_image(path)), (ImageSize{60, 1}));
 
   make_tiff(path, 7, ORIENTATION_RIGHTTOP);
   EXPECT_EQ(read_image_size(*get_displayable_image(path)), (ImageSize{1, 7}));
@@ -117,7 +117,7 @@ TEST_F(CacheTest, APictureWithACopyWaitsForNoOther) {
   // A pipe: its conversion goes on until the other end closes.
   ASSERT_EQ(mkfifo(slow.c_str(), 0600), 0);
   auto converting = std::async(std::launch::async, [&] { return get_displayable_image(slow); });
-  const int pipe = open(slow.c_str(), O_WRONLY);
+  const int pipe = open(slow.c_str(), O_RDWR);  // for reading, too: nobody else does while the file is opened anew
   for (int look = 0; look < 2; ++look) {  // first the kind of the file is looked at, then the picture is read
     EXPECT_EQ(::write(pipe, "II*", 4), 4);
     EXPECT_TRUE(wait_until([&] {

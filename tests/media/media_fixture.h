@@ -23,7 +23,10 @@ class MediaTest : public testing::Test {
     std::filesystem::create_directories(folder);
     setenv("ZUNO_DATA_DIR", (folder / "data").c_str(), 1);
   }
-  ~MediaTest() override { std::filesystem::remove_all(folder); }
+  ~MediaTest() override {
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+  }
 
   std::string write(const std::string& name, std::string_view bytes) {
     std::ofstream(folder / name, std::ios::binary) << bytes;

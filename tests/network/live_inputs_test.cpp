@@ -201,9 +201,9 @@ TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
   EXPECT_TRUE(is_rtmp_listener(address));  // by its second use it must not play from itself
   EXPECT_FALSE(is_rtmp_listener("rtmp://192.0.2.1:" + std::to_string(port) + "/live")) << "another computer's";
 
+  const auto clip = encoded_clip(30, false);
   const auto publish = [&](const std::string& key, const std::function<bool()>& done) {
     const auto connection = publish_rtmp({address, key, {320, 180, 30, 300, 128}, {}});
-    const auto clip = encoded_clip(30, false);
     for (int i = 0; i < 500 && !done() && connection->state() != ConnectionState::Ended; ++i) {
       if (connection->state() == ConnectionState::Live && i % 20 == 0) {
         for (const PipelineMessage& message : clip) {
@@ -215,6 +215,7 @@ TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
     }
   };
   publish("Secret", [&] { return reported("a sender used a wrong stream key"); });
+  for (int i = 0; i < 1000 && !reported("a sender used a wrong stream key"); ++i) std::this_thread::sleep_for(10ms);
   EXPECT_TRUE(reported("RTMP: a sender used a wrong stream key"));
   EXPECT_EQ(pictures, 0);
 
@@ -228,7 +229,7 @@ TEST(RtmpIngest, TakesAStreamWithTheRightKeyOnly) {
   };
   const auto intruder = knock();
   FlvPackets packets(false, {});
-  for (const PipelineMessage& message : encoded_clip(5, false)) {
+  for (const PipelineMessage& message : clip) {
     const auto* picture = std::get_if<EncodedVideoPacket>(&message);
     for (const RtmpMessage& part : picture ? packets.video(*picture) : std::vector<RtmpMessage>()) {
       ASSERT_TRUE(intruder->send(encode_rtmp_chunks(RtmpChunkStream::Video, part.time, part.type, 1, part.payload)));

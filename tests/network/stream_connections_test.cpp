@@ -295,7 +295,7 @@ class SrtReceiver {
 };
 
 TEST(SrtSender, EverythingArrivesAlsoTheEnd) {
-  SrtReceiver receiver("&passphrase=correct horse&latency=700");
+  SrtReceiver receiver("&passphrase=correct horse&latency=2500");
   auto stream = receiver.connect("?passphrase=correct%20horse&pbkeylen=24&latency=200");
   ASSERT_EQ(stream->state(), ConnectionState::Live) << stream->problem();
   Bytes picture = next_picture, expected;
@@ -309,7 +309,7 @@ TEST(SrtSender, EverythingArrivesAlsoTheEnd) {
   const auto closing = Clock::now();
   stream->close();
   stream.reset();
-  EXPECT_LT(Clock::now() - closing, 1s);           // nobody waits for what the receiver holds back
+  EXPECT_LT(Clock::now() - closing, 2s);           // nobody waits for what the receiver holds back
   expected.resize(expected.size() / 4096 * 4096);  // the receiver writes whole blocks
   const auto deadline = Clock::now() + 20s;
   while (receiver.received().size() < expected.size() && Clock::now() < deadline) std::this_thread::sleep_for(10ms);

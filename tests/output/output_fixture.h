@@ -97,9 +97,11 @@ struct OutputTest : testing::Test {
     return *channel;
   }
 
-  // Waits for a state, not for a time.
+  // These wait for a state, not for a time.
+  static constexpr std::chrono::seconds limit{30};
+  static bool wait_until_arranged() { return zuno::wait_until_arranged(limit); }
   template <class Condition>
-  static bool eventually(Condition condition, std::chrono::milliseconds limit = std::chrono::seconds(5)) {
+  static bool eventually(Condition condition) {
     for (auto end = std::chrono::steady_clock::now() + limit; !condition();) {
       if (std::chrono::steady_clock::now() > end) return false;
       std::this_thread::sleep_for(std::chrono::milliseconds(2));

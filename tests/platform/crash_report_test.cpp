@@ -172,10 +172,14 @@ TEST(PanicReport, TellsWhereItWasThrown) {
   const TemporaryFolder logs;
   const std::string file = logs / "panics";
   end_of(logs.path(), [&] {
-    set_log_sink([&](LogLevel, std::string_view, std::string_view message) { std::ofstream(file, std::ios::app) << message << "\n"; });
+    std::atomic<int> lines = 0;
+    set_log_sink([&](LogLevel, std::string_view, std::string_view message) {
+      std::ofstream(file, std::ios::app) << message << "\n";
+      ++lines;
+    });
     report_panics();
     start_thread("zuno-careless", [] { (void)std::vector<int>().at(3); })->join();
-    std::this_thread::sleep_for(1s);
+    while (lines == 0) std::this_thread::sleep_for(1ms);
     std::thread([] { throw 5; }).join();
   });
   std::stringstream text;

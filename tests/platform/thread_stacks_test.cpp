@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <fstream>
 #include <thread>
 
 #include "base/thread.h"
@@ -13,7 +14,8 @@ namespace zuno {
 using namespace std::chrono_literals;
 
 namespace {
-[[gnu::noinline]] void wait_here(const std::atomic<bool>& done) {
+[[gnu::noinline]] void wait_here(std::atomic<int>& id, const std::atomic<bool>& done) {
+  id = gettid();
   while (!done) std::this_thread::sleep_for(5ms);
 }
 }  // namespace
@@ -21,10 +23,7 @@ namespace {
 TEST(ThreadStacks, NameTheFunctionInWhichAThreadWaits) {
   std::atomic<int> id = 0;
   std::atomic<bool> done = false;
-  std::thread waiting = *start_thread("zuno-waiting", [&] {
-    id = gettid();
-    wait_here(done);
-  });
+  std::thread waiting = *start_thread("zuno-waiting", [&] { wait_here(id, done); });
   while (id == 0) std::this_thread::sleep_for(1ms);
 
   std::string text;
@@ -62,20 +61,29 @@ TEST(ThreadStacks, NameTheFunctionInWhichAThreadWaits) {
 
 // A parent waits so for the child that borrows its memory: no signal reaches it, as with a dead network drive.
 TEST(ThreadStacks, SayWhenAThreadWaitsInTheKernel) {
+  int end[2];
+  ASSERT_EQ(pipe(end), 0);
   std::atomic<int> id = 0;
   std::thread waiting = *start_thread("zuno-waiting", [&] {
-    id = gettid();
+    const int own = gettid();
     if (vfork() == 0) {
-      sleep(2);
+      id = own;
+      char word;
+      (void)!read(end[0], &word, 1);
       _exit(0);
     }
   });
-  while (id == 0) std::this_thread::sleep_for(1ms);
-  std::this_thread::sleep_for(100ms);
+  const auto is_in_kernel = [&] {
+    std::string facts;
+    std::getline(std::ifstream("/proc/self/task/" + std::to_string(id) + "/stat"), facts);
+    return facts.contains(") D ");
+  };
+  while (id == 0 || !is_in_kernel()) std::this_thread::sleep_for(1ms);
   const auto refused = sample_thread(id);
+  (void)!write(end[1], "", 1);
+  waiting.join();  // and takes its signal late
   ASSERT_FALSE(refused);
   EXPECT_THAT(refused.error().full(), testing::StartsWith("waits in the kernel: "));
-  waiting.join();  // and takes its signal late
   EXPECT_TRUE(sample_thread(gettid()));
 }
 

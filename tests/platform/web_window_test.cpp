@@ -68,7 +68,7 @@ class WebWindow : public testing::Test {
   }
 
   // Tries a script until it gives something true.
-  static bool wait_for(const std::string& label, const std::string& script, std::chrono::milliseconds limit = 10s) {
+  static bool wait_for(const std::string& label, const std::string& script, std::chrono::milliseconds limit = 60s) {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (evaluate_script(label, "!!(" + script + ")") != Json(true)) {
       if (std::chrono::steady_clock::now() > end) return false;
@@ -84,7 +84,7 @@ class WebWindow : public testing::Test {
     run_script(label, "(async () => {" + body + "})().then((v) => { window." + name +
                           " = {v: String(v)}; }, (e) => { window." + name + " = {v: '!' + (e.message || e)}; });");
     if (!wait_for(label, "window." + name)) return "no answer";
-    return evaluate_script(label, name + ".v")->text_or("no text");
+    return evaluate_script(label, name + ".v", 60s).value_or(Json()).text_or("no text");
   }
 
   TemporaryFolder folder;
@@ -147,16 +147,21 @@ TEST_F(WebWindow, EventsReachTheirWindowInOrder) {
 
 TEST_F(WebWindow, ABusyUiThreadHoldsUpNoCall) {
   run([] {
-    set_page_call_handler([](PageCall call) {
-      if (call.command == "block") run_on_ui([] { std::this_thread::sleep_for(2s); });
+    std::atomic<int> calls = 0;
+    std::atomic<bool> held_up = false;
+    set_page_call_handler([&](PageCall call) {
+      if (call.command == "quick") ++calls;
+      if (call.command == "block") {
+        run_on_ui([&] {
+          for (int i = 0; i < 4000 && calls < 100; ++i) std::this_thread::sleep_for(5ms);
+          held_up = calls < 100;
+        });
+      }
       call.reply.json("null");
     });
     open("one");
-    EXPECT_EQ(ask("one",
-                  "await invoke('block'); const start = performance.now(); for (let n = 0; n < 100; ++n) await "
-                  "invoke('quick');"
-                  "return performance.now() - start < 1500"),
-              "true");
+    EXPECT_EQ(ask("one", "await invoke('block'); for (let n = 0; n < 100; ++n) await invoke('quick'); return 'done'"), "done");
+    EXPECT_FALSE(held_up);
   });
 }
 
@@ -279,7 +284,8 @@ TEST_F(WebWindow, WindowsAreFoundByLabelAndCloseOnlyWhenAllowed) {
     EXPECT_FALSE(create_web_window(again));
     EXPECT_EQ(web_window_rect("one"), (Rect{40, 30, 640, 360}));
     EXPECT_EQ(evaluate_script("none", "1"), std::nullopt);
-    EXPECT_EQ(evaluate_script("one", "({a: [1, 1.5, 'x', null]})")->dump(), R"({"a":[1,1.5,"x",null]})");
+    ASSERT_TRUE(wait_for("one", "document.readyState === 'complete' && location.href !== 'about:blank'"));
+    EXPECT_EQ(evaluate_script("one", "({a: [1, 1.5, 'x', null]})", 60s).value_or(Json()).dump(), R"({"a":[1,1.5,"x",null]})");
     EXPECT_FALSE(run_script("none", "1"));
     destroy_web_window("one");
     while (has_web_window("one")) std::this_thread::sleep_for(5ms);

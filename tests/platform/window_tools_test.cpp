@@ -137,8 +137,8 @@ TEST_F(WindowTools, AHostHoldsOneForeignWindowAtATime) {
   EXPECT_EQ(get_child_window(host->window), second.id());
   EXPECT_EQ(get_window_rect(first.id()), (Rect{-32000, -32000, 1280, 720}));
   request_host_placement(host->window, {0, 0, 60, 60}, Placement::Topmost);
-  EXPECT_EQ(get_window_rect(second.id()), (Rect{0, 0, 60, 60}));
   EXPECT_FALSE(embed_in_host_window(host->window, 12345));
+  EXPECT_EQ(get_window_rect(second.id()), (Rect{0, 0, 60, 60}));
 
   // The show's window belongs to another program: it outlives its host.
   close_host_window(host->window);
@@ -155,6 +155,7 @@ TEST_F(WindowTools, AFrozenHostOutlivesItsShow) {
     TestWindow show({0, 0, 50, 50}, {.color = 0xff0000});
     ASSERT_TRUE(embed_in_host_window(host->window, show.id()));
     freeze_host_window(host->window);
+    EXPECT_FALSE(embed_in_host_window(host->window, 12345));  // answers once the picture is kept
   }
   for (int i = 0; i < 200 && get_child_window(host->window); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(get_child_window(host->window), 0u);

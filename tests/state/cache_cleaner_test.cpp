@@ -79,7 +79,7 @@ TEST_F(Cache, BrokenSavesGoOnceNobodyWritesThem) {
 
 TEST_F(Cache, LeftoversGoAtEveryStart) {
   put("live_old", 1, 86401s);
-  put("live_young", 1, 86399s);
+  put("live_young", 1, 23h);
   put("live", 1, 99h);
   put("pdf/set/x.lz4", 1, 1s);
   put("pdf/set/x.LZ4", 1, 1s);
