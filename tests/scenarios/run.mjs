@@ -88,7 +88,9 @@ async function runAll(ids, keep) {
     if (!keep) skipped.forEach((line) => console.log(line));
     failed += !passed;
     skips += skipped.length;
-    if (!keep && passed) fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+    if (!keep && passed) {
+      try { fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5}); } catch { /* someone still writes there */ }
+    }
     // Whatever a failed one has left there is no matter of the next.
     if (!passed) desktop = await desktop.stop();
   }

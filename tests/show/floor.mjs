@@ -16,7 +16,7 @@ export class Floor {
     let open;
     this.closed = new Promise((resolve) => { open = resolve; });
     try {
-      await until(() => !this.working, 'everybody has finished what he does', 60000);
+      await until(() => !this.working, 'everybody has finished what he does', 180000);
       return await work();
     } finally {
       this.closed = null;

@@ -70,8 +70,10 @@ export class Judge {
       if (JSON.stringify(after) !== JSON.stringify(state) || state.screens[ch].moves) return false;
       return !wanted || (seen && (wanted.length ? wanted.some((colour) => isNear(seen, colour, tolerance)) : isBlack(seen)));
     };
-    const good = await until(found, what, seconds * 1000 * (this.hands.isBusy() ? 4 : 1)).catch(() => false);
-    if (good) return Boolean(wanted);
+    const begun = Date.now();
+    const isLate = () => Date.now() - begun > seconds * 1000 * (this.hands.isBusy(begun) ? 4 : 1);
+    const outcome = await until(async () => await found() ? 'good' : isLate() && 'late', what, seconds * 5000).catch(() => 'late');
+    if (outcome === 'good') return Boolean(wanted);
     const {name, item, curtain, state: session, overlays} = state.screens[ch];
     const over = overlays.map((id) => state.cues[id]).filter(Boolean), colour = wanted?.length ? wanted.join(' or ') : 'black';
     this.report.fail(`${what} shows ${seen}, the engine names ${name} ${item ?? ''} ${session} ${colour}` +

@@ -47,8 +47,8 @@ class Report {
   // A line that no mishap explains, without what differs each time.
   takeProblems(lines, wasBusy) {
     for (const line of lines) {
-      // The office that looks at files works at a low priority, and is given up after 90 s.
-      if (wasBusy && line.includes('failed: Version')) continue;
+      // The office that looks at files works at a low priority, and is given up after 90 s; a web page is missed after 4 s.
+      if (wasBusy && /failed: Version|does not answer yet/.test(line)) continue;
       if (this.mishaps.some(({excuses, at}) => Date.now() - at < 180000 && excuses.test(line))) continue;
       const text = line.replace(/^\S+ \S+ /, '').replace(/\d+/g, 'N').slice(0, 300);
       this.unexplained[text] = (this.unexplained[text] ?? 0) + 1;

@@ -168,7 +168,9 @@ async function startSending(stage) {
 
 export async function openStage(report) {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-show-'));
-  process.on('exit', () => fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5}));
+  process.on('exit', () => {
+    try { fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5}); } catch { /* someone still writes there */ }
+  });
   makeFiles(folder);
   const desktop = await startDesktop({size: '2560x1080', monitors, sound: true});
   const env = {ZUNO_NDI_DLL: path.join(build, 'standin/libndi.so.6'), ZUNO_STANDIN_DIR: folder};

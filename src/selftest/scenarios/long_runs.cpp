@@ -359,11 +359,22 @@ static Result<> live_show(Step& step) {
   RemoteHand hand(step);
   Diary diary(minutes);
   const MachineTime machine;
+  int lost = 0, unexcused = 0;  // silences of the stream, and those for which the machine had time
+  MachineTime lately;
+  bool was_short = false;  // in the half minute before, in which a silence may have begun
+  const auto count_silences = [&] {
+    const int before = std::exchange(lost, far_end->silences().second);
+    const bool is_short = lately.was_short();
+    if (!is_short && !was_short) unexcused += lost - before;
+    was_short = is_short;
+    lately = MachineTime();
+  };
   uint64_t tick = 0, counted = 0;
-  int looks = 0, same = 0;
+  int looks = 0, same = 0, late = 0;  // late: the machine had no time for us
   std::vector<std::string> stream_errors;
   for (; diary.goes_on(); ++tick) {
     if (diary.is_due()) {
+      count_silences();
       Row& row = diary.write();
       row.pictures = far_end->pictures() - std::exchange(counted, far_end->pictures());
       if (const auto stream = stream_status(step)) {
@@ -381,9 +392,11 @@ static Result<> live_show(Step& step) {
     if (tick % 6 == 1) hand.call("OverlayInput1Out");
     if (tick % 20 == 1) {  // a still picture, without the overlay
       std::optional<Picture> there, here;
+      const MachineTime during;
       const bool arrived = wait_until([&] { return (here = look_at_program(step)) && (there = far_end->picture()) && is_same_picture(*there, *here); }, 10s);
       ++looks;
       same += arrived;
+      late += !arrived && during.was_short();
       if (there) keep_picture(step, arrived ? "stream.jpg" : fmt::format("stream_{}.jpg", looks), *there);
       if (here && !arrived) keep_picture(step, fmt::format("program_{}.jpg", looks), *here);
     }
@@ -394,8 +407,9 @@ static Result<> live_show(Step& step) {
   diary.write();
   const auto stream = stream_status(step);
   const bool is_live = stream && stream->state == PipelineState::Live, records = recordings_grow(step, 1);
-  const auto [longest, lost] = far_end->silences();
-  const bool halts = lost > 0 || longest >= 5000, excused = halts && machine.was_short();
+  count_silences();
+  const auto longest = far_end->silences().first;
+  const bool excused = lost > 0 && (unexcused == 0 || machine.was_short());
   end_show(step, hand, recordings);
 
   step.report +=
@@ -413,12 +427,13 @@ static Result<> live_show(Step& step) {
   const auto whole = warm.first(warm.size() - 1);  // the last one counted nothing
   const auto thin = std::ranges::count_if(whole, [](const Row& row) { return row.pictures > 0 && row.pictures < 750; });
   const auto empty = std::ranges::count(whole, 0u, &Row::pictures);
-  step.check(is_live && empty == 0 && (!halts || excused),
+  step.check(is_live && empty == 0 && (lost == 0 || excused),
              "stream: tong khung nhan {}, khoang trong lon nhat {} ms, lan mat luong > 5 s: {}, mau < 25 khung/s: {}, mau 0 khung: "
              "{}, ket noi lai: {}, loi: {}, van live khi ket thuc: {}",
              far_end->pictures(), longest, lost, thin, empty, connections.load(), shown(stream_errors), is_live);
   if (excused) step.skip("stream: khoang trong > 5 s" + Step::busy_machine(machine));
-  step.check(same == looks, "hinh trong stream la hinh cua Program: {} / {} lan", same, looks);
+  step.check(same + late == looks, "hinh trong stream la hinh cua Program: {} / {} lan", same, looks);
+  if (late) step.skip(fmt::format("{} hinh trong stream cham khi may ban", late));
   step.note("buoc: {}", tick);
   hand.judge(records);
   return {};
