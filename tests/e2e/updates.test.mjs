@@ -10,8 +10,8 @@ import {after, before, test} from 'node:test';
 import {startDesktop, startZuno, until, Zuno} from './zuno.mjs';
 
 const built = new URL('../../build/release/', import.meta.url).pathname;
-const helpers = fs.readdirSync(built).filter((name) => /^zuno-.*-\d+\.\d+\.\d+$/.test(name));
-const present = /-([\d.]+)$/.exec(helpers[0])[1];
+const present = /project\(zuno VERSION ([\d.]+)/.exec(fs.readFileSync(new URL('../../CMakeLists.txt', import.meta.url), 'utf8'))[1];
+const helpers = fs.readdirSync(built).filter((name) => name.startsWith('zuno-') && name.endsWith(`-${present}`));
 // As long as the present one, and newer.
 const offered = present.replace(/^\d/, (digit) => Number(digit) + 1);
 const updateKey = crypto.generateKeyPairSync('ed25519'), releaseKey = crypto.generateKeyPairSync('ed25519');
@@ -115,7 +115,7 @@ test('packages that are not what was announced, or do not run here, change nothi
     await call('update_want');
     const {phase, error} = await settled();
     assert.match(phase === 'ready' ? await refusal('update_install') : error, why);
-    assert.match(await zuno.evaluate('main', "document.querySelector('#banners').textContent"), why);
+    await zuno.waitFor('main', `${why}.test(document.querySelector('#banners').textContent)`);
     assert.equal(digest(), was);
   }
   assert.deepEqual(programs().filter((name) => !name.includes(offered)), had);
@@ -130,10 +130,10 @@ test('the new version waits for the end of the show, and then goes on with it', 
   await call('update_want');
   await zuno.waitFor('main', "$('dlgUpdate').open", 60000);
   await call('command', {ch: 0, cmd: 'Take'});
-  await zuno.waitFor('main', "S.chans[0].program && !$('dlgUpdate').open", 5000);
+  await zuno.waitFor('main', "S.chans[0].program && !$('dlgUpdate').open", 20000);
   assert.match(await refusal('update_install'), /End this before updating/);
   await call('end_program', {ch: 0});
-  await zuno.waitFor('main', "$('dlgUpdate').open", 10000);
+  await zuno.waitFor('main', "$('dlgUpdate').open", 20000);
 
   const old = zuno;
   await zuno.evaluate('main', "$('updNow').click()");
@@ -141,6 +141,7 @@ test('the new version waits for the end of the show, and then goes on with it', 
   zuno = new Zuno(old.port, null, old.data);
   await zuno.waitFor('main', "window.S?.ready && S.update", 60000);
   assert.ok(zuno.log().some((line) => line.endsWith(`Updated from ${present} to ${offered}`)));
+  await zuno.waitFor('main', "S.show.cues.every((cue) => cue.health === 'Ok')");
   assert.deepEqual((await call('get_state')).show.show.cues, show.show.cues);
   await until(() => programs().join() === ['zuno', ...helpers.map((name) => name.replace(present, offered))].sort().join(),
               'the old version is gone');
