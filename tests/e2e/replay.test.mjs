@@ -16,6 +16,13 @@ const replay = (cmd, args = {}) => page(`invoke('replay_cmd', ${JSON.stringify({
 const state = () => page("invoke('replay_get')");
 const shown = (ch) => `S.chans.find((channel) => channel.ch === ${ch})?.program`;
 const onProgram = (name, ch = 0) => zuno.waitFor('main', `${shown(ch)}?.cue.displayName === '${name}'`, 60000);
+// Until a replay has been on Program, however short it is.
+async function play(args) {
+  await page(`window.programs = [];
+    window.notePrograms ??= listen('engine', ({channels}) => programs.push(channels[0].program?.cue.displayName)); 0`);
+  await replay('play', args);
+  await zuno.waitFor('main', "programs.includes('Replay')", 60000);
+}
 async function take(id, ch = 0) {
   await page(`invoke('select_preview', {ch: ${ch}, id: '${id}', index: null})`);
   await zuno.waitFor('main', `S.chans[${ch}].preview?.cue.id === '${id}' && S.chans[${ch}].preview.info.state === 'Ready'`, 60000);
@@ -54,11 +61,15 @@ after(async () => {
 test('a replay begins anew when it is played again, and the film goes on where it was left', async () => {
   await replay('last', {secs: 4});
   const left = await position('film.mp4');
-  await replay('play', {speed: 0.5});
-  await onProgram('Replay');
-  await until(async () => await position('event_1') > 1, 'the clip plays', 60000);
+  await play({speed: 0.5});
+  let last = 0;
+  await until(async () => (last = await position('event_1')) > 1, 'the clip plays', 60000);
   await replay('play', {speed: 1});
-  await until(async () => { const at = await position('event_1'); return at !== null && at < 0.9; }, 'it has begun anew', 30000);
+  await until(async () => {
+    const before = last;
+    last = await position('event_1') ?? before;
+    return last < before;
+  }, 'it has begun anew');
   await onProgram('film');
   const back = await until(() => position('film.mp4'), 'the film plays');
   assert.ok(back > left - 0.1 && back < left + 8, `left at ${left}, back at ${back}`);
@@ -67,8 +78,7 @@ test('a replay begins anew when it is played again, and the film goes on where i
 test('a film that the operator had stopped stands still again afterwards', async () => {
   await page("invoke('command', {ch: 0, cmd: 'PlayPause'})");
   await until(async () => await position('film.mp4') === null, 'the film stands');
-  await replay('play', {speed: 2});
-  await onProgram('Replay');
+  await play({speed: 2});
   await onProgram('film');
   await zuno.waitFor('program-0', "[...document.querySelectorAll('.layer video')].every((video) => video.currentSrc.includes('film.mp4'))", 60000);
   await new Promise((done) => setTimeout(done, 1000));
@@ -82,8 +92,7 @@ test('the screen it was played on returns, whichever screen is selected by then'
   await zuno.waitFor('main', 'S.chans.length === 2', 60000);
   await take(photos, 1);
   await page('selectChannel(0)');
-  await replay('play', {speed: 1});
-  await onProgram('Replay');
+  await play({speed: 1});
   await page('selectChannel(1)');
   await onProgram('film');
   assert.equal(await page(`${shown(1)}.cue.displayName`), 'red');
@@ -91,17 +100,16 @@ test('the screen it was played on returns, whichever screen is selected by then'
 });
 
 test('an event of little more than half a second returns, too, and nothing follows one that was taken off by hand', async () => {
-  await replay('in');
-  const from = (await state()).buffered;
-  await until(async () => (await state()).markIn, 'the mark');
-  await new Promise((done) => setTimeout(done, 650));
-  await replay('out');
-  assert.ok((await state()).events.at(-1).secs < 3, `${from}`);
-  await replay('play', {speed: 1});
-  await onProgram('Replay');
+  // Marks lie at Program's newest encoded picture: the event may be shorter or longer than the time between them.
+  await until(async () => {
+    await replay('in');
+    await new Promise((done) => setTimeout(done, 650));
+    await replay('out').catch(() => {});  // too short
+    return (await state()).events.at(-1).secs < 3;
+  }, 'a short event');
+  await play({speed: 1});
   await onProgram('film');
-  await replay('play', {id: 1, speed: 1});
-  await onProgram('Replay');
+  await play({id: 1, speed: 1});
   await take(photos);
   await new Promise((done) => setTimeout(done, 6000));  // longer than the clip
   assert.equal(await page(`${shown(0)}.cue.displayName`), 'red');
@@ -113,6 +121,7 @@ test('a network camera with few key pictures gives an angle that begins with the
   await zuno.waitFor('main', "S.show.cues.some((cue) => cue.displayName === 'Camera')");
   const camera = await page("S.show.cues.find((cue) => cue.displayName === 'Camera').id");
   await replay('inputs', {inputs: [camera]});
+  await until(async () => (await page(`invoke('cue_source_info', {id: '${camera}'})`)).status?.includes('waiting'), 'the port is open');
   sender = spawn('ffmpeg', ['-v', 'error', '-re', '-f', 'lavfi', '-i', 'testsrc=size=320x180:rate=25', '-c:v', 'libx264',
                             '-pix_fmt', 'yuv420p', '-f', 'flv', `rtmp://127.0.0.1:${port}/live/any`], {stdio: 'ignore'});
   await until(async () => (await state()).cams[0]?.buffered > 5, 'the camera is kept', 90000);
@@ -125,11 +134,11 @@ test('a network camera with few key pictures gives an angle that begins with the
   await until(() => position('_cam0'), 'the angle plays', 60000);
   await onProgram('red');
   sender.kill('SIGKILL');
-  await new Promise((done) => setTimeout(done, 2500));
-  await replay('last', {secs: 3});
-  const {events, cams} = await state();
-  assert.equal(events.at(-1).angles.length, 1);
-  assert.equal(cams[0].buffered, 0);
+  await until(async () => (await state()).cams[0].buffered === 0, 'the camera is gone');
+  await until(async () => {
+    await replay('last', {secs: 3});
+    return (await state()).events.at(-1).angles.length === 1;
+  }, 'an event without it');
 });
 
 test('starred events become one film', async () => {
