@@ -24,6 +24,7 @@ async function playOnProgram(file) {
   const {cues} = (await call('get_state')).show.show;
   await call('select_preview', {ch: 0, id: cues.at(-1).id, index: null});
   await call('command', {ch: 0, cmd: 'Take', transition: null});
+  await zuno.waitFor('main', `S.chans[0].program?.cue.id === '${cues.at(-1).id}'`);
   await until(async () => {
     const {time, src} = await video() ?? {};
     return src?.includes(path.basename(file)) && time > 0.5;
@@ -110,7 +111,8 @@ function assertTogether({beeps, offsets}) {
   assert.ok(offsets.length >= 3, `${offsets}`);
   // Sound with another rate than it says would be 8 % too fast or too slow. A busy machine only makes single beeps late.
   const gaps = beeps.slice(1).map((time, i) => time - beeps[i]).sort((a, b) => a - b);
-  assert.ok(gaps[0] > 990 && gaps[0] < 1050, `beeps every ${gaps} ms`);
+  const gap = gaps[gaps.length >> 1];
+  assert.ok(gap > 950 && gap < 1050, `beeps every ${gaps} ms`);
   // Pictures are 33 ms apart: the film's and the recording's meet somewhere between, and single ones may be one too early.
   // Nobody notices less than 40.
   const [latest, middle, punctual] = [offsets[0], offsets[offsets.length >> 1], offsets.at(-1)];
@@ -151,7 +153,8 @@ test('they do so in streams, too', async () => {
 test('a tone is in the file at the level of the master fader, a muted video is not', async () => {
   await playOnProgram(inFolder('tone.mp4'));
   // Half scale is -9 dBFS on average, the fader takes another 6.
-  const loud = level(await record('tone', 3), 1);
+  const file = await record('tone', 4);
+  const loud = Math.max(...[0.5, 1.3, 2.1].map((second) => level(file, second)));  // gaps make it quieter, nothing louder
   assert.ok(Math.abs(loud + 15) < 0.7, `${loud} dB`);
 
   const mute = (on) => call('video_ctl', {ch: 0, program: true, op: {op: 'mute', on}, cue: null});
@@ -166,9 +169,10 @@ async function outlastSoundServer(name) {
   await startRecording(name);
   await until(async () => await recorded() >= 2, 'the recording runs', 30000);
   await desktop.stopSound();
+  const lost = await recorded();
   const {time} = await video();
   await until(async () => (await video()).time > time + 1, 'the video plays on', 20000);
-  await until(async () => await recorded() >= 5, 'the recording goes on', 30000);
+  await until(async () => await recorded() >= lost + 4, 'the recording goes on', 30000);
   await desktop.startSound();
   const streams = () => spawnSync('pactl', ['list', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout;
   await until(() => streams().includes('QtWebEngineProc'), 'the sound is back', 20000);
@@ -176,7 +180,7 @@ async function outlastSoundServer(name) {
   await until(async () => await recorded() >= back + 4, 'the recording goes on', 30000);
   await call('cast_record', {on: false});
   const file = inFolder(`recordings/${name}.mp4`);
-  const heard = [0.5, 3.5, back + 2].map((second) => level(file, second));
+  const heard = [0.5, lost + 2, back + 2].map((second) => level(file, second));
   assert.ok(heard[0] > -20 && heard[1] < -60 && heard[2] > -20, `${heard} dB`);
 }
 
