@@ -127,6 +127,7 @@ test('a wall fills its monitor, follows a take, and leaves the screen of the sho
   await until(async () => (await desktop.pixel(...program))[2] !== 255, 'the wall goes with its monitor');
   desktop.xrandr('--setmonitor', 'WALL', '960/960x540/540+2240+0', 'none');
   await shows('blue', ...program);
+  await zuno.waitFor('multiview', 'screenX === 2240 && innerWidth === 960');
 });
 
 test('a title that stands large or on a wall says its new name', async () => {
@@ -171,7 +172,7 @@ test('a wall marks all that the audience sees, begins with the input asked for, 
   execFileSync('xdotool', ['mousemove', '2960', '135', 'click', '1'], {env: desktop.env});
   await zuno.waitFor('multiview', 'document.hasFocus()');
   press('Escape');
-  await until(async () => (await call('multiview_get', {idx: 0})).config.mode === 'window', 'Escape makes it a window');
+  await zuno.waitForLog('Multiview: window');
 });
 
 test('a screen of the show gives its place to the wall and takes it back', async () => {
@@ -183,6 +184,9 @@ test('a screen of the show gives its place to the wall and takes it back', async
   const preview = [1600 + 160, 60], program = [1600 + 480, 60];
   await take('red');
   await call('select_preview', {ch: 0, id: cues.green});
+  const place = execFileSync('xwininfo', ['-name', 'Zuno Multiview'], {env: desktop.env, encoding: 'utf8'})
+    .match(/upper-left X: +(\S+)\n.*upper-left Y: +(\S+)\n[^]*Width: (\d+)\n.*Height: (\d+)/).slice(1);
+  await until(async () => Object.values(await window()).join() === place.join(), 'the place of the window is known');
   const before = await window();
   await call('set_output', {ch: 0, settings: {...settings, multiview: true}});
   await shows('green', ...preview);
