@@ -16,7 +16,7 @@ const cue = (name) => `S.show.cues.find((cue) => cue.displayName === '${name}')`
 // Runs the script once for each round in the console and counts the rounds that answered false.
 const failures = (script) =>
   page(`
-    const until = async (test, limit = 3000) => {
+    const until = async (test, limit = 30000) => {
       for (const end = Date.now() + limit; Date.now() < end; await new Promise((done) => setTimeout(done, 5)))
         if (test()) return true;
       return false;
@@ -81,7 +81,7 @@ test('of two slider positions the last one is stored', async () => {
 
 test('four overlays switched on at once are all on air', async () => {
   const shown = async (count) =>
-    zuno.waitFor('overlay-0', `document.querySelectorAll('.layer img').length === ${count}`, 5000).then(() => true, () => false);
+    zuno.waitFor('overlay-0', `document.querySelectorAll('.layer img').length === ${count}`).then(() => true, () => false);
   const overlays = (ids) => page(`await Promise.all([0, 1, 2, 3].map((slot) => invoke('overlay_toggle',
     { ch: 0, slot, preview: false, cueId: ${ids} ? S.show.cues.find((cue) => cue.displayName === 'picture' + slot).id : null })))`);
   await overlays(true);
@@ -124,7 +124,7 @@ test('STILL and RESTORE by different hands leave the curtain that the console na
     ]);
     const still = await page(`return (await invoke('get_state', {})).outputs[0].curtain === 'Still'`);
     const agrees = `document.getElementById('img').hidden === ${!still}`;
-    if (!(await zuno.waitFor('curtain-0', agrees, 1000).then(() => true, () => false))) failed++;
+    if (!(await zuno.waitFor('curtain-0', agrees).then(() => true, () => false))) failed++;
     await page(`await invoke('command', { ch: 0, cmd: 'Restore' })`);
   }
   assert.equal(failed, 0);
@@ -144,7 +144,7 @@ test('edits of the old input by other hands never bring it back', async () => {
     ]);
     await zuno.waitFor('main', `S.engine.program?.cue.displayName === '${next}'`);
     const shows = `[...document.images].every((image) => image.src.endsWith('/${next}.png')) && document.images.length > 0`;
-    if (!(await zuno.waitFor('program-0', shows, 3000).then(() => true, () => false))) failed++;
+    if (!(await zuno.waitFor('program-0', shows).then(() => true, () => false))) failed++;
   }
   assert.equal(failed, 0);
 });

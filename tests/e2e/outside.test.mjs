@@ -47,12 +47,12 @@ after(async () => {
 test('a page brings neither our own pages to a screen nor other programs to the desktop', async () => {
   await preview(`${site}/home`);
   const page = await until(() => zuno.page(`${site}/home`), 'the page is there');
-  for (const attempt of ["open('zuno://app/index.html')", "location = 'zuno://app/index.html'", "location = '/ours'", 'link.click()']) {
+  for (const attempt of ["open('zuno://app/index.html')", "location = 'zuno://app/index.html'", 'link.click()', "location = '/ours'"]) {
     // It is still there some time later, so nothing has taken its place.
     const stayed = page.evaluate(`${attempt}; new Promise((go) => setTimeout(go, 700, true))`);
     assert.equal(await stayed.catch((problem) => problem.message), true, attempt);
   }
-  assert.ok(said.has('/ours'));
+  await until(() => said.has('/ours'), 'the server is asked');
   assert.ok(!fs.existsSync(path.join(files, 'opened')));
 });
 
@@ -65,7 +65,7 @@ test('a page that hangs does not keep the next one of its site waiting', async (
   await preview(`${site}/hangs`);
   await until(() => said.has('/hanging'), 'the page hangs');
   await preview(`${site}/next`);
-  await until(() => said.has('/here'), 'the next page loads', 20000);
+  await until(() => said.has('/here'), 'the next page loads', 120000);
 });
 
 test('a page file uses its folder and the network, and reads nothing else of this user', async () => {

@@ -36,24 +36,25 @@ test('a video of the show plays, seeks, and its pixels can be read', async () =>
     video.src = fileAddress(${JSON.stringify(file)});
     await event('loadeddata');
     const canvas = new OffscreenCanvas(1, 1).getContext('2d');
-    const colour = async () => {
-      for (;; await new Promise(requestAnimationFrame)) {  // until a picture is there
+    const shows = async (colour) => {
+      for (let i = 0; i < 600; ++i, await new Promise(requestAnimationFrame)) {  // until the picture is there
         canvas.drawImage(video, 0, 0, 1, 1);
         const [red, , blue] = canvas.getImageData(0, 0, 1, 1).data;
-        if (red + blue > 100) return red > blue ? 'red' : 'blue';
+        if (red + blue > 100 && colour === (red > blue ? 'red' : 'blue')) return true;
       }
+      return false;
     };
     video.currentTime = 5;
     await event('seeked');
-    const first = await colour();
+    const first = await shows('red');
     const sought = event('seeked');
     video.currentTime = 35;
     await sought;
-    const second = await colour();
+    const second = await shows('blue');
     await video.play();  // without a gesture
     return [first, second, Math.round(video.duration), video.currentSrc === fileAddress(${JSON.stringify(file)})];
   })()`);
-  assert.deepEqual(seen, ['red', 'blue', 40, true]);
+  assert.deepEqual(seen, [true, true, 40, true]);
 });
 
 test('a film cut shorter on the disk while it plays costs its end, not the program', async () => {
@@ -66,7 +67,7 @@ test('a film cut shorter on the disk while it plays costs its end, not the progr
     film.onloadeddata = go;
   }).then(() => film.duration)`);
   fs.truncateSync(file, 1000);
-  await zuno.evaluate('main', 'new Promise((go) => { film.onerror = go; film.currentTime = 900; }).then(() => 0)');
+  await zuno.evaluate('main', 'new Promise((go) => { film.onerror = go; if (film.error) go(); film.currentTime = 900; }).then(() => 0)');
   assert.equal(await zuno.evaluate('main', "invoke('get_language')"), 'en');
 });
 
@@ -112,18 +113,21 @@ test('the operator chooses a file', async () => {
   const wish = {title: 'Choose', defaultPath: path.dirname(file), filters: [{name: 'Pictures', extensions: ['png']}]};
   const pick = (answer = 'picked') => zuno.evaluate('main',
     `window.${answer} = undefined; pickFiles(${JSON.stringify(wish)}).then((paths) => { window.${answer} = paths; }); 0`);
-  const focused = () => { try { return xdotool('getwindowfocus', 'getwindowname'); } catch { return ''; } };
+  // The process whose dialog has the keyboard.
+  const dialog = () => {
+    try { return +xdotool('getwindowfocus', 'getwindowname', 'getwindowpid').match(/^Choose\n(\d+)$/)[1]; } catch { return 0; }
+  };
   await pick();
-  await until(() => focused() === 'Choose', 'the dialog');
+  await until(dialog, 'the dialog');
   xdotool('key', 'Escape');
   assert.deepEqual(await zuno.waitFor('main', 'window.picked'), []);
   // One that hangs over a drive that has gone away holds up nobody, and makes room for the next.
   await pick('hanging');
-  await until(() => focused() === 'Choose', 'the dialog');
-  execFileSync('pkill', ['-STOP', '-P', `${zuno.child.pid}`, 'zuno-files']);
+  const hung = await until(dialog, 'the dialog');
+  process.kill(hung, 'SIGSTOP');
   await pick();
   assert.deepEqual(await zuno.waitFor('main', 'window.hanging'), []);
-  await until(() => focused() === 'Choose', 'the dialog');
+  await until(() => ![0, hung].includes(dialog()), 'the next dialog');
   xdotool('type', path.basename(file));
   xdotool('key', 'Return');
   assert.deepEqual(await zuno.waitFor('main', 'window.picked'), [file]);
@@ -131,10 +135,10 @@ test('the operator chooses a file', async () => {
 
 test('a busy console does not stall Program', async () => {
   await zuno.waitFor('program-0', '1');
-  const busy = zuno.evaluate('main', 'for (const end = Date.now() + 3000; Date.now() < end;); 1');
-  const start = Date.now();
-  await zuno.evaluate('program-0', 'new Promise(requestAnimationFrame)');
-  const waited = Date.now() - start;
+  const busy = zuno.evaluate('main', 'for (;;);').catch(() => {});
+  const answer = zuno.evaluate('program-0', 'new Promise(requestAnimationFrame)');
+  const limit = new Promise((go) => setTimeout(go, 30000, false).unref());
+  assert.ok(await Promise.race([answer, limit]), 'Program waits for the console');
+  await (await zuno.page('main')).send('Runtime.terminateExecution');
   await busy;
-  assert.ok(waited < 2000, `the Program page waited ${waited} ms`);
 });

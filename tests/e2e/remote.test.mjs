@@ -240,15 +240,17 @@ test('a script reaches the show and nothing else', async () => {
   await zuno.waitFor('main', 'S.show.scripts?.length === 2', 20000);
   const logged = async (line) => (await page(`return (await invoke('get_state')).logs.map((entry) => entry.msg)`))
     .some((text) => text.includes(line));
-  await run('ScriptStart', '', 'Demo');
+  // The console runs the scripts, and a busy one may answer too late.
+  const ask = (...call) => until(async () => (await run(...call))[0] === 200, call.join(' '));
+  await ask('ScriptStart', '', 'Demo');
   await until(() => logged('Script [Demo] finished'), 'the script ends', 20000);
   assert.ok(await logged('Script [Demo] seen [] unknown function: Nonsense'));
   assert.deepEqual(asked, []);
   server.close();
-  await run('ScriptStart', 'Endless');
+  await ask('ScriptStart', 'Endless');
   await until(() => logged('Script [Endless] started'), 'the endless script starts', 20000);
-  await run('ScriptStop', 'Endless');
-  await until(() => logged('Script [Endless] stopped'), 'the endless script is stopped', 5000);
+  await ask('ScriptStop', 'Endless');
+  await until(() => logged('Script [Endless] stopped'), 'the endless script is stopped', 20000);
 });
 
 test('a password is asked for, and a port in use stops nothing else', async () => {

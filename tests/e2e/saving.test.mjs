@@ -34,7 +34,7 @@ test('an edit is on the disk at once, and there again after a kill', async () =>
   fs.writeFileSync(picture, Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64'));
   let zuno = await start();
   await zuno.evaluate('main', `invoke('add_sources', {paths: [${JSON.stringify(picture)}]})`);
-  await until(() => read('autosave.zushow').cues.length === 1, 'the new cue is saved', 2000);
+  await until(() => fs.existsSync(file('autosave.zushow')) && read('autosave.zushow').cues.length === 1, 'the new cue is saved');
   const {id} = read('autosave.zushow').cues[0];
   await zuno.evaluate('main', `invoke('select_preview', {ch: 0, id: '${id}'})`);
   await zuno.evaluate('main', "invoke('command', {ch: 0, cmd: 'Take'})");

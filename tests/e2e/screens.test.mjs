@@ -136,9 +136,10 @@ test('a page whose process dies comes back as it was, and a half moved T-bar at 
   await zuno.waitFor('main', 'previewReady() && (onTbarSet({pos: 60}), tbar.active)');
   await until(async () => await seen('right') !== 'half red over green', 'Preview is mixed in');
   // When the memory ends, the system ends the processes with the highest number first: the console, never Program.
-  const children = (pid) => fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean)
+  const read = (file) => { try { return fs.readFileSync(file, 'utf8'); } catch { return ''; } };  // the process may have ended
+  const children = (pid) => read(`/proc/${pid}/task/${pid}/children`).split(' ').filter(Boolean)
     .flatMap((child) => [child, ...children(child)]);
-  const danger = (pid) => +fs.readFileSync(`/proc/${pid}/oom_score_adj`, 'utf8');
+  const danger = (pid) => +read(`/proc/${pid}/oom_score_adj`);
   const processes = children(zuno.child.pid), first = Math.max(...processes.map(danger));
   for (const pid of processes.filter((pid) => danger(pid) === first)) process.kill(pid, 'SIGKILL');
   await zuno.waitForLog('main crashed');
@@ -180,11 +181,12 @@ test('a double take of a playing video ends on air, not beneath the picture befo
   await shows('left', 'green');
   for (let round = 0; round < 6; ++round) {
     // Back and at once on air again: the video goes on where it was, so it seeks while it loads.
-    for (let press = 0; press < 2; ++press) {
+    for (const name of ['red', 'film']) {
       await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
       await new Promise((resolve) => setTimeout(resolve, 160));
+      await zuno.waitFor('main', `S.chans[0].program?.cue.id === '${cues[name]}'`);
     }
-    await until(async () => await seen('left') === 'green', 'the video is on air again', 3000);
+    await shows('left', 'green');
   }
 });
 

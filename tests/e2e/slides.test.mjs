@@ -119,7 +119,8 @@ test('decks taken in turn go on where they stood', async () => {
 test('an office that dies takes no picture from the audience, and the show comes back at its step', async () => {
   const {render} = await stands(0, '1.1');
   const property = execFileSync('xprop', ['-id', String(render.hwnd), '_NET_WM_PID'], {env: desktop.env, encoding: 'utf8'});
-  const colour = await desktop.pixel(1290, 10);
+  const colour = [0x20, 0x38, 0x64];
+  await until(async () => (await desktop.pixel(1290, 10)).join() === colour.join(), 'the slide is seen');
   process.kill(Number(property.split('= ')[1]), 'SIGKILL');
   await until(async () => {
     assert.deepEqual(await desktop.pixel(1290, 10), colour);

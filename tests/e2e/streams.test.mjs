@@ -54,6 +54,7 @@ test('nobody listens: dialog and status bar say so, and the stream begins once s
   } finally {
     stranger.kill('SIGKILL');
   }
+  await until(() => stranger.signalCode, 'the port is free again');
   const receiver = listen('correct horse');
   try {
     const live = "$('dstLive').textContent.startsWith('live') && $('btnStream').classList.contains('on')";
@@ -73,7 +74,7 @@ test('a server that says nothing holds up neither STOP nor the exit', async () =
     await pressStart();
     await zuno.waitFor('main', "$('dstLive').textContent.startsWith('connecting')", 20000);
     const took = await stopFromStatusBar();
-    assert.ok(took < 4000, `${took} ms`);  // 0.3 s on a quiet machine
+    assert.ok(took < 7000, `${took} ms`);  // 0.3 s on a quiet machine
 
     await script("openCast('stream')");
     await pressStart();

@@ -124,10 +124,10 @@ test('a title that is removed while its text is being saved does not come back',
   for (let round = 0; round < 12; round++) {
     const id = await add('Gone', {title: 'A'});
     await zuno.waitFor('main', `!!findCue('${id}')`);
-    const changes = ['B', 'C'].map((text) => run('SetText', 'Gone', text));
+    const changes = Promise.allSettled(['B', 'C'].map((text) => run('SetText', 'Gone', text)));
     await new Promise((resolve) => setTimeout(resolve, round));
     await main(`invoke('remove_cue', {id: '${id}'})`);
-    await Promise.allSettled(changes);
+    await changes;
     // Titles are saved one after the other: once this one is there, the saves before it are through.
     const last = await add('Last', {title: 'A'});
     await zuno.waitFor('main', `!!findCue('${last}')`);
