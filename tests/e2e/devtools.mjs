@@ -8,6 +8,7 @@ function getJson(port, path) {
     http.get({host: '127.0.0.1', port, path}, (answer) => {
       let text = '';
       answer.on('data', (part) => { text += part; });
+      answer.on('error', reject);
       answer.on('end', () => { try { resolve(JSON.parse(text)); } catch (problem) { reject(problem); } });
     }).on('error', reject);
   });
@@ -27,6 +28,7 @@ class Socket {
     this.stream.on('close', () => this.onclose());
     this.opened = new Promise((resolve, reject) => {
       this.stream.on('error', reject);
+      this.stream.on('close', () => reject(new Error('the page is gone')));
       this.stream.once('connect', () => this.stream.write(
         `GET ${pathname} HTTP/1.1\r\nHost: ${hostname}:${port}\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n` +
         `Sec-WebSocket-Key: ${crypto.randomBytes(16).toString('base64')}\r\nSec-WebSocket-Version: 13\r\n\r\n`));

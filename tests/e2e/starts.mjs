@@ -4,7 +4,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, afterEach, before} from 'node:test';
-import {startDesktop, startZuno} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno} from './zuno.mjs';
 
 export function manyStarts(name) {
   const running = [];
@@ -23,7 +23,7 @@ export function manyStarts(name) {
   afterEach(async () => { while (running.length) await running.pop().stop(); });
   after(async () => {
     await starts.desktop?.stop();
-    fs.rmSync(starts.data, {recursive: true, force: true, maxRetries: 5});
+    await removeFolder(starts.data);
   });
   return starts;
 }

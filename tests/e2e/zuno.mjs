@@ -34,14 +34,33 @@ export async function until(test, what, milliseconds = 30000) {
   }
 }
 
-export function freePort() {
-  return new Promise((resolve) => {
-    const server = net.createServer().listen(0, '127.0.0.1', () => {
-      const {port} = server.address();
-      server.close(() => resolve(port));
-    });
+// A port that stays free until somebody opens it: the system hands out only higher ones by itself, and other tests leave it
+// alone because its neighbour is taken until this process ends. Browsers refuse 10080.
+export async function freePort() {
+  const listen = (port) => new Promise((resolve) => {
+    const server = net.createServer().once('error', () => resolve(null)).listen(port, '0.0.0.0', () => resolve(server));
   });
+  for (;;) {
+    const port = 11000 + 2 * Math.floor(Math.random() * 4500);
+    const neighbour = await listen(port + 1), server = neighbour && await listen(port);
+    if (server) {
+      neighbour.unref();
+      await new Promise((resolve) => server.close(resolve));
+      return port;
+    }
+    neighbour?.close();
+  }
 }
+
+// A program that has just been ended may have helpers that still write there.
+export const removeFolder = (folder) => until(() => {
+  try {
+    fs.rmSync(folder, {recursive: true, force: true});
+    return true;
+  } catch {
+    return false;
+  }
+}, `${folder} can be removed`);
 
 // Whatever happens to a test, nothing that it started outlives it.
 const started = new Set();
@@ -113,7 +132,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
     async stop() {
       screen?.close();
       for (const child of children.reverse()) await end(child);
-      fs.rmSync(folder, {recursive: true, force: true});
+      await removeFolder(folder);
     },
   };
   try {
@@ -122,13 +141,13 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
       server = start('Xvfb', [`:${display}`, '-screen', '0', `${size}x24`, '-noreset', '-nolisten', 'tcp']);
       // Another one that begins at the same moment may take the number first; the lock names whose it is.
       const lock = `/tmp/.X${display}-lock`;
-      const isOurs = () => fs.existsSync(lock) && Number(fs.readFileSync(lock, 'utf8')) === server.pid;
+      const isOurs = () => { try { return Number(fs.readFileSync(lock, 'utf8')) === server.pid; } catch { return false; } };
       const up = () => hasEnded(server) || (fs.existsSync(`/tmp/.X11-unix/X${display}`) && isOurs());
       await until(up, 'the X server starts');
       if (!hasEnded(server)) break;
     }
     env.DISPLAY = desktop.display = `:${display}`;
-    screen = await Screen.open(display);
+    screen = await until(() => Screen.open(display).catch(() => null), 'the X server answers');
     for (const {name, x, y, w, h} of monitors) {
       const output = monitors[0].name === name ? 'screen' : 'none';
       desktop.xrandr('--setmonitor', name, `${w}/${w}x${h}/${h}+${x}+${y}`, output);
@@ -146,7 +165,7 @@ export async function startDesktop({size = '1920x1080', monitors = [], display =
   }
 }
 
-// Resolves when the console's page can be called. `data` is kept when you name it.
+// Resolves when the console shows its state. `data` is kept when you name it.
 export async function startZuno(desktop, {args = [], data, env = {}, program = path.join(root, 'build/release/zuno'),
                                           cwd, ready = true} = {}) {
   const port = await freePort();
@@ -164,7 +183,7 @@ export async function startZuno(desktop, {args = [], data, env = {}, program = p
       if (hasEnded(child)) throw new Error(`the program ended: ${zuno.output}`);
       return zuno.page('main');
     }, 'the console opens', 30000);
-    await zuno.waitFor('main', "document.readyState === 'complete' && invoke('get_language')", 30000);
+    await zuno.waitFor('main', "document.readyState === 'complete' && window.S?.ready", 30000);
   } catch (problem) {
     await zuno.stop();
     throw problem;
@@ -188,7 +207,8 @@ export class Zuno {
       if (!page || page.closed) page = await Page.open(target).catch(() => null);
       if (!page) continue;
       this.pages.set(target.id, page);
-      const name = await page.evaluate('window.zunoPage ? zunoPage.label : location.href').catch(() => null);
+      const named = "document.readyState !== 'loading' && (window.zunoPage ? zunoPage.label : location.href)";
+      const name = await page.evaluate(named).catch(() => null);
       if (name !== label) continue;
       this.found.set(label, page);
       return page;
@@ -229,7 +249,7 @@ export class Zuno {
   async stop() {
     for (const page of this.pages.values()) page.close();
     if (this.child) await end(this.child, 'SIGKILL');
-    if (this.temporary) fs.rmSync(this.data, {recursive: true, force: true, maxRetries: 5});
+    if (this.temporary) await removeFolder(this.data);
   }
 }
 
