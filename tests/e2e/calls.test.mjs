@@ -7,7 +7,7 @@ import path from 'node:path';
 import {after, before, test} from 'node:test';
 import {Page, listTargets} from './devtools.mjs';
 import {openGuest} from './guest.mjs';
-import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [['DESK', 0, 1280, 900], ['LEFT', 1280, 640, 360], ['RIGHT', 1920, 640, 360]].map(([name, x, w, h]) => ({name, x, y: 0, w, h}));
 const patience = 90000;
@@ -35,6 +35,7 @@ before(async () => {
   for (const [ch, monitor] of ['LEFT', 'RIGHT'].entries()) await call('set_output', {ch, settings: {...outputs[ch].settings, monitor}});
   link = await call('call_create', {room: 'testroomAAAA', key: 'testkeyAAAAAA', name: 'Anna', screen: 1});
   cue = (await call('get_state')).show.show.cues.at(-1);
+  await zuno.waitFor('main', 'document.hasFocus()');
   await zuno.evaluate('main', `navigator.clipboard.writeText('${link}').then(() => 0)`);  // how the operator sends it
   guest = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
 });
@@ -42,7 +43,7 @@ after(async () => {
   await guest?.close();
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(data);
 });
 
 test('one guest is on two screens, and sees the one that was chosen', async () => {
@@ -65,24 +66,27 @@ test('whoever mutes the input mutes the guest', async () => {
 });
 
 test('a guest on air is heard again when the strip was removed', async () => {
-  assert.equal((await call('audio_input_remove', {id: (await voice()).id})).inputs.length, 0);
-  await until(voice, 'the strip is back', patience);
+  const {id} = await voice();
+  await call('audio_input_set', {id, volume: 40});
+  await call('audio_input_remove', {id});
+  await until(async () => (await voice())?.volume === 100, 'a new strip is there', patience);
   await isHeard();
 });
 
 test('a second person with the link waits, and the guest comes back after a reload, by a relay that was entered since', async () => {
+  const own = await ownPage(), before = await own.evaluate('call');
   const second = await openGuest(desktop, link, {more: ['--window-position=0,500', '--window-size=400,300']});
   try {
     await until(async () => /in this call already/.test(await second.says().catch(() => '')), 'the second one waits', patience);
-    assert.equal(await state(), 'connected');
+    assert.equal(await own.evaluate('call'), before);
   } finally {
     await second.close();
   }
   await call('call_set_turn', {url: 'turn:127.0.0.1:9', user: 'anna', pass: 'a secret'});
   await guest.page.evaluate('location.reload()').catch(() => {});
-  await until(async () => await state() !== 'connected', 'the guest has left', patience);
+  await own.waitFor(`call > ${before}`, patience);
   await isConnected();
-  const relay = await (await ownPage()).evaluate('connection.getConfiguration().iceServers.at(-1)');
+  const relay = await own.evaluate('connection.getConfiguration().iceServers.at(-1)');
   assert.deepEqual([relay.urls, relay.username, relay.credential], [['turn:127.0.0.1:9'], 'anna', 'a secret']);
   await isHeard();
   await until(() => isGreen(1400), 'the guest is seen again', patience);
@@ -107,10 +111,11 @@ test('a call that lost a message begins anew, and its last picture stands until 
 });
 
 test('the last picture stands when our own page crashes, and the guest is back', async () => {
+  const isGone = until(async () => await state() !== 'connected', 'the page is gone', patience);
   (await ownPage()).send('Page.crash').catch(() => {});
   await zuno.waitForLog('of window call-testroomAAAA crashed', patience);
   for (let looks = 0; looks < 20; ++looks) assert(await isGreen(1400));
-  await until(async () => await state() !== 'connected', 'the page is gone', patience);
+  await isGone;
   await isConnected();
   await isHeard();
 });

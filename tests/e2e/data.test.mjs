@@ -7,7 +7,7 @@ import net from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, data, server, chat;
 let answer = (response) => response.end();
@@ -45,7 +45,7 @@ after(async () => {
   server?.close();
   for (const socket of chatters) socket.destroy();
   chat?.close();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(data);
 });
 
 test('a title takes its texts from a file, and follows it on air', async () => {
@@ -192,7 +192,7 @@ test('a click puts a comment on air, whatever it holds; a lost line is taken up 
   await status('Twitch: disconnected - retrying');
   await until(() => chatters.length === 2, 'the channel is joined again', 60000);
   await status('Twitch #zunotv: connected');
-  assert.equal(spawnSync('grep', ['-rq', 'OnlyForTheService', data]).status, 1, 'the key lies in no file');
+  assert.equal(spawnSync('grep', ['-rls', 'OnlyForTheService', data], {encoding: 'utf8'}).stdout, '', 'the key lies in no file');
 });
 
 test('an image sequence plays on Program, also when its show comes to another computer', async () => {

@@ -94,12 +94,15 @@ test('videos that the pages cannot play get a copy that plays', async () => {
     const {id} = await cueOf(path.join(folder, name));
     await call('select_preview', {ch: 0, id, index: null});
     // The Preview changes to the copy by itself.
-    await until(async () => { const now = await bus('preview'); return now?.cue.id === id && now.render.path?.endsWith('play.mp4'); },
-                `the copy of ${name}`, 60000);
+    const copy = await until(async () => {
+      const now = await bus('preview');
+      return now?.cue.id === id && now.render.path?.endsWith('play.mp4') && now.render.path;
+    }, `the copy of ${name}`, 60000);
     await call('command', {ch: 0, cmd: 'Take', transition: null});
     await zuno.waitFor('program-0', `[...document.querySelectorAll('video')].some(
-      (video) => video.src.includes('play.mp4') && video.videoWidth === 640 && video.currentTime > 0.2)`, 20000);
-    assert.match((await cueOf(path.join(folder, name))).issues[0], /plays the H\.264 copy made by Zuno$/);
+      (video) => video.src.includes('${copy}') && video.videoWidth === 640 && video.currentTime > 0.2)`, 20000);
+    const remark = async () => (await cueOf(path.join(folder, name))).issues[0];
+    await until(async () => /plays the H\.264 copy made by Zuno$/.test(await remark()), 'the remark');
   }
 });
 
@@ -137,8 +140,7 @@ test('films stand upright however the phone was held, on their tiles and with pi
     execFileSync('ffmpeg', ['-nostdin', '-v', 'error', '-i', lying, '-c', 'copy', '-metadata:s:v', `rotate=${rotate}`, file]);
     await call('add_sources', {paths: [file]});
     const {id} = await cueOf(file);
-    await zuno.waitFor('main', `tiles.get('${id}')?.querySelector('.picture img')?.naturalWidth > 0`, 30000);
-    assert.ok(await main(colours(`tiles.get('${id}').querySelector('.picture img')`)), `the tile of ${name}`);
+    await zuno.waitFor('main', colours(`tiles.get('${id}').querySelector('.picture img')`));
     await main(`updateCue('${id}', {layout: {zoom: 1, vignette: 0.1}})`);
     await call('select_preview', {ch: 0, id, index: null});
     await until(async () => (await bus('preview'))?.cue.id === id && (await bus('preview')).info.state === 'Ready', 'Preview');

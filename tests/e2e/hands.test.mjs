@@ -33,12 +33,13 @@ async function push(camera) {
 // A stick that stays pushed, as the page sees it. No machine that runs tests has one.
 async function pushStick(camera) {
   await select(camera);
-  await page(`window.stick = { connected: true, index: 0, id: 'Stick', axes: [0, 0, 0, 0], buttons: [] };
+  await page(`window.stick = { connected: true, index: 0, id: 'Stick', buttons: [], pan: 0,
+      get axes() { this.isRead = true; return [this.pan, 0, 0, 0]; } };
     navigator.getGamepads = () => [stick];
     if (!$('ptzPadOn').checked) $('ptzPadOn').click();
     dispatchEvent(new Event('gamepadconnected'));`);
-  await new Promise((done) => setTimeout(done, 200));
-  await page(`stick.axes = [1, 0, 0, 0]`);
+  await waitFor('stick.isRead');  // at rest: from then on it counts
+  await page('stick.pan = 1');
   await until(() => camera.moves, 'it turns');
 }
 const standsStill = (camera, what) => until(() => !camera.moves, `it stands still: ${what}`, 10000);
@@ -62,6 +63,7 @@ test('it turns while an arrow is held, over every protocol', async () => {
     await push(camera);
     mouse('mouseup', 1);
     await standsStill(camera, camera.protocol);
+    await until(() => camera.received.at(-1) === stop[1], 'the whole Stop');
     assert.deepEqual(camera.received, ['8101060101080301ff', ...stop]);
   }
 });
@@ -83,7 +85,7 @@ test('a fader mixes also while the console is minimised', async () => {
   await page(`await invoke('command', { ch: 0, cmd: 'Take', cueId: S.show.cues[0].id, transition: 'Cut' })`);
   await waitFor(`S.engine.program?.cue.displayName === 'red'`);
   await page(`await invoke('select_preview', { ch: 0, id: S.show.cues[1].id, index: null })`);
-  await waitFor('previewReady()');
+  await waitFor(`previewReady() && S.engine.preview.cue.displayName === 'blue'`);
   await zuno.evaluate('program-0', `window.places = []; listen('tbar', ({ pos }) => places.push(pos)); null`);
   const window = consoleWindow();
   mouse('windowminimize', window);
@@ -95,7 +97,7 @@ test('a fader mixes also while the console is minimised', async () => {
   await waitFor(`S.engine.program.cue.displayName === 'blue'`);
   await waitFor('tbar.value === 0');
   await page(`await invoke('select_preview', { ch: 0, id: S.show.cues[0].id, index: null })`);
-  await waitFor('previewReady()');
+  await waitFor(`previewReady() && S.engine.preview.cue.displayName === 'red'`);
   await zuno.evaluate('program-0', 'places.length = 0');
   await fader(254);
   await fader(0);
@@ -122,7 +124,7 @@ test('nobody has to let go when the console is minimised, loaded anew or closed'
   await waitFor('window.S?.ready && S.show.ptz.length === 3');
 
   await pushStick(camera);
-  await page(`setTimeout(() => invoke('quit_app'), 0)`);
+  await page(`setTimeout(() => invoke('quit_app'), 0)`).catch(() => {});  // the page may go before it answers
   await standsStill(camera, 'closed');
   assert.equal(await zuno.exitCode(), 0);
 });

@@ -8,8 +8,8 @@ import {manyStarts} from './starts.mjs';
 import {startDesktop, startZuno, until} from './zuno.mjs';
 
 const starts = manyStarts('lifecycle'), {data, start, flag} = starts;
-const xdotool = (...words) => execFileSync('xdotool', words, {env: starts.desktop.env, encoding: 'utf8'}).trim();
-const window = (title) => xdotool('search', '--name', title);
+const xdotool = (...words) => execFileSync('xdotool', words, {env: starts.desktop.env, encoding: 'utf8', timeout: 30000}).trim();
+const window = (title) => xdotool('search', '--sync', '--name', title);  // waits for it
 // The answer may not find its way back any more: the program is ending.
 const quit = (zuno) => zuno.evaluate('main', "invoke('quit_app')").catch(() => {});
 
@@ -67,13 +67,15 @@ test('local storage and the language survive; the title follows the language', a
   assert.equal(await zuno.evaluate('main', "localStorage.getItem('kept')"), 'yes');
   const heard = "new Promise((go) => { listen('lang', go); invoke('set_language', {lang: 'VI'}); })";
   assert.equal(await zuno.evaluate('main', heard), 'vi');
-  await until(() => window('Điều khiển trình chiếu'), 'the Vietnamese title');
+  assert.ok(window('Điều khiển trình chiếu'));
   await quit(zuno);
   await zuno.exitCode();
 
   zuno = await start();
   assert.equal(await zuno.evaluate('main', "invoke('get_language')"), 'vi');
   assert.equal(await zuno.evaluate('main', "invoke('set_language', {lang: 'fr'})"), 'en');
+  await quit(zuno);
+  assert.equal(await zuno.exitCode(), 0);
 });
 
 test('after a sudden death the next start says so, and what was on Program', async () => {
@@ -91,7 +93,7 @@ test('what was on Program at an orderly end is not offered, also when the next s
   fs.rmSync(path.join(data, 'running.flag'), {force: true});
   fs.writeFileSync(path.join(data, 'program.json'), '[{"cueId":"6e62dcde-4c29-41d2-8796-66a67deff05e","index":3}]');
   const cut = await start({ready: false});
-  await until(flag, 'it starts');
+  await until(() => !fs.existsSync(path.join(data, 'program.json')), 'it starts');
   await cut.stop();
   const next = await start();
   assert.ok(next.log().at(0).includes('starting ====='));
@@ -121,7 +123,7 @@ test('a second program in the same data directory says so and ends; the first go
   assert.equal(await first.exitCode(), 0);
   await until(() => first.log().slice(lines).some((line) => line.includes('starting =====')), 'the new program starts');
   assert.ok(!first.log().slice(lines).some((line) => line.includes('ended abnormally')));
-  const successor = +execFileSync('pgrep', ['-f', `wait-pid ${first.child.pid}`], {encoding: 'utf8'});
+  const successor = +execFileSync('pgrep', ['-fo', `wait-pid ${first.child.pid}( |$)`], {encoding: 'utf8'});
   process.kill(successor, 'SIGKILL');
 });
 
@@ -143,7 +145,8 @@ test('commands answer with the exact texts', async () => {
   assert.ok((await refusal("invoke('ui_log', {msg: 5})")).startsWith(invalid + 'invalid type'));
   assert.equal(await refusal("invoke('ui_log', new Uint8Array(1))"),
                invalid + 'command ui_log expected a value for key msg but the IPC call used a bytes payload');
-  const heard = "new Promise((go) => { listen('log', go); invoke('ui_log', {msg: 'Chào', extra: 1}); })";
+  const heard = "new Promise((go) => { listen('log', (line) => line.msg.includes('Chào') && go(line)); " +
+    "invoke('ui_log', {msg: 'Chào', extra: 1}); })";
   assert.deepEqual(Object.keys(await zuno.evaluate('main', heard)), ['time', 'level', 'msg']);
   assert.ok(zuno.log().some((line) => line.endsWith('[WARN] UI: Chào')));
 });

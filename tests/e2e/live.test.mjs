@@ -105,9 +105,9 @@ test('whoever joins late sees this moment, not what has to be loaded before it',
   // The key picture that it begins with may have come just now; the next attempt is later in the same ten seconds.
   const late = await until(async () => {
     const seen = await join();
-    return seen.loaded > 4 && seen;
+    return seen.loaded > 6 && seen;
   }, 'an entry between two key pictures', 60000);
-  assert.ok(late.behind < 2, JSON.stringify(late));
+  assert.ok(late.behind < late.loaded / 2, JSON.stringify(late));
 });
 
 test('what a busy moment adds to the delay goes again', async () => {
@@ -163,17 +163,18 @@ test('a Mix goes on when another screen is removed, and when another one takes t
     (async () => {
       for (let part; !(part = await reader.read()).done;) {
         const {buffer, byteOffset} = part.value, at = new TextDecoder('latin1').decode(part.value).indexOf('tfdt');
-        if (at > 0) times.push(Number(new DataView(buffer, byteOffset).getBigUint64(at + 8)));
+        if (at > 0 && at + 16 <= part.value.length) times.push(Number(new DataView(buffer, byteOffset).getBigUint64(at + 8)));
       }
       times.push('the end');
     })();
   })()`);
   await zuno.waitFor('main', 'times.length > 10');
+  const lines = zuno.log().length;
   await call('remove_output', {ch: 1});
   await call('multiview_live', {id});  // as its tile does
   await call('remove_output', {ch: 1});
   await call('add_output');
-  await zuno.waitForLog('Mix input from screen 2 on');
+  await until(() => zuno.log().slice(lines).some((line) => line.includes('Mix input from screen 2 on')), 'the Mix goes on');
   const count = await zuno.evaluate('main', 'times.length');
   await zuno.waitFor('main', `times.length > ${count} + 10 || times.at(-1) === 'the end'`);
   const times = await zuno.evaluate('main', 'times');

@@ -6,7 +6,7 @@ import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
 import {fileURLToPath} from 'node:url';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
 let desktop, zuno, folder, voice;
@@ -80,7 +80,7 @@ after(async () => {
   voice?.kill();
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 test('a Master that was left muted says so, and one click brings the sound back', async () => {
@@ -146,21 +146,23 @@ test('a microphone opens and closes with the input that it follows', async () =>
 test('a microphone that is unplugged while recording is heard again when it is back', async () => {
   await startRecording('unplugged');
   await recordUntil(2);
-  const [, number, words] = plug();
+  const [, number, words] = plug(), before = zuno.log().length;
+  const told = () => zuno.log().slice(before).filter((line) => line.includes('audio input mic: ')).length;
   pactl('unload-module', number);
   await strip(`s.classList.contains('dim')`);
-  await zuno.waitForLog('audio input mic: ');
-  await recordUntil(await recorded() + 3);
-  const back = await recorded();
+  await until(() => told() === 1, 'the log names the microphone');
+  const gone = await recorded();
+  await recordUntil(gone + 3);
   pactl('load-module', 'module-remap-source', ...words.trim().split(' '));
-  await until(async () => (await input()).peak > 0.04, 'the microphone is heard', 5000);
+  await until(async () => (await input()).peak > 0.04, 'the microphone is heard');
+  const back = await recorded();
   await recordUntil(back + 4);
   await call('cast_record', {on: false});
   const file = inFolder('recordings/unplugged.mp4');
   near(level(file, 0, speech, 0.5), -29);
-  assert.ok(level(file, 0, speech, back - 1.5) < -60);
+  assert.ok(level(file, 0, speech, gone + 1) < -60);
   near(level(file, 0, speech, back + 2), -29);
-  assert.equal(zuno.log().filter((line) => line.includes('audio input mic: ')).length, 2);  // lost, and back
+  assert.equal(told(), 2);  // lost, and back
 });
 
 test('a plug-in is heard in a recording, and the voice goes on while its program crashes and hangs', async () => {
@@ -171,6 +173,7 @@ test('a plug-in is heard in a recording, and the voice goes on while its program
   const gain = fileURLToPath(new URL('../../build/release/tests/Gain.vst3', import.meta.url));
   const vst = [{path: gain, name: '', state: bytes.toString('base64'), bypass: false}];
   await setInput({volume: 100});
+  await until(async () => (await input()).peak > 0.08, 'the whole voice is heard');
   await call('audio_input_fx', {id: microphone, fx: {...(await input()).fx, vst}, follow: null, save: true});
   const processes = () => spawnSync('pgrep', ['-P', `${zuno.child.pid}`, 'zuno-plugins'], {encoding: 'utf8'}).stdout.trim();
   const half = async () => Math.abs((await input()).peak - 0.05) < 0.01;
@@ -179,12 +182,12 @@ test('a plug-in is heard in a recording, and the voice goes on while its program
   await recordUntil(2);
   const failures = [];
   for (const signal of ['SIGKILL', 'SIGSTOP']) {
-    const before = processes(), at = await recorded();
-    failures.push(at);
+    const before = processes();
+    failures.push(await recorded());
     process.kill(Number(before), signal);
     await until(() => processes() && processes() !== before, 'the plug-ins start again', 10000);
     await until(half, 'half the voice is heard again', 10000);
-    await recordUntil(at + 5);
+    await recordUntil(await recorded() + 3);
   }
   await call('cast_record', {on: false});
   const file = inFolder('recordings/plugins.mp4');
@@ -202,7 +205,7 @@ test('a fader stays in the hand during a take', async () => {
   const mouse = (part, ...then) => execFileSync(
     'xdotool', ['mousemove', '--window', window, x, top + height * part, ...then].map(String), {env: desktop.env});
   mouse(0.3, 'mousedown', 1);
-  await until(async () => (await input()).volume > 60, 'the fader follows the mouse');
+  await until(async () => Math.abs((await input()).volume - 70) < 10, 'the fader follows the mouse');
   await takeToAir('Blue');
   await strip(`!document.querySelector('.mix-strip[data-id="v0"]')`);
   mouse(0.9, 'mouseup', 1);

@@ -52,6 +52,6 @@ test('another graphics mode is stored, and the program restarts under it', async
   const next = new Zuno(zuno.port);
   const gpu = await until(() => next.evaluate('main', "invoke('get_gpu')").catch(() => null), 'the restarted console');
   assert.deepEqual([gpu.mode, gpu.runningMode, gpu.hwVideoDecode], ['software', 'software', true]);
-  process.kill(+execFileSync('pgrep', ['-of', `wait-pid ${zuno.child.pid}`], {encoding: 'utf8'}), 'SIGKILL');
+  process.kill(+execFileSync('pgrep', ['-fo', `wait-pid ${zuno.child.pid}( |$)`], {encoding: 'utf8'}), 'SIGKILL');
   await next.stop();
 });
