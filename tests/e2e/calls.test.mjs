@@ -84,7 +84,7 @@ test('a second person with the link waits, and the guest comes back after a relo
   }
   await call('call_set_turn', {url: 'turn:127.0.0.1:9', user: 'anna', pass: 'a secret'});
   await guest.page.evaluate('location.reload()').catch(() => {});
-  await own.waitFor(`call > ${before}`, patience);
+  await own.waitFor(`call > ${before} && connection?.connectionState === 'connected'`, patience);
   await isConnected();
   const relay = await own.evaluate('connection.getConfiguration().iceServers.at(-1)');
   assert.deepEqual([relay.urls, relay.username, relay.credential], [['turn:127.0.0.1:9'], 'anna', 'a secret']);
