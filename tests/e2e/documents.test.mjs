@@ -7,7 +7,7 @@ import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
 import {fileURLToPath} from 'node:url';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const makeSamples = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../samples/make-samples');
 let desktop, zuno, folder;
@@ -35,7 +35,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 test('a PDF is made ready, shown page by page, and anew when the file has changed', async () => {

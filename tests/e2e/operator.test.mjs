@@ -7,7 +7,7 @@ import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
 import {writePdf} from './pdf.mjs';
-import {startDesktop, startZuno} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno} from './zuno.mjs';
 
 let desktop, zuno, folder;
 const start = async () => {
@@ -59,7 +59,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 test('the file dialog offers every kind of document', async () => {

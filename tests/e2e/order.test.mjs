@@ -6,7 +6,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno} from './zuno.mjs';
 
 const rounds = Number(process.env.ROUNDS) || 12;
 let desktop, zuno, folder;
@@ -44,7 +44,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 test('TAKE and then NEXT turns the page', async () => {

@@ -6,7 +6,7 @@ import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, files, site;
 const said = new Set();  // paths that pages have asked the server for
@@ -41,7 +41,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(files, {recursive: true, force: true});
+  await removeFolder(files);
 });
 
 test('a page brings neither our own pages to a screen nor other programs to the desktop', async () => {

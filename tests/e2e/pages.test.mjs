@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, data;
 const xdotool = (...args) => execFileSync('xdotool', args, {env: desktop.env, encoding: 'utf8'}).trim();
@@ -18,7 +18,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(data);
 });
 
 test('a video of the show plays, seeks, and its pixels can be read', async () => {

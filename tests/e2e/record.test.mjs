@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
 let desktop, zuno, folder;
@@ -52,7 +52,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 test('Program is recorded with its overlays, the clean feed without; the file plays as an input', async () => {

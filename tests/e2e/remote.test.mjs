@@ -8,7 +8,7 @@ import dgram from 'node:dgram';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, folder, http, tcp, osc;
 const page = (script) => zuno.evaluate('main', `(async () => { ${script} })()`);
@@ -58,7 +58,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 test('functions over HTTP do what the console does', async () => {

@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-replay-'));
 let desktop, zuno, film, photos, sender;
@@ -55,7 +55,7 @@ after(async () => {
   sender?.kill('SIGKILL');
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true});
+  await removeFolder(folder);
 });
 
 test('a replay begins anew when it is played again, and the film goes on where it was left', async () => {

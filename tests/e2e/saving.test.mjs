@@ -5,7 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 import {after, afterEach, before, test} from 'node:test';
 import {fileURLToPath} from 'node:url';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const samples = path.join(path.dirname(fileURLToPath(import.meta.url)), '../model/data');
 let desktop, data;
@@ -22,7 +22,7 @@ before(async () => {
 });
 after(async () => {
   await desktop?.stop();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(data);
 });
 
 const file = (name) => path.join(data, name);

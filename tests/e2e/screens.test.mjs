@@ -8,7 +8,7 @@ import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, files;
 const cues = {};
@@ -48,7 +48,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(files, {recursive: true, force: true});
+  await removeFolder(files);
 });
 
 test('each screen shows its own Program, with overlays blended above it', async () => {
@@ -244,5 +244,5 @@ test('outputs reach their monitors also when a graphics processor draws the page
   await take(0, 'red');
   await shows('left', 'red');
   await zuno.stop();
-  fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(data);
 });

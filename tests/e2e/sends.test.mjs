@@ -6,7 +6,7 @@ import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
 import {fileURLToPath} from 'node:url';
-import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const standin = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../../build/release/standin');
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'zuno-sends-'));
@@ -58,7 +58,7 @@ after(async () => {
   for (const watcher of watchers) watcher.end();
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(folder, {recursive: true, force: true});
+  await removeFolder(folder);
 });
 
 test('every screen sends its own picture and overlays, also while others are removed', async () => {

@@ -7,7 +7,7 @@ import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {freePort, startDesktop, startZuno, until} from './zuno.mjs';
+import {freePort, removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 const monitors = [{name: 'console', x: 0, y: 0, w: 1280, h: 720}, {name: 'stage', x: 1280, y: 0, w: 640, h: 360}];
 let desktop, zuno, folder;
@@ -102,7 +102,7 @@ async function stop() {
 }
 after(async () => {
   await stop();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 // A page can be painted late but never early, so the most punctual flash tells where the sound lies. When the machine is

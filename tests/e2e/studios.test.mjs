@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
 import {Studio, folder} from './studio.mjs';
-import {until} from './zuno.mjs';
+import {removeFolder, until} from './zuno.mjs';
 
 const [sender, receiver] = [new Studio('sender'), new Studio('receiver')];
 
@@ -25,7 +25,7 @@ before(async () => {
 after(async () => {
   await receiver.close();
   await sender.close();
-  fs.rmSync(folder, {recursive: true, force: true});
+  await removeFolder(folder);
 });
 
 for (const kind of ['ndi', 'omt']) {

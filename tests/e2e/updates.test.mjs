@@ -7,7 +7,7 @@ import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until, Zuno} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until, Zuno} from './zuno.mjs';
 
 const built = new URL('../../build/release/', import.meta.url).pathname;
 const present = /project\(zuno VERSION ([\d.]+)/.exec(fs.readFileSync(new URL('../../CMakeLists.txt', import.meta.url), 'utf8'))[1];
@@ -74,7 +74,7 @@ after(async () => {
   await zuno?.stop();
   await desktop?.stop();
   server?.close();
-  fs.rmSync(folder, {recursive: true, force: true, maxRetries: 5});
+  await removeFolder(folder);
 });
 
 const programs = () => fs.readdirSync(path.join(folder, 'program')).sort();

@@ -5,7 +5,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
-import {startDesktop, startZuno, until} from './zuno.mjs';
+import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, files;
 const cues = {};
@@ -45,7 +45,7 @@ before(async () => {
 after(async () => {
   await zuno?.stop();
   await desktop?.stop();
-  fs.rmSync(files, {recursive: true, force: true});
+  await removeFolder(files);
 });
 
 test('a click on an input shows it large, another one closes it, and the keys of the show go on working', async () => {
