@@ -1,5 +1,7 @@
 #include "output/program.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "base/worker_pool.h"
@@ -11,6 +13,7 @@
 #include "output/page_events.h"
 #include "output/status.h"
 #include "output/web_pages.h"
+#include "output/window_order.h"
 #include "platform/web_window.h"
 #include "platform/window_tools.h"
 #include "state/app.h"
@@ -57,12 +60,20 @@ PictureWindow picture_window(const OutputChannel& channel, const ChannelState& s
   return PictureWindow::Page;
 }
 
+// A show that has just come on Program still draws below the page, or on a busy machine has no place at all.
+bool is_slide_show_seen(const OutputChannel& channel, const ChannelState& state) {
+  if (state.slide_show_from > Clock::now() || !state.arranged) return false;
+  const auto& shown = state.arranged->shown;
+  return std::ranges::find(shown, channel.host_window, &WindowOrder::Place::window) != shown.end();
+}
+
 // What the audience sees above the Program page before a change.
 PictureWindow visible_window(const OutputChannel& channel, const ChannelState& state) {
   if (state.leaving) return state.leaving->window;
   if (state.web.on_air && !(state.web.painted && state.web.program().ready())) return PictureWindow::Page;
   if (!mirrored_picture(state.program_render).empty() && !state.mirror_drawn) return PictureWindow::Page;
-  return picture_window(channel, state);
+  const PictureWindow window = picture_window(channel, state);
+  return window == PictureWindow::SlideShow && !is_slide_show_seen(channel, state) ? PictureWindow::Page : window;
 }
 
 // How long the old window may stay when nobody says that the new picture has been drawn.
@@ -101,6 +112,7 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
   {
     auto state = channel.state.lock();
     const PictureWindow before = visible_window(channel, *state);
+    windows_change = before != PictureWindow::Page || picture_window(channel, *state) != PictureWindow::Page;
     state->program_render = render;
     state->program_cue = cue;
     state->take_transition = transition;
@@ -121,7 +133,7 @@ Result<> set_program_render(OutputChannel& channel, const RenderSpec& render, co
     state->mirror_drawn = before == PictureWindow::Mirror && after == PictureWindow::Mirror;
     state->slide_show_from = state->render_moment + (before == PictureWindow::SlideShow ? 0ms : 150ms);
     show_ends = before == PictureWindow::SlideShow && after != PictureWindow::SlideShow;
-    windows_change = before != PictureWindow::Page || after != PictureWindow::Page;
+    windows_change |= after != PictureWindow::Page;
     event = render_event(*state);
   }
   emit_render(channel, event.id, std::move(event));

@@ -307,6 +307,7 @@ TEST_F(Arrange, TheLastSlideStaysUntilTheNextPictureIsDrawn) {
   auto show = std::make_unique<TestWindow>(Rect{0, 0, 300, 200}, TestWindow::Look{.color = 0xabcdef, .process = 1});
   ASSERT_TRUE(set_program_render(screen, RenderNative{static_cast<int64_t>(show->id())}, make_cue(SourceKind::PowerPoint)));
   EXPECT_TRUE(eventually([&] { return color_at(300, 200) == 0xabcdef; }));
+  ASSERT_TRUE(wait_until_arranged());
   ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, make_cue(SourceKind::Image)));
   const WindowId ended = show->id();
   show.reset();  // the engine ends it at once
@@ -315,6 +316,18 @@ TEST_F(Arrange, TheLastSlideStaysUntilTheNextPictureIsDrawn) {
   const uint64_t number = screen.state.lock()->render_number;
   program_page_shown(screen, number);
   EXPECT_TRUE(eventually([&] { return color_at(300, 200) == program; }));
+}
+
+TEST_F(Arrange, ASlideShowThatWasNeverSeenDoesNotCoverWhatFollowsIt) {
+  OutputChannel& screen = add_screen({100, 100, 400, 225});
+  set_output_released(screen, true);
+  TestWindow show({0, 0, 300, 200}, {.color = 0xabcdef, .process = 1});
+  ASSERT_TRUE(set_program_render(screen, RenderNative{static_cast<int64_t>(show.id())}, make_cue(SourceKind::PowerPoint)));
+  ASSERT_TRUE(wait_until_arranged());
+  ASSERT_TRUE(set_program_render(screen, RenderImage{"/a.png"}, make_cue(SourceKind::Image)));
+  set_output_released(screen, false);
+  ASSERT_TRUE(wait_until_arranged());
+  EXPECT_EQ(color_at(300, 200), program);
 }
 
 }  // namespace
