@@ -80,7 +80,9 @@ test('a film that the operator had stopped stands still again afterwards', async
   await until(async () => await position('film.mp4') === null, 'the film stands');
   await play({speed: 2});
   await onProgram('film');
-  await zuno.waitFor('program-0', "[...document.querySelectorAll('.layer video')].every((video) => video.currentSrc.includes('film.mp4'))", 60000);
+  // But for a clip that the page has open, unseen, because it may be asked for next.
+  await zuno.waitFor('program-0', `[...document.querySelectorAll('.layer video')]
+    .every((video) => video.currentSrc.includes('film.mp4') || video.parentNode === ahead?.layer)`, 60000);
   await new Promise((done) => setTimeout(done, 1000));
   assert.equal(await position('film.mp4'), null);
   await page("invoke('command', {ch: 0, cmd: 'PlayPause'})");
