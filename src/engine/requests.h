@@ -28,6 +28,12 @@ struct BusState {
   CuePtr cue;
   SessionInfo info;
   RenderSpec render;
+
+  // The cue's own picture, without the layers that lie over it.
+  const RenderSpec& own_render() const {
+    const auto* layers = std::get_if<RenderMulti>(&render);
+    return layers && !cue->layers && !layers->items.empty() ? layers->items[0].render : render;
+  }
   bool operator==(const BusState& other) const {
     return (cue == other.cue || (cue && other.cue && *cue == *other.cue)) && info == other.info && render == other.render;
   }

@@ -33,10 +33,7 @@ static void go_on_with_film(OutputChannel& channel) {
   const EngineSnapshotPtr state = channel.app.engine->latest();
   const auto screen = std::ranges::find(state->channels, channel.window_number, &ChannelSnapshot::window);
   if (screen == state->channels.end() || !screen->program) return;
-  const RenderSpec* own = &screen->program->render;
-  const auto* layers = std::get_if<RenderMulti>(own);  // others lie over it
-  if (layers && !screen->program->cue->layers && !layers->items.empty()) own = &layers->items[0].render;
-  const auto* film = std::get_if<RenderVideo>(own);
+  const auto* film = std::get_if<RenderVideo>(&screen->program->own_render());
   if (!film || screen->program->info.video.value_or(VideoFlags{}).ended) return;
   const auto report = find_video_report(window_label("program", channel), film->path);
   if (!report || report->run != fmt::format("{}/{}", film->restart, film->seek)) return;

@@ -127,10 +127,7 @@ void note_way_back(const std::optional<ChannelSnapshot>& shown) {
     const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
     if (info.position_known && !goes_on) left->item = info.item_index;
     if (cue.kind == SourceKind::PowerPoint && cue.input_layers.empty()) left->inner_place = {info.step};
-    const RenderSpec* own = &shown->program->render;
-    const auto* layers = std::get_if<RenderMulti>(own);  // others lie over it
-    if (layers && !cue.layers && !layers->items.empty()) own = &layers->items[0].render;
-    if (const auto* film = std::get_if<RenderVideo>(own)) {
+    if (const auto* film = std::get_if<RenderVideo>(&shown->program->own_render())) {
       const auto report = find_video_report(window_label("program", shown->window), film->path);
       if (report) left->position = report->position_now();
     }
