@@ -3,7 +3,7 @@ import {execFileSync, spawn} from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import {startDesktop, startZuno} from '../e2e/zuno.mjs';
+import {removeFolder, startDesktop, startZuno} from '../e2e/zuno.mjs';
 
 const SIZE = {w: 640, h: 360};
 const SETTINGS = {aspect: 'R16x9', fit: 'Fit', transition: 'Cut', fadeMs: 300};
@@ -58,7 +58,7 @@ export async function startOutput() {
     async stop() {
       await zuno.stop();
       await desktop.stop();
-      fs.rmSync(data, {recursive: true, force: true, maxRetries: 5});
+      await removeFolder(data);
     },
   };
   for (const page of ['program-0', 'overlay-0', 'curtain-0']) {
