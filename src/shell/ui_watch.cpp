@@ -35,8 +35,7 @@ void watch(int thread) {
   uint64_t asked = 0;
   Clock::time_point since;
   bool reported = false;
-  for (;;) {
-    std::this_thread::sleep_for(500ms);
+  for (;; std::this_thread::sleep_for(500ms)) {
     if (answered == asked) {
       since = Clock::now();
       reported = false;
