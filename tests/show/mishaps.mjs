@@ -55,6 +55,7 @@ const mishaps = {
   'a page process dies': {excuses: /crashed|hangs: ending/i, async run(stage, random, floor) {
     const {zuno, trouble} = stage;
     const label = random.pick(['program-0', 'program-1', 'overlay-0', 'main']), screen = {'program-0': 1280, 'program-1': 1920}[label];
+    while (floor.closed) await floor.closed;  // whoever measures the page now would fail at it
     if (screen) trouble.add(screen);  // black until the page is there again
     (await zuno.page(label))?.send('Page.crash').catch(() => {});
     await pause(15000);

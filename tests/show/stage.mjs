@@ -173,7 +173,10 @@ export async function openStage(report) {
   });
   makeFiles(folder);
   const desktop = await startDesktop({size: '2560x1080', monitors, sound: true});
-  const env = {ZUNO_NDI_DLL: path.join(build, 'standin/libndi.so.6'), ZUNO_STANDIN_DIR: folder};
+  // What a process has given back goes to the system at once. The C library would keep as much as was ever needed at one
+  // time, and each new record, like two films that start while a third ends, would look like a leak.
+  const memory = {MALLOC_MMAP_THRESHOLD_: '65536', MALLOC_TRIM_THRESHOLD_: '131072'};
+  const env = {ZUNO_NDI_DLL: path.join(build, 'standin/libndi.so.6'), ZUNO_STANDIN_DIR: folder, ...memory};
   const zuno = await startZuno(desktop, {data: path.join(folder, 'data'), env, program: process.env.ZUNO || path.join(build, 'zuno')});
   const stage = {folder, desktop, zuno, neighbours: {}, receivers: [], ports: {}, trouble: new Set()};
   // The console's page may have died a moment ago: then it comes back.
