@@ -61,12 +61,15 @@ export class Memory {
       this.lowest.set(id, spans);
     }
   }
-  // From the first whole span after `from` minutes to the last whole one, of each process that was there all the time.
-  // `most`: how many times as much it may hold then.
+  // Of each process, from the first whole span after its first `from` minutes to the last whole one: a page that has died has
+  // a young successor. `most`: how many times as much it may hold then.
   growth(name, from, most = 1.1) {
-    const first = Math.ceil(from / this.minutes), last = Math.floor((Date.now() - this.start) / 60000 / this.minutes) - 1;
-    return [...this.lowest].filter(([, spans]) => last > first && spans[first] && spans[last]).map(([process, spans]) =>
-      ({name: `${name} ${process} MB`, before: spans[first], after: spans[last], grows: spans[last] > spans[first] * most + 5}));
+    const last = Math.floor((Date.now() - this.start) / 60000 / this.minutes) - 1;
+    return [...this.lowest].flatMap(([process, spans]) => {
+      const first = spans.findIndex(Boolean) + Math.ceil(from / this.minutes), before = spans[first], after = spans[last];
+      if (last <= first || !before || !after) return [];
+      return {name: `${name} ${process} MB`, before, after, grows: after > before * most + 5};
+    });
   }
 }
 
