@@ -78,10 +78,10 @@ int main(int count, char** words) {
   // The C library keeps freed pictures in a heap for each of many threads: two need far less. Before any thread starts.
   // No malloc_trim besides: pictures on air came late by it.
   mallopt(M_ARENA_MAX, 2);
-  // Pictures stay outside the heaps and go back whole: among lasting small things their places were lost for hours. By
-  // itself the library would raise this limit with the first picture that is freed.
-  mallopt(M_MMAP_THRESHOLD, 1 << 20);
-  mallopt(M_TRIM_THRESHOLD, 16 << 20);
+  // Pictures stay outside the heaps, small ones (640x360) too, and go back whole: among lasting small things their places
+  // were lost for hours. By itself the library would raise this limit with the first picture that is freed.
+  mallopt(M_MMAP_THRESHOLD, 512 << 10);
+  mallopt(M_TRIM_THRESHOLD, 1 << 20);
   // The same for the pages' processes: on a busy machine that of a video call grew by 4 MB a minute.
   setenv("MALLOC_ARENA_MAX", "2", 0);
   const Arguments arguments(words, words + count);
