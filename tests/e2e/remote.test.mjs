@@ -234,10 +234,11 @@ test('a script reaches the show and nothing else', async () => {
     while ((await API.State()).program?.name !== 'olive') await Sleep(20);
     let refused = '';
     try { await API.Function('Nonsense'); } catch (error) { refused = error.message; }
-    API.Log('seen', found, refused);`;
+    API.Log('seen', found, refused);
+    self.left = setInterval(() => API.Log('left'), 1);`;
   await page(`await invoke('scripts_set', { scripts: [{ name: 'Demo', code: ${JSON.stringify(code)} },
-    { name: 'Endless', code: 'while (true);' }] });`);
-  await zuno.waitFor('main', 'S.show.scripts?.length === 2', 20000);
+    { name: 'Next', code: "await Sleep(100); API.Log('finds', typeof left);" }, { name: 'Endless', code: 'while (true);' }] });`);
+  await zuno.waitFor('main', 'S.show.scripts?.length === 3', 20000);
   const logged = async (line) => (await page(`return (await invoke('get_state')).logs.map((entry) => entry.msg)`))
     .some((text) => text.includes(line));
   // The console runs the scripts, and a busy one may answer too late.
@@ -247,6 +248,10 @@ test('a script reaches the show and nothing else', async () => {
   assert.ok(await logged('Script [Demo] seen [] unknown function: Nonsense'));
   assert.deepEqual(asked, []);
   server.close();
+  await ask('ScriptStart', 'Next');
+  await until(() => logged('Script [Next] finished'), 'the next script ends', 20000);
+  assert.ok(await logged('Script [Next] finds undefined'), 'it begins anew');
+  assert.ok(!await logged('Script [Next] left'), 'the ended one is silent');
   await ask('ScriptStart', 'Endless');
   await until(() => logged('Script [Endless] started'), 'the endless script starts', 20000);
   await ask('ScriptStop', 'Endless');

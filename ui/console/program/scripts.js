@@ -2,7 +2,8 @@
 //
 // A script reaches nothing but the show. It runs in a worker inside a hidden frame (script.html) that has no origin and no
 // network; the frame and this page talk by messages. The frame comes from a host of its own, and so has a process of its
-// own: a script that never comes to an end, or fills the memory, holds up nothing and is stopped with its frame.
+// own: a script that never comes to an end, or fills the memory, holds up nothing and is stopped with its frame. The frame
+// of one that has come to its end serves the next, which starts at once; the browser keeps some memory of every closed one.
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { $, el, redraw, S, setDisabled, setText, when } from '../common/core.js';
@@ -11,6 +12,7 @@ import { answering, call, errorText } from '../common/commands.js';
 import { recordings, streams } from '../cast/recording.js';
 
 let runs = new Map();  // name -> {frame}
+let spare = null;      // {frame, silent}, in which a script has ended
 let lines = [];        // the newest 300 of all scripts
 let chosen = 0;        // the script in the editor
 let tellNewName = () => {};
@@ -39,18 +41,28 @@ export function startScript(name) {
   const script = find(name);
   if (!script) throw new Error(t('scr2.missing', { name }));
   stopScript(name);
-  const frame = el('iframe', { sandbox: 'allow-scripts', hidden: true });
-  frame.src = 'zuno://script/';
-  runs.set(name, { frame, code: script.code, logged: 0, second: 0, silent: 0 });
-  document.body.append(frame);
+  const run = { frame: spare?.frame ?? el('iframe', { sandbox: 'allow-scripts', hidden: true }) };
+  Object.assign(run, { code: script.code, logged: 0, second: 0, silent: 0, over: false });
+  runs.set(name, run);
+  if (spare) {
+    spare = null;
+    begin(run);
+  } else {
+    run.frame.src = 'zuno://script/';
+    document.body.append(run.frame);
+  }
   log(name, t('scr2.started'));
 }
+function begin(run) { run.frame.contentWindow.postMessage({ code: run.code, crowded: t('scr2.crowded') }, '*'); }
 
-function end(name, text) {
+// `reusable`: the script itself has come to its end.
+function end(name, text, reusable = false) {
   const run = runs.get(name);
   if (!run) return;
   runs.delete(name);
-  run.frame.remove();
+  run.over = true;
+  if (reusable && !spare) spare = { frame: run.frame, silent: 0 };
+  else run.frame.remove();
   log(name, text);
 }
 export function stopScript(name) { end(name, t('scr2.stopped')); }
@@ -74,15 +86,19 @@ function logFromScript(name, run, text) {
 
 function endDeadOnes() {
   for (const [name, run] of [...runs]) if (++run.silent > LONGEST_SILENCE) end(name, t('scr2.died'));
+  if (spare && ++spare.silent > 3) {
+    spare.frame.remove();
+    spare = null;
+  }
 }
 
 async function serve(name, run, message) {
   run.silent = 0;
-  const answer = reply => run.frame.contentWindow?.postMessage({ id: message.id, ...reply }, '*');
+  const answer = reply => { if (!run.over) run.frame.contentWindow?.postMessage({ id: message.id, ...reply }, '*'); };
   switch (message.kind) {
-    case 'ready': return run.frame.contentWindow.postMessage({ code: run.code, crowded: t('scr2.crowded') }, '*');
+    case 'ready': return begin(run);
     case 'end':
-      return end(name, message.error === undefined ? t('scr2.finished') : t('scr2.error', { e: message.error }));
+      return end(name, message.error === undefined ? t('scr2.finished') : t('scr2.error', { e: message.error }), true);
     case 'log': return logFromScript(name, run, String(message.text));
     case 'state': return answer({ value: stateForScripts() });
     case 'function': {
@@ -221,6 +237,7 @@ when('start', () => {
   };
   // Pages of titles lie in frames, too, and can send messages: only a run's own frame is heard.
   addEventListener('message', event => {
+    if (spare && event.source === spare.frame.contentWindow) spare.silent = 0;
     for (const [name, run] of runs) {
       if (event.source === run.frame.contentWindow && event.data) return serve(name, run, event.data);
     }
