@@ -124,7 +124,7 @@ export async function openDialogs({main}) {
   }
 }
 
-// Everything is on air once on both screens, and every dialog open once, before anything is counted.
+// Everything is on air once on both screens, in its own window once, and every dialog open once, before anything is counted.
 async function warmUp(stage, report) {
   await openDialogs(stage);
   const {zuno, call, main} = stage, ids = await main(idsByName);
@@ -135,6 +135,12 @@ async function warmUp(stage, report) {
         .catch(() => report.fail(`${name} does not come on air on screen ${ch + 1}`));
       await pause(200);
     }
+  }
+  // Each kind of input needs parts of the browser that its window's page keeps from then on.
+  for (const name of [...Object.keys(colours), ...small, 'mix']) {
+    await call('input_view_open', {id: ids[name]});
+    await pause(1000);
+    await call('input_view_close');
   }
 }
 
