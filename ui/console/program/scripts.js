@@ -12,7 +12,7 @@ import { answering, call, errorText } from '../common/commands.js';
 import { recordings, streams } from '../cast/recording.js';
 
 let runs = new Map();  // name -> {frame}
-let spare = null;      // {frame, silent}, in which a script has ended
+let spare = null;      // a run whose script has ended: its frame serves the next
 let lines = [];        // the newest 300 of all scripts
 let chosen = 0;        // the script in the editor
 let tellNewName = () => {};
@@ -41,15 +41,15 @@ export function startScript(name) {
   const script = find(name);
   if (!script) throw new Error(t('scr2.missing', { name }));
   stopScript(name);
-  const run = { frame: spare?.frame ?? el('iframe', { sandbox: 'allow-scripts', hidden: true }) };
-  Object.assign(run, { code: script.code, logged: 0, second: 0, silent: 0, over: false });
+  const ended = spare, frame = ended?.frame ?? el('iframe', { sandbox: 'allow-scripts', hidden: true });
+  const run = { frame, code: script.code, logged: 0, second: 0, silent: 0, over: false };
+  spare = null;
   runs.set(name, run);
-  if (spare) {
-    spare = null;
+  if (ended) {
     begin(run);
   } else {
-    run.frame.src = 'zuno://script/';
-    document.body.append(run.frame);
+    frame.src = 'zuno://script/';
+    document.body.append(frame);
   }
   log(name, t('scr2.started'));
 }
@@ -61,7 +61,7 @@ function end(name, text, reusable = false) {
   if (!run) return;
   runs.delete(name);
   run.over = true;
-  if (reusable && !spare) spare = { frame: run.frame, silent: 0 };
+  if (reusable && !spare) spare = run;
   else run.frame.remove();
   log(name, text);
 }
