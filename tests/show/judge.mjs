@@ -135,7 +135,7 @@ export class Judge {
         looked = Date.now();
         const after = (await this.state().catch(() => null))?.screens[ch];
         if (after?.curtain !== 'None' || after.name !== name) continue;
-        if (this.wasCovered() || await this.wasDark(ch, came[ch] === name)) continue;
+        if (this.inTrouble(screens[ch]) || this.wasCovered() || await this.wasDark(ch, came[ch] === name)) continue;
         if (name === 'mix' && await this.wasDark(1, false)) continue;  // it shows the other screen, a moment later
         const still = isBlack(await this.screen(ch));
         this.report.fail(`screen ${ch + 1} ${still ? 'is' : 'was'} black, the engine names ${after.name}`, this.stage.desktop);

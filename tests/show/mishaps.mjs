@@ -55,7 +55,6 @@ const mishaps = {
   'a page process dies': {excuses: /crashed|hangs: ending/i, async run(stage, random, floor) {
     const {zuno, trouble} = stage;
     const label = random.pick(['program-0', 'program-1', 'overlay-0', 'main']), screen = {'program-0': 1280, 'program-1': 1920}[label];
-    while (floor.closed) await floor.closed;  // whoever measures the page now would fail at it
     if (screen) trouble.add(screen);  // black until the page is there again
     (await zuno.page(label))?.send('Page.crash').catch(() => {});
     await pause(15000);
@@ -75,6 +74,7 @@ export async function startMishaps(stage, floor, seed, report, seconds, only = '
     if (floor.over) return;
     if (!left.length) left = [...names];
     const [name] = left.splice(random.below(left.length), 1);
+    while (floor.closed) await floor.closed;  // whoever looks at it or measures it now would fail at it
     report.mishap(name, mishaps[name].excuses);
     await mishaps[name].run(stage, random, floor).catch((problem) => report.fail(`${name}: ${problem.message}`));
   }
