@@ -32,13 +32,24 @@ void sip_round(uint64_t (&v)[4]) {
 // 100-ns intervals between the years 1601 and 1970.
 constexpr int64_t epoch = 116444736000000000;
 
+Result<FileFacts> facts_of(const struct stat& info, int outcome) {
+  if (outcome != 0) return std::unexpected(system_error(errno));
+  const int64_t modified = static_cast<int64_t>(info.st_mtim.tv_sec) * 10'000'000 + info.st_mtim.tv_nsec / 100 + epoch;
+  return FileFacts{static_cast<uint64_t>(info.st_size), modified};
+}
+
 }  // namespace
 
 Result<FileFacts> file_facts(const std::filesystem::path& path) {
   struct stat info {};
-  if (::stat(path.c_str(), &info) != 0) return std::unexpected(system_error(errno));
-  const int64_t modified = static_cast<int64_t>(info.st_mtim.tv_sec) * 10'000'000 + info.st_mtim.tv_nsec / 100 + epoch;
-  return FileFacts{static_cast<uint64_t>(info.st_size), modified};
+  const int outcome = ::stat(path.c_str(), &info);
+  return facts_of(info, outcome);
+}
+
+Result<FileFacts> file_facts(const FileDescriptor& file) {
+  struct stat info {};
+  const int outcome = ::fstat(file.get(), &info);
+  return facts_of(info, outcome);
 }
 
 void KeyHash::add(const void* bytes, size_t count) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/file_descriptor.h"
 #include "base/result.h"
 
 namespace zuno {
@@ -21,6 +22,7 @@ struct FileFacts {
 };
 // Follows links; the error is the system's.
 Result<FileFacts> file_facts(const std::filesystem::path& path);
+Result<FileFacts> file_facts(const FileDescriptor& file);
 
 // The 64-bit hash behind the folder names: SipHash-1-3 without a key.
 class KeyHash {

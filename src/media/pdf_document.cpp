@@ -28,12 +28,13 @@ Page get_page(const OpenPdf& pdf, uint32_t page) {
 bool can_be_read(const OpenPdf& pdf) {
   posix_fadvise(pdf.file->get(), 0, 1 << 20, POSIX_FADV_DONTNEED);  // memory may still hold what the drive no longer gives
   char first;
-  return pread(pdf.file->get(), &first, 1, 0) == 1;
+  return pread(pdf.file->get(), &first, 1, 0) == 1 && file_facts(*pdf.file) == pdf.facts;
 }
 
 Result<OpenPdf> open_pdf_document(const std::filesystem::path& path) {
   auto file = std::make_shared<const FileDescriptor>(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!*file) return fail(trf("cannot open PDF file: {}", "không mở được tệp PDF: {}", system_error(errno).text));
+  const FileFacts facts = TRY(file_facts(*file));
   std::unique_ptr<GFile, Release> name(g_file_new_for_path(path.c_str()));
   std::unique_ptr<char, decltype(&g_free)> address(g_file_get_uri(name.get()), g_free);
   GError* reason = nullptr;
@@ -43,7 +44,7 @@ Result<OpenPdf> open_pdf_document(const std::filesystem::path& path) {
     if (reason) g_error_free(reason);
     return fail(trf("PDF is corrupt or password-protected: {}", "PDF hỏng hoặc có mật khẩu: {}", text));
   }
-  OpenPdf pdf{std::shared_ptr<void>(opened, Release()), std::move(file), 0};
+  OpenPdf pdf{std::shared_ptr<void>(opened, Release()), std::move(file), facts, 0};
   const int pages = poppler_document_get_n_pages(opened);
   if (pages <= 0) return fail(tr("PDF has no pages", "PDF không có trang nào"));
   pdf.page_count = static_cast<uint32_t>(pages);

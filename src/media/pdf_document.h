@@ -7,6 +7,7 @@
 #include "base/file_descriptor.h"
 #include "base/geometry.h"
 #include "base/result.h"
+#include "media/media_cache.h"
 #include "platform/window_tools.h"
 
 namespace zuno {
@@ -16,10 +17,12 @@ namespace zuno {
 struct OpenPdf {
   std::shared_ptr<void> document;
   std::shared_ptr<const FileDescriptor> file;
+  FileFacts facts;          // of the file when it was opened
   uint32_t page_count = 0;  // never 0
 };
 
-// False once the file's drive has gone away, also when it is back: then the document has to be opened anew.
+// False once the file's drive has gone away, also when it is back, and once the file has been written over: then the
+// document has to be opened anew.
 bool can_be_read(const OpenPdf& pdf);
 
 // Fails with one of three texts: the file cannot be opened; it is corrupt or needs a password; it has no pages.

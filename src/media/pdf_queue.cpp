@@ -151,9 +151,10 @@ bool PdfRenderQueue::is_wanted(const PdfJob& job) const {
 
 std::optional<std::string> PdfRenderQueue::failure(const PdfJob& job) const {
   std::lock_guard held(lock_);
-  const auto found = failures_.find(job.name());
-  if (found == failures_.end()) return {};
-  return found->second;
+  if (const auto found = failures_.find(job.name()); found != failures_.end()) return found->second;
+  const SetAside* other = find_set_aside(*job.file);
+  if (!other || other->why.empty()) return {};
+  return other->why;
 }
 
 void PdfRenderQueue::drop_plan(const std::string& path) {
@@ -251,11 +252,14 @@ bool PdfRenderQueue::has_thumbnail(const std::string& key, uint32_t page) const 
   return found != thumbnails_.end() && found->second.contains(page);
 }
 
+const PdfRenderQueue::SetAside* PdfRenderQueue::find_set_aside(const PdfFile& file) const {
+  const auto found = std::ranges::find(set_aside_ | std::views::values, file.path, &SetAside::path);
+  return found.base() == set_aside_.end() ? nullptr : &*found;
+}
+
 std::optional<PdfRenderQueue::Taken> PdfRenderQueue::take_from(Place place) {
   Names& names = queues_[place];
-  const auto next = std::ranges::find_if(names, [&](const std::string& name) {
-    return std::ranges::count(set_aside_ | std::views::values, jobs_[name].job.file->path) < 2;
-  });
+  const auto next = std::ranges::find_if(names, [&](const std::string& name) { return !find_set_aside(*jobs_[name].job.file); });
   if (next == names.end()) return {};
   Entry& entry = jobs_[*next];
   names.erase(next);
@@ -286,10 +290,12 @@ std::optional<PdfRenderQueue::Taken> PdfRenderQueue::take(bool urgent_only) {
   return {};
 }
 
-void PdfRenderQueue::set_aside(const Taken& taken) {
+void PdfRenderQueue::set_aside(const Taken& taken, std::string why) {
   std::lock_guard held(lock_);
   const auto job = jobs_.find(taken.job.name());
-  if (job != jobs_.end() && job->second.number == taken.number) set_aside_[taken.number] = taken.job.file->path;
+  if (job != jobs_.end() && job->second.number == taken.number) {
+    set_aside_[taken.number] = {taken.job.file->path, std::move(why)};
+  }
 }
 
 void PdfRenderQueue::finish(const Taken& taken, const Result<>& outcome) {

@@ -82,7 +82,7 @@ class PdfRenderQueue {
   void withdraw(uint64_t client);
 
   bool is_wanted(const PdfJob& job) const;
-  // Why the last attempt failed; none after a success or a new wish.
+  // Why the last attempt failed; none after a success or a new wish. Or why nothing of the file is drawn now.
   std::optional<std::string> failure(const PdfJob& job) const;
 
   // Pre-rendering of whole documents, at the least urgent of all places.
@@ -106,8 +106,9 @@ class PdfRenderQueue {
   };
   // Waits for work; none once the queue is closed.
   std::optional<Taken> take(bool urgent_only);
-  // The job takes long, perhaps for ever. While two such jobs of a file go on, nobody gets a third.
-  void set_aside(const Taken& taken);
+  // The job takes long, perhaps for ever. While it goes on, nobody gets another of its file, and `why`, if anything, is
+  // what those who wait for one are told.
+  void set_aside(const Taken& taken, std::string why);
   void expand_plan(const Taken& taken, uint32_t pages);
   void finish(const Taken& taken, const Result<>& outcome);
   void close();
@@ -123,18 +124,22 @@ class PdfRenderQueue {
     std::vector<Reply> replies;
   };
   using Names = std::deque<std::string>;
+  struct SetAside {
+    std::string path, why;
+  };
 
   // All with the lock held.
   void put(PdfJob job, Place place, bool front);
   void move(Entry& entry, const std::string& name, Place place, bool front);
   std::optional<Taken> take_from(Place place);
   void drop_plan(const std::string& path);
+  const SetAside* find_set_aside(const PdfFile& file) const;
 
   mutable std::mutex lock_;
   std::condition_variable changed_;
   std::unordered_map<std::string, Entry> jobs_;
   std::array<Names, PlaceCount> queues_;
-  std::map<uint64_t, std::string> set_aside_;  // paths of the files, by the number of the job
+  std::map<uint64_t, SetAside> set_aside_;  // by the number of the job
   std::unordered_map<std::string, std::string> failures_;
   std::map<std::string, PrerenderProgress> progress_;  // by path
   std::unordered_map<std::string, uint32_t> page_counts_;

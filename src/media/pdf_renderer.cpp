@@ -1,5 +1,10 @@
 #include "media/pdf_renderer.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
 #include <set>
 #include <system_error>
 
@@ -22,9 +27,27 @@ namespace {
 
 constexpr const char* log_target = "zuno::pdf_render";
 constexpr size_t most_open_documents = 4;
-constexpr std::chrono::seconds usual_page(3);
+constexpr std::chrono::seconds usual_page(3), longest_page(20);
 
 Result<BgraImage> load_page(const std::filesystem::path& path) { return decode_page_jpeg(TRY(read_page_jpeg(path))); }
+
+BgraImage fit_picture(const BgraImage& picture, Size box) {
+  const Size size = fit_size(picture.width, picture.height, box);
+  const PixelView pixels{picture.bytes.data(), size_t{4} * picture.width, static_cast<int32_t>(picture.width),
+                         static_cast<int32_t>(picture.height)};
+  return {scale_picture(pixels, size), static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
+}
+
+// The page as it was drawn for a screen of another size.
+Result<BgraImage> load_page_of_any_size(const PdfFile& file, uint32_t page) {
+  const std::string beginning = fmt::format("pp{}_", page);
+  std::error_code code;
+  for (std::filesystem::directory_iterator entry(file.folder, code), end; !code && entry != end; entry.increment(code)) {
+    if (!entry->path().filename().native().starts_with(beginning)) continue;
+    if (auto picture = load_page(entry->path())) return picture;
+  }
+  return fail("the page was never drawn");
+}
 
 // One thread's share of the work, with documents that no other thread touches.
 class Worker {
@@ -32,7 +55,9 @@ class Worker {
   Worker(PdfRenderer& renderer, const std::function<void()>& page_done)
       : queue_(renderer.queue), cache_(renderer.cache), page_done_(page_done) {}
 
+  // On a thread that ends with this job.
   void serve(const PdfRenderQueue::Taken& taken) {
+    thread_ = gettid();
     std::function<void()> afterwards;
     Result<> outcome = fail("the job was given up");
     guarded("PDF page", [&] { outcome = run(taken, afterwards); });
@@ -53,6 +78,9 @@ class Worker {
     }
   }
 
+  // Whatever it still draws gets the processor when nobody else wants it.
+  void give_way() const { setpriority(PRIO_PROCESS, static_cast<id_t>(thread_.load()), 19); }
+
  private:
   struct Document {
     OpenPdf pdf;
@@ -64,6 +92,8 @@ class Worker {
     const PdfJob& job = taken.job;
     if (is_made(job)) return {};  // then its drive may have gone away
     auto opened = open(job.file);
+    // What is being shown stays when its screen gets another size.
+    if (job.kind == PdfJobKind::Page && !(opened && (*opened)->current) && fit_drawn_page(job)) return {};
     if (!opened) return fail(tr("open PDF", "mở PDF"), opened.error());
     const Document& document = **opened;
     switch (job.kind) {
@@ -116,6 +146,12 @@ class Worker {
     return false;
   }
 
+  Result<> fit_drawn_page(const PdfJob& job) {
+    const BgraImage picture = TRY(load_page_of_any_size(*job.file, job.page));
+    cache_.insert(job.file->page_key(job.page, job.box), TRY(encode_page_jpeg(fit_picture(picture, job.box))));
+    return {};
+  }
+
   Result<> make_page(const Document& document, const PdfJob& job, std::function<void()>& afterwards) {
     const std::string key = job.file->page_key(job.page, job.box);
     const std::filesystem::path page_file = job.file->page_file(job.page, job.box);
@@ -158,14 +194,10 @@ class Worker {
   Result<> write_thumbnail(const PdfFile& file, uint32_t page, const BgraImage& picture) {
     const std::filesystem::path path = file.thumbnail_file(page);
     if (!is_file(path)) {
-      const Size size = fit_size(picture.width, picture.height, thumbnail_box);
-      const PixelView page_picture{picture.bytes.data(), size_t{4} * picture.width, static_cast<int32_t>(picture.width),
-                                   static_cast<int32_t>(picture.height)};
-      const BgraImage small{scale_picture(page_picture, size), static_cast<uint32_t>(size.w), static_cast<uint32_t>(size.h)};
       std::error_code shows_in_the_write;
       std::filesystem::create_directories(file.folder, shows_in_the_write);
       const std::filesystem::path temporary = temporary_name(path);
-      TRY(write_png(temporary, small));
+      TRY(write_png(temporary, fit_picture(picture, thumbnail_box)));
       TRY(put_in_place(temporary, path));
     }
     queue_.add_thumbnail(file.key, page);
@@ -177,6 +209,7 @@ class Worker {
   const std::function<void()>& page_done_;
   std::unordered_map<std::string, Document> documents_;  // by the key of their version
   std::string told_;  // a full disk fails every page: one line says so
+  std::atomic<pid_t> thread_{0};
 };
 
 // Pages whose thumbnails lie in the document's folder.
@@ -217,8 +250,8 @@ class View final : public PdfView {
     // In this order: a page goes into the cache before its job ends.
     const bool wanted = queue_.is_wanted(job(page, box));
     if (cache_.contains(file_->page_key(page, box))) return PdfPageState::Ready;
-    if (wanted) return PdfPageState::Queued;
-    return queue_.failure(job(page, box)) ? PdfPageState::Failed : PdfPageState::Missing;
+    if (queue_.failure(job(page, box))) return PdfPageState::Failed;
+    return wanted ? PdfPageState::Queued : PdfPageState::Missing;
   }
 
   std::string page_error(uint32_t page, Size box) override { return queue_.failure(job(page, box)).value_or(""); }
@@ -269,14 +302,30 @@ void PdfRenderer::start() {
 }
 
 void PdfRenderer::work(bool urgent_only) {
+  using Clock = std::chrono::steady_clock;
   auto worker = std::make_shared<Worker>(*this, page_done_);
   while (const auto taken = queue.take(urgent_only)) {
-    const auto end = start_blocking([worker, taken = *taken] { worker->serve(taken); });
-    bool is_done = false;
-    while (!(is_done = end.wait_for(usual_page) == std::future_status::ready) && does_drive_answer(taken->job.file->path)) {}
+    const auto ended = std::make_shared<std::promise<void>>();
+    const auto end = ended->get_future();
+    const bool has_begun = start_detached("zuno-pdf-page", [worker, taken = *taken, ended] {
+      worker->serve(taken);
+      ended->set_value();
+    });
+    if (!has_begun) {
+      queue.finish(*taken, fail("no thread can be started"));
+      continue;
+    }
+    const Clock::time_point limit = Clock::now() + longest_page;
+    bool is_done = false, is_endless = false;
+    while (!(is_done = end.wait_for(usual_page) == std::future_status::ready) && !(is_endless = Clock::now() > limit) &&
+           does_drive_answer(taken->job.file->path)) {}
     if (is_done) continue;
-    queue.set_aside(*taken);  // its drive has gone away, and with it whoever reads there
+    // Its drive has gone away, and with it whoever reads there; or it takes minutes or years to draw.
+    const std::string why = is_endless ? trf("PDF render exceeded {} s", "render PDF quá {} s", longest_page.count()) : "";
+    queue.set_aside(*taken, why);
+    worker->give_way();
     worker = std::make_shared<Worker>(*this, page_done_);
+    if (page_done_) page_done_();
   }
 }
 

@@ -125,6 +125,20 @@ TEST(PdfQueue, ADocumentCanBePlannedAgainAtAnyMoment) {
   EXPECT_EQ(queue.progress(), (std::vector<PrerenderProgress>{{"/a", "a", 3, 3, 3, page_box}}));
 }
 
+TEST(PdfQueue, APageThatTakesForEverHoldsUpItsOwnFileOnly) {
+  PdfRenderQueue queue;
+  const PdfFilePtr endless = file("endless"), other = file("a");
+  for (uint32_t page = 1; page <= 2; ++page) queue.enqueue({endless, PdfJobKind::Page, page, page_box}, PdfUrgency::Next);
+  queue.enqueue({other, PdfJobKind::Page, 1, page_box}, PdfUrgency::Next);
+  const auto taken = queue.take(true);
+  queue.set_aside(*taken, "too long");
+  EXPECT_EQ(queue.failure({endless, PdfJobKind::Page, 2, page_box}), "too long");
+  EXPECT_EQ(queue.take(true)->job.file, other);
+  queue.finish(*taken, {});  // after all
+  EXPECT_EQ(queue.failure({endless, PdfJobKind::Page, 2, page_box}), std::nullopt);
+  EXPECT_EQ(queue.take(true)->job.page, 2);
+}
+
 // The real threads on real files.
 class RendererTest : public MediaTest {
  protected:
@@ -157,6 +171,8 @@ TEST_F(RendererTest, ShowsTheNewPagesOfAChangedFile) {
   ASSERT_TRUE(view) << view.error().full();
   EXPECT_EQ((*view)->page_count(), 2);
   EXPECT_EQ(shown(**view, 2), 0);
+  const std::filesystem::path drawn = (*identify_pdf(path))->page_file(2, page_box);
+  ASSERT_TRUE(wait_until([&] { return std::filesystem::exists(drawn); }));
 
   make_pdf("a.pdf", 3, 960, 540, 0.8);
   EXPECT_FALSE((*view)->outdated());  // nobody has looked yet
@@ -165,6 +181,14 @@ TEST_F(RendererTest, ShowsTheNewPagesOfAChangedFile) {
   EXPECT_FALSE((*changed)->outdated());
   EXPECT_EQ((*changed)->page_count(), 3);
   EXPECT_NEAR(shown(**changed, 3), 204, 2);
+
+  // What is on air stays when its screen gets another size.
+  const Size larger{1280, 720};
+  (*view)->want_page(2, larger, PdfPriority::OnAir);
+  ASSERT_TRUE(wait_until([&] { return (*view)->page_state(2, larger) == PdfPageState::Ready; }));
+  const auto bytes = renderer.cache.read((*view)->page_address(2, larger).substr(7));
+  ASSERT_TRUE(bytes);
+  EXPECT_EQ(decode_page_jpeg(*bytes)->bytes[0], 0);
 }
 
 TEST_F(RendererTest, AChangedFileIsNoticedAlsoWhenNobodyAsksForIt) {
