@@ -28,13 +28,13 @@ void TableRows::add(TableRow row) {
   if (std::ranges::all_of(row, is_blank)) return;
   if (row.size() > max_columns) row.resize(max_columns);
   width_ = std::max(width_, row.size());
-  if (rows_.size() > max_rows || text_ > max_text) return;
+  if (rows_.size() > max_rows || is_too_large()) return;
   for (const std::string& cell : row) text_ += cell.size();
   rows_.push_back(std::move(row));
 }
 
 Result<DataTable> TableRows::finish() && {
-  if (text_ > max_text) return std::unexpected(source_too_large());
+  if (is_too_large()) return std::unexpected(source_too_large());
   if (rows_.empty()) return DataTable{};
   for (TableRow& row : rows_) row.resize(width_);
   DataTable table{std::move(rows_.front()), {}};

@@ -31,9 +31,11 @@ class TableRows {
  public:
   static constexpr size_t max_rows = 5000;
   static constexpr size_t max_columns = 1001;
-  static constexpr size_t max_text = 64 << 20;
+  static constexpr size_t max_text = 32 << 20;
 
   void add(TableRow row);
+  // Then nothing more is kept, and finish fails.
+  bool is_too_large() const { return text_ > max_text; }
   Result<DataTable> finish() &&;
 
  private:

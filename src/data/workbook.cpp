@@ -210,7 +210,7 @@ class SheetReader {
   Result<DataTable> read(std::string_view document, bool is_whole) && {
     XmlReader xml(document);
     size_t rows = 0;
-    while (rows < last_row) {
+    while (rows < last_row && !table_.is_too_large()) {
       const auto piece = xml.next();
       if (!piece) return std::unexpected(unreadable());
       if (*piece == Piece::Finished) break;
@@ -222,14 +222,16 @@ class SheetReader {
         ++rows;
       }
     }
-    if (rows < last_row && !is_whole) return std::unexpected(unreadable());
+    if (rows < last_row && !is_whole && !table_.is_too_large()) return std::unexpected(unreadable());
     return std::move(table_).finish();
   }
 
  private:
   Result<TableRow> read_row(XmlReader& xml) {
     TableRow row;
+    text_ = 0;
     for (;;) {
+      if (text_ > TableRows::max_text) return row;  // a thousand cells can share one long text
       const Piece piece = TRY(xml.next());
       if (piece == Piece::Finished || (piece == Piece::End && xml.name() == "row")) return row;
       if (piece == Piece::Start && xml.name() == "c") TRY(read_cell(xml, row));
@@ -259,6 +261,7 @@ class SheetReader {
     if (column >= TableRows::max_columns) return {};
     if (kind != "inlineStr") text = shown(kind, value, style);
     if (row.size() <= column) row.resize(column + 1);
+    text_ += text.size() - row[column].size();
     row[column] = std::move(text);
     return {};
   }
@@ -277,6 +280,7 @@ class SheetReader {
   const std::vector<CellFormat>& styles_;
   const bool from_1904_;
   TableRows table_;
+  size_t text_ = 0;  // of the present row
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "data/workbook.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <fstream>
 
@@ -41,6 +42,13 @@ TEST(CellFormat, ShowsNumbersAsTheSheetDoes) {
   EXPECT_EQ(format_cell("0", builtin_cell_format(14), true), "01/01/1904");
 }
 
+// Of this process so far, in kB.
+static long most_memory() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss;
+}
+
 // As one writer's prefixes, another's Japanese readings and a third one's gaps have it.
 TEST(Workbook, ReadsWhatDifferentProgramsWrite) {
   TemporaryFolder folder;
@@ -73,6 +81,19 @@ TEST(Workbook, ReadsWhatDifferentProgramsWrite) {
   EXPECT_EQ(table->rows, (std::vector<TableRow>{{"東京", "TRUE", "", "26:30"}, {"", "two\nlines", "", ""}}));
   EXPECT_EQ(read_xlsx_table(path, "s & t")->columns, TableRow{"Only"});
   EXPECT_EQ(read_xlsx_table(path, "Third").error().full(), "Sheet \"Third\" not found (sheets: First, S & T)");
+
+  // A small file can ask for gigabytes.
+  std::string cells;
+  for (int i = 0; i < 1000; ++i) cells += "<c t='s'><v>0</v></c>";
+  std::ofstream(path, std::ios::binary) << make_zip({
+      {"xl/workbook.xml", "<workbook><sheets><sheet name='One' sheetId='1' r:id='r1'/></sheets></workbook>"},
+      {"xl/_rels/workbook.xml.rels", "<Relationships><Relationship Id='r1' Target='one.xml'/></Relationships>"},
+      {"xl/sharedStrings.xml", "<sst><si><t>" + std::string(1 << 20, 'a') + "</t></si></sst>"},
+      {"xl/one.xml", "<worksheet><sheetData><row>" + cells + "</row></sheetData></worksheet>"},
+  });
+  const long before = most_memory();
+  EXPECT_EQ(read_xlsx_table(path, "").error().full(), "The file is too large (over 8 MB)");
+  EXPECT_LT(most_memory() - before, 300 << 10);
 
   std::ofstream(path, std::ios::binary) << "no archive";
   EXPECT_EQ(read_xlsx_table(path, "").error().full(), "Cannot read the Excel file (is it a valid .xlsx?)");
