@@ -69,14 +69,15 @@ std::vector<Job> jobs_of(const std::vector<CuePtr>& cues, const std::vector<CueE
   return jobs;
 }
 
-// What a function does to an overlay slot (0 to 7); none when it does nothing to a single one.
+// What a function does to an overlay slot (0 to 7), or to all of them; none when it does nothing to any.
 struct SlotChange {
-  size_t slot = 0;
+  std::optional<size_t> slot;  // none: all
   bool off = false;
 };
 std::optional<SlotChange> slot_change(const Trigger& trigger) {
   constexpr std::string_view family = "overlayinput";
   const std::string name = lower_ascii(trimmed(trigger.function));
+  if (name == "overlayinputalloff") return SlotChange{{}, true};
   if (!name.starts_with(family) || name.size() == family.size()) return {};
   const char digit = name[family.size()];
   const std::string_view suffix = std::string_view(name).substr(family.size() + 1);
@@ -84,10 +85,12 @@ std::optional<SlotChange> slot_change(const Trigger& trigger) {
   return SlotChange{static_cast<size_t>(digit - '1'), suffix == "off" || suffix == "out"};
 }
 
-bool stands_in_slot(App& app, const Job& job, size_t slot) {
+bool stands_in_slot(App& app, const Job& job, std::optional<size_t> slot) {
+  const auto is_own = [&](const auto& item) { return item && item->cue_id == job.cue->id; };
   return std::ranges::any_of(list_channels(app), [&](const ChannelPtr& channel) {
+    if (channel->window_number != job.window) return false;
     const OverlaySlots slots = get_overlay_slots(*channel, false);
-    return channel->window_number == job.window && slots[slot] && slots[slot]->cue_id == job.cue->id;
+    return slot ? is_own(slots[*slot]) : std::ranges::any_of(slots, is_own);
   });
 }
 
@@ -136,7 +139,7 @@ void add_held_back(const std::vector<CueEvent>& events, std::vector<Job>& jobs) 
   }
 }
 
-void drop_shows_before(const Job& off, size_t slot);
+void drop_shows_before(const Job& off, std::optional<size_t> slot);
 
 bool is_operators_screen(App& app, std::optional<uint64_t> window) {
   const EngineSnapshotPtr state = app.engine->latest();
@@ -219,11 +222,11 @@ Timetable& timetable() {
 }
 
 // An input that has taken a slot off does not put there later what it was to show before.
-void drop_shows_before(const Job& off, size_t slot) {
+void drop_shows_before(const Job& off, std::optional<size_t> slot) {
   timetable().drop([&](const Job& job) {
     const auto change = slot_change(job.trigger);
     return job.cue->id == off.cue->id && job.window == off.window && job.began < off.began && change &&
-           change->slot == slot && !change->off;
+           (!slot || change->slot == slot) && !change->off;
   });
 }
 

@@ -220,6 +220,15 @@ TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenItOff) {
   EXPECT_THAT(calls(), ElementsAre("OverlayInput1Off", "OverlayInput2In", "OverlayInput1In"));
 }
 
+TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenAllOff) {
+  const CuePtr cue = add_cue({{"in", "OverlayInput1In", "", "", 400}, {"in", "Say", "", "late", 500},
+                              {"out", "OverlayInputAllOff", "", "", 0}});
+  publish({{cue, nullptr}});
+  publish({{nullptr, nullptr}});
+  wait_for_calls(2);
+  EXPECT_THAT(calls(), ElementsAre("OverlayInputAllOff", "Say late"));
+}
+
 TEST_F(Triggers, ThatTakeATitleOffLeaveItItsTimeWhenItIsShownAgain) {
   const CuePtr cue = add_cue({{"in", "OverlayInput1Off", "", "", 400}, {"in", "OverlayInput2Off", "", "", 450}});
   for (int round = 0; round < 3; ++round) {
