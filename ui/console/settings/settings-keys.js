@@ -3,6 +3,7 @@
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
 import { $, el, redraw, S, when } from '../common/core.js';
+import { toast } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { ENGINE_COMMANDS, keyText, useOfKey } from '../common/key-names.js';
 import { drawKeyHints, learnKey } from '../program/keys.js';
@@ -79,6 +80,26 @@ async function applyKeys() {
   drawTransitions();
 }
 
+// The defaults that no shortcut of the show has. `taken` gets the others, in words.
+function freeKeys(defaults, shortcuts, taken = []) {
+  const isFree = key => {
+    const use = useOfKey(key, { shortcuts });
+    if (use) taken.push(t('key.taken', { key: keyText(key), use }));
+    return !use;
+  };
+  return Object.fromEntries(Object.entries(defaults).map(([command, keys]) => [command, keys.filter(isFree)]));
+}
+
+async function resetKeys() {
+  const { hotkeys } = await call('reset_hotkeys'), taken = [];
+  drafts.hotkeys = freeKeys(hotkeys, drafts.shortcuts, taken);
+  // These hold at once, also when the dialog is cancelled: then the show's shortcuts are those it has.
+  const present = S.settings.hotkeys = freeKeys(hotkeys, S.show.shortcuts ?? []);
+  renderKeyRows();
+  if (taken.length) toast(taken.join('\n'), true);
+  await call('set_hotkeys', { hotkeys: present });
+}
+
 addSettingsTab('keys', 'settings.hotkeys', {
   open() {
     drafts.hotkeys = structuredClone(S.settings.hotkeys ?? {});
@@ -92,12 +113,7 @@ addSettingsTab('keys', 'settings.hotkeys', {
 `);
 
 when('start', () => {
-  $('keysReset').onclick = async () => {
-    const settings = await call('reset_hotkeys');
-    drafts.hotkeys = structuredClone(settings.hotkeys);
-    S.settings.hotkeys = settings.hotkeys;
-    renderKeyRows();
-  };
+  $('keysReset').onclick = resetKeys;
   // Whoever turns to something else does not want to learn a key any more.
   $('setTabs').addEventListener('click', () => learnKey(null));
   $('dlgSettings').addEventListener('close', () => learnKey(null));
