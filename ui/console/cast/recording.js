@@ -76,18 +76,20 @@ export function onCast(status) {
   lightButton($('btnNdi'), ndiSends());
 
   const running = [...recordings(), ...streams(), ...ndiSends(), ...inputRecordings(), ...faultySends()];
-  let text = [recordingText(), streamingText(), ndiText(), inputsText()].filter(Boolean).join('  |  ');
+  const figures = [recordingText(), streamingText(), ndiText(), inputsText()].filter(Boolean).join('  |  ');
+  let words = '';
   // The first fault is said in words: nobody hovers over a button during a show.
   const fault = running.find(output => output.error);
   if (fault) {
     // Several of these may run: which of them it is stands in front.
     const name = faultySends().includes(fault) ? fault.name + ': ' : '';
     const triesAgain = fault.state === 'reconnecting' && fault.kind !== 'recording';  // a lost copy stays lost
-    text += (text && ' · ') + name + fault.error + (triesAgain ? t('cast.again') : '');
+    words = (figures && ' · ') + name + fault.error + (triesAgain ? t('cast.again') : '');
   }
   const info = $('castInfo');
-  setText(info, text);
-  setClass(info, 'live', text);
+  setText(info.firstChild, figures);
+  setText(info.lastChild, words);
+  setClass(info, 'live', figures || words);
   setClass(info, 'bad', fault || running.some(output => ['reconnecting', 'error'].includes(output.state)));
   setTitle(
     info,
@@ -121,12 +123,13 @@ function drawHiddenInputs(inputs) {
   if (box.drawnFor === key) return;
   box.drawnFor = key;
   const step = (key, forward) => call('cast_input_step', { key, forward });
+  box.style.setProperty('--inputs', inputs.length);
   box.replaceChildren(
     ...inputs.map(({ key, name }) =>
       el(
         'span',
-        { title: t('cast.inputTitle') },
-        'IN ' + name,
+        { title: name + '\n' + t('cast.inputTitle') },
+        el('b', {}, 'IN ' + name),
         el(
           'button',
           { class: 'mini square', 'aria-label': t('fs.prev'), onclick: () => step(key, false) },
