@@ -548,6 +548,12 @@
         list.scrollTop = 0;
         await until(count + ' inputs in whole rows', () => whole()[1] === 0 && whole()[0] + follow() === count);
         await until('a Program to be judged', () => $('pgmScreen').offsetHeight >= 180);
+        const seen = whole()[0];
+        if ($('btnExpand').hidden) continue;
+        $('btnExpand').click();
+        await until('more inputs in whole rows', () => whole()[0] > seen && whole()[1] === 0);
+        $('btnExpand').click();
+        await until('as many as before', () => whole()[0] === seen && whole()[1] === 0);
       }
       $('moreInputs').click();
       await until('the next rows', () => list.scrollTop > 0 && whole()[1] === 0);

@@ -2,8 +2,8 @@
 // height set by hand holds. Below the last row stands how many more inputs there are.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { $, LS, S, setHidden, setText, when } from '../common/core.js';
-import { listRoom, mostRoom, rootSize, tiles, tileSize } from './input-tiles.js';
+import { $, LS, S, setClass, setHidden, setText, when } from '../common/core.js';
+import { listRoom, rootSize, tiles, tileSize } from './input-tiles.js';
 
 const countInputs = () => S.show.cues.filter(({ id }) => tiles.has(id) && !tiles.get(id).hidden).length;
 
@@ -18,31 +18,41 @@ function measureRows() {
 
 let rows = null;  // {columns, row, gap, pad, shown: rows that are seen at once}
 
+// How high the list can be while the pictures of Preview and Program keep a height of 180 pixels. Room for one banner is
+// kept besides, or CUT would move under the mouse when it comes; "More room" takes that, too.
+function mostRoom(expanded) {
+  const stage = document.querySelector('.stage').offsetHeight, banners = $('banners').offsetHeight;
+  const margin = parseFloat(getComputedStyle($('banners')).marginTop), banner = 3.2 * rootSize() + margin;
+  const least = 180 + 6.2 * rootSize();  // with the two lines that a low stage has around a picture
+  return listRoom() + stage - least - (expanded || banners ? 0 : banner);
+}
+
+// Everything that makes the area higher or lower in the end asks here.
 export function fitRows() {
-  const list = $('cueList'), line = 1.8 * rootSize();
-  if (list.hidden) return;
+  const list = $('cueList'), page = document.querySelector('.page'), line = 1.8 * rootSize();
+  const byHand = LS.get('split.bottom'), isTiles = !list.hidden && tileSize() !== 'list';
+  setClass(page, 'rows', isTiles);
+  if (list.hidden) return setHidden($('btnExpand'), false);
   rows = measureRows();
   const { columns, row, gap, pad } = rows;
   const heightOf = count => Math.ceil(count / columns) * (row + gap) - gap + 2 * pad;
   const fitting = room => Math.max(1, Math.floor((room - 2 * pad + gap) / (row + gap)));
 
   // A filter moves nothing on the stage. The compact list is chosen to save room.
-  const count = S.show.cues.length, most = mostRoom();
-  const wanted = !count || tileSize() === 'list' ? 0
-    : heightOf(count) <= most ? heightOf(count) : heightOf(fitting(most - line) * columns) + line;
-  const around = $('inputsPanel').parentNode.offsetHeight + 0.6 * rootSize() - listRoom();
-  document.querySelector('.page').style.setProperty('--rows', (wanted ? Math.ceil(around + wanted) : 0) + 'px');
+  const count = S.show.cues.length, all = heightOf(count);
+  const within = room => all <= room ? all : heightOf(fitting(room - line) * columns) + line;
+  const usual = count && isTiles ? within(mostRoom(false)) : 0, most = count && isTiles ? within(mostRoom(true)) : 0;
+  const around = $('inputsPanel').parentNode.offsetHeight + parseFloat(getComputedStyle(page.lastElementChild).marginTop) - listRoom();
+  const wanted = LS.get('expanded') === '1' ? most : usual;
+  page.style.setProperty('--rows', (wanted ? Math.ceil(around + wanted) : 0) + 'px');
+  setHidden($('btnExpand'), isTiles && !byHand && most <= usual);
 
-  // Where the rows take as much as "More room" would give, as in layout.css, it has nothing to do.
-  const share = innerHeight * (innerHeight > 950 ? 0.5 : 0.48);
-  setHidden($('btnExpand'), !LS.get('split.bottom') && around + wanted >= share);
-
-  const room = listRoom(), all = heightOf(countInputs()) <= room;
-  rows.shown = fitting(room - (all ? 0 : line));
+  const room = listRoom(), areAllSeen = heightOf(countInputs()) <= room;
+  rows.shown = fitting(room - (areAllSeen ? 0 : line));
   // The tile for adding stands behind the last input.
-  const whole = LS.get('split.bottom') || heightOf(countInputs() + 1) <= room;
+  const whole = byHand || heightOf(countInputs() + 1) <= room;
   list.style.maxHeight = whole ? '' : Math.ceil(heightOf(rows.shown * columns)) + 'px';
-  setHidden($('moreInputs'), all);
+  setHidden($('moreInputs'), areAllSeen);
   countMore();
 }
 

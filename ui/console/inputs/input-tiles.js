@@ -9,16 +9,6 @@ export function rootSize() { return parseFloat(getComputedStyle(document.documen
 
 export function listRoom() { return $('inputsPanel').clientHeight - $('inputsPanel').querySelector('header').offsetHeight; }
 
-// What the inputs can have when the pictures of Preview and Program keep a height of 180 pixels. Room for one banner
-// is kept, or CUT would move under the mouse when it comes.
-export function mostRoom() {
-  if (LS.get('split.bottom')) return listRoom();
-  const height = selector => document.querySelector(selector).offsetHeight;
-  const least = 180 + 6.2 * rootSize();  // with the two lines that a low stage has around a picture
-  const gap = parseFloat(getComputedStyle($('banners')).marginTop), banners = height('#banners');
-  return listRoom() + height('.stage') + (banners && banners + gap) - (3.2 * rootSize() + gap) - least;
-}
-
 // Found anew when the tiles or their room change: many ask while the tiles are drawn, and each would lay out the page.
 let automatic = '';
 export function automaticSize(anew = false) {
@@ -29,8 +19,7 @@ export function automaticSize(anew = false) {
 // Whether all tiles can be seen at medium size, and the lower area keeps its share of the window: smaller tiles come
 // before a smaller Program. As in inputs.css, in rem.
 function fitMedium() {
-  const chosen = LS.get('split.bottom') || LS.get('expanded') === '1';  // how high the area is
-  const room = chosen ? listRoom() : innerHeight * 0.34 - 4.4 * rootSize();
+  const room = LS.get('split.bottom') ? listRoom() : innerHeight * 0.34 - 4.4 * rootSize();
   const least = 20, button = 2, gap = 0.8, list = $('cueList').hidden ? $('thumbGrid') : $('cueList');
   const width = list.clientWidth / rootSize() - 2 * gap, height = room / rootSize() - 2 * gap;
   const columns = Math.max(1, Math.floor((width + gap) / (least + gap)));

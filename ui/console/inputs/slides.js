@@ -6,6 +6,7 @@ import { cmd } from '../common/commands.js';
 import { reportTiles } from '../common/tile-places.js';
 import { emptyNote } from './input-look.js';
 import { showSmall } from './input-pictures.js';
+import { fitRows } from './input-rows.js';
 import { tileSize } from './input-tiles.js';
 
 export function applyView() {
@@ -27,6 +28,7 @@ export function applyView() {
   if ($('thumbGrid').className !== name) $('thumbGrid').className = name;
   setClass(document.body, 'expanded', expanded);
   setClass($('btnExpand'), 'on', expanded);
+  fitRows();
   drawSlides();
 }
 when('language', applyView);
@@ -132,6 +134,7 @@ function restoreSplitter() {
   const height = LS.get('split.bottom'), page = document.querySelector('.page');
   setClass(page, 'split', height);
   page.style.setProperty('--bottom-h', height || null);
+  fitRows();
 }
 
 when('start', () => {
