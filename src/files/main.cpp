@@ -1,10 +1,13 @@
 // The file dialog: `zuno-files WISH`, started by Zuno (platform/linux/web_dialogs.cpp), which knows the wish's members.
-// Its standard input is a socket: there it writes what the operator has chosen, as one line, and it ends with it.
+// Its standard input is a socket: there it writes what the operator has chosen, as one line, and it ends with it. Before
+// that come the keys of the speaker's clicker, each as {"clicker": {"key", "scrolls"}}.
 
 #include <unistd.h>
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QStandardPaths>
@@ -21,6 +24,12 @@
 
 namespace zuno {
 namespace {
+
+void tell(const Json& line) {
+  static FILE* const program = fdopen(STDIN_FILENO, "w");
+  fmt::print(program, "{}\n", line.dump());
+  fflush(program);
+}
 
 QString to_qt(const Json& text) { return QString::fromStdString(text.text_or("")); }
 
@@ -54,6 +63,33 @@ QStringList name_filters(const Json& wish) {
   }
   return filters;
 }
+
+// Page Up and Page Down come from the speaker, unless the list of files has the keyboard and they move something in it.
+class ClickerKeys : public QObject {
+ public:
+  using QObject::QObject;
+
+  bool eventFilter(QObject* target, QEvent* event) override {
+    if (event->type() != QEvent::KeyPress || !target->isWindowType()) return false;
+    const auto* press = static_cast<QKeyEvent*>(event);
+    const bool down = press->key() == Qt::Key_PageDown;
+    if ((!down && press->key() != Qt::Key_PageUp) || press->modifiers()) return false;
+    if (!press->isAutoRepeat()) moves_ = moves_list(down);  // held, it goes on with what it has begun
+    tell(Json::Object{{"clicker", Json::Object{{"key", down ? "PageDown" : "PageUp"}, {"scrolls", moves_}}}});
+    return !moves_;
+  }
+
+ private:
+  static bool moves_list(bool down) {
+    const QWidget* popup = QApplication::activePopupWidget();
+    const auto* list = qobject_cast<const QAbstractItemView*>(popup ? popup : QApplication::focusWidget());
+    if (!list || !list->model()) return false;
+    const int row = list->currentIndex().row(), rows = list->model()->rowCount(list->rootIndex());
+    return down ? row < rows - 1 : row > 0;
+  }
+
+  bool moves_ = false;
+};
 
 // Without a parent the dialog could open below the console.
 bool show_over_console(QDialog& dialog, const Json& wish) {
@@ -124,6 +160,7 @@ int main(int count, char** words) {
   QApplication app(count, words);
   app.setApplicationName("Zuno");
   web::dress_dialogs();
+  app.installEventFilter(new ClickerKeys(&app));
   const Json answer = ask_for_files(wish);
-  if (!answer.is_null()) fmt::print(fdopen(STDIN_FILENO, "w"), "{}\n", answer.dump());
+  if (!answer.is_null()) tell(answer);
 }

@@ -47,6 +47,35 @@
       press('Enter');
       same(commands(), ['Take']);
     },
+    async 'what is typed on after a field has given the keyboard away does nothing in the show'() {
+      $('jumpInput').focus();
+      press('Digit5');
+      now += 2000;
+      $('jumpInput').blur();
+      for (const code of ['Enter', 'KeyB', 'Enter']) {
+        now += 300;
+        press(code);
+      }
+      same(commands(), []);
+      now += 700;
+      press('KeyB');
+      same(commands(), ['Black']);
+    },
+    async 'Enter and Escape rest after a file dialog, also before the page hears what was chosen'() {
+      document.body.setAttribute('picking', '');
+      await pause(0);
+      dispatchEvent(new Event('focus'));
+      press('Escape');
+      document.body.removeAttribute('picking');
+      await pause(0);
+      now += 300;
+      press('Escape');
+      press('Enter');
+      same(commands(), []);
+      now += 700;
+      press('Enter');
+      same(commands(), ['Take']);
+    },
     async 'Escapes that leave dialogs and menus release no screen, unless its picture covers the console'() {
       openSettings();
       openCueMenu(S.show.cues[0], 0, 10, 10);
@@ -77,6 +106,12 @@
       press('PageDown');
       same(commands().length, 2);
       same($('toast').textContent.includes('Page Down'), true, 'the notice');
+      const body = $('dlgConfirm').querySelector('.body');
+      body.scrollTop = body.scrollHeight;
+      press('PageDown', { repeat: true });
+      same(commands().length, 2, 'held since it scrolled');
+      press('PageDown');
+      same(commands().length, 3, 'nothing is left to scroll');
       $('dlgConfirm').close('cancel');
       await asked;
     },
@@ -103,6 +138,15 @@
       $('dlgSettings').close('ok');
       await until('the keys', () => standIn.calls.some(([name]) => name === 'set_hotkeys'));
       same(S.settings.hotkeys.Hold, ['KeyH', 'KeyX']);
+    },
+    async 'the default keys leave a shortcut of the show its own'() {
+      S.show.shortcuts = [{ key: 'KeyB', function: 'CutDirect', input: '1', value: '' }];
+      openSettings();
+      $('keysReset').click();
+      await until('the keys', () => standIn.calls.some(([name]) => name === 'set_hotkeys'));
+      same([S.settings.hotkeys.Black, $('toast').textContent], [['Period'], 'B belongs to CutDirect']);
+      $('dlgSettings').close('cancel');
+      S.show.shortcuts = [];
     },
     async 'keys of controllers are learned, and do nothing else meanwhile'() {
       S.show.activators = S.show.shortcuts = [];

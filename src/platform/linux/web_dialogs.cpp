@@ -20,6 +20,7 @@ void ask_for_files(const std::string& kind, const std::string& options, const Pa
   const auto hear = [reply, kind](const std::optional<std::string>& line) {
     if (!line) return reply.json(kind == "files" ? "[]" : "null");  // cancelled
     const Json answer = parse_json(*line).value_or(Json());
+    if (const Json& press = answer["clicker"]; !press.is_null()) return send_page_event("main", "clicker", press.dump());
     *last_folder.lock() = answer["folder"].text_or("");
     reply.json(answer["chosen"].dump());
   };

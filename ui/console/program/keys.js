@@ -46,41 +46,67 @@ function combinationOf(event) {
 
 // --- Whose a key press is ---
 
-// A key that closes a dialog or a menu stays theirs while it is held, and for half a second more: whoever saves a name
-// with Enter and presses it again does not mean the show.
-let closing = { code: '', at: 0 };
+// A key that closes something stays its own while it is held, and for half a second more: whoever saves a name with Enter
+// and presses it again does not mean the show. `owner` is 'closed' after a dialog, a menu or a window. It is 'left' after a
+// text field that gave the keyboard away, as when it folds up: then all keys are kept, for whoever types on.
+let kept = { owner: '', codes: [], at: 0 };
 let AFTERWARDS = 500;
-function keepKey(event) { closing = { code: event.code, at: performance.now() }; }
-function stillKept(event) {
-  if (event.code !== closing.code) return false;
-  const kept = event.repeat || event.timeStamp - closing.at < AFTERWARDS;
-  if (!kept) closing.code = '';
-  return kept;
+let TYPED = null;
+// What may have closed a file dialog: it doesn't say so.
+let CLOSING_KEYS = ['Enter', 'NumpadEnter', 'Space', 'Escape'];
+function keepKeys(owner, codes) { kept = { owner, codes, at: performance.now() }; }
+function isKept(code) { return kept.codes === TYPED || kept.codes.includes(code); }
+function keeperOf(event) {
+  if (!isKept(event.code)) return '';
+  if (event.repeat || event.timeStamp - kept.at < AFTERWARDS) {
+    kept.at = performance.now();
+    return kept.owner;
+  }
+  kept.codes = [];
+  return '';
 }
+
+function filesOpen() { return document.body.hasAttribute('picking'); }
 
 function ownerOf(event) {
   const focus = document.activeElement;
   if (openDialogs().length) return 'dialog';
   if (document.querySelector('.ctxmenu') || (event.key === 'Escape' && !$('fsMenu').hidden)) return 'menu';
-  if (stillKept(event)) return 'closed';
+  const keeper = keeperOf(event);
+  if (keeper === 'closed') return keeper;
+  if (event.isTrusted && takesText(focus)) return 'field';
+  if (keeper) return keeper;
   if (!event.isTrusted) return 'show';  // pressed in another window: the focus of this one is not meant
-  if (takesText(focus)) return 'field';
   const reached = tabbed && focus && focus !== document.body;
   return reached && CONTROL_KEYS.includes(event.key) && !event.ctrlKey ? 'control' : 'show';
 }
 
-// Whether Page Down moves something there.
-function scrolls(node) {
-  return node.scrollHeight > node.clientHeight + 1 && ['auto', 'scroll'].includes(getComputedStyle(node).overflowY);
+// What a clicker's key scrolls there, as long as something is left to scroll.
+function scrolledBy(key, owner) {
+  const scrolls = ({ scrollTop, scrollHeight, clientHeight }) =>
+    key === 'PageDown' ? scrollTop + clientHeight < scrollHeight - 1 : scrollTop > 0;
+  const around = [];
+  if (owner === 'field') around.push(document.activeElement);
+  if (owner === 'dialog') {
+    const dialog = openDialogs().pop();
+    for (let node = document.activeElement; dialog.contains(node); node = node.parentElement) around.push(node);
+    around.push(...dialog.querySelectorAll('.body'));
+  }
+  return around.find(node => ['auto', 'scroll'].includes(getComputedStyle(node).overflowY) && scrolls(node));
 }
-function usesPages(owner) {
-  const focus = document.activeElement;
-  if (owner === 'field') return scrolls(focus);
-  if (owner !== 'dialog') return false;
-  const dialog = openDialogs().pop(), around = [...dialog.querySelectorAll('.body')];
-  for (let node = focus; dialog.contains(node); node = node.parentElement) around.push(node);
-  return around.some(scrolls);
+
+// Whether the key scrolls what is open, instead of turning Program's pages. Held, it goes on with what it has begun.
+let scrolling = false;
+function scrollsOpen(event, owner) {
+  const node = scrolledBy(event.code, owner);
+  if (!event.repeat) scrolling = Boolean(node);
+  if (!scrolling) return false;
+  if (owner === 'dialog') sayScrolled(event.code);
+  // The browser scrolls only what the focus is in.
+  if (!node?.contains(document.activeElement)) node?.scrollBy(0, node.clientHeight * (event.code === 'PageDown' ? 0.9 : -0.9));
+  return true;
 }
+function sayScrolled(key) { if (S.engine?.program) toast(t('key.scrolls', { key: keyText(key) })); }
 
 // --- What it does ---
 
@@ -122,17 +148,14 @@ function onKey(event) {
   }
   const command = commandOfKey(combination);
   if (CLICKER_KEYS.includes(combination) && STEPS.includes(command) && owner !== 'show') {
-    if (!usesPages(owner)) {
-      used();
-      return cmd('command', { cmd: command });
-    }
-    if (owner === 'dialog' && S.engine?.program) toast(t('key.held', { key: keyText(combination) }));
-    return;
+    if (scrollsOpen(event, owner)) return;
+    used();
+    return cmd('command', { cmd: command });
   }
 
-  if (closes) keepKey(event);
+  if (['closed', 'left'].includes(owner)) return used();
+  if (closes) keepKeys('closed', [event.code]);
   if (owner === 'dialog') return;
-  if (owner === 'closed') return used();
   if (owner === 'menu') {
     used();
     if (!menuKey(event)) toggleFullscreenMenu(false);
@@ -170,18 +193,37 @@ export function drawKeyHints() {
 when('language', drawKeyHints);
 
 when('start', () => {
-  document.addEventListener('keydown', onKey, true);
+  let byMouse = false;  // what the mouse closes, no key has closed
+  document.addEventListener('keydown', event => {
+    byMouse = false;
+    onKey(event);
+  }, true);
   // A button closes its dialog when the space bar comes up, and a busy page closes one late.
-  const later = () => { if (closing.code) closing.at = performance.now(); };
-  document.addEventListener('keyup', event => { if (event.code === closing.code) later(); }, true);
+  const later = () => { kept.at = performance.now(); };
+  document.addEventListener('keyup', event => { if (isKept(event.code)) later(); }, true);
   document.addEventListener('close', later, true);
   document.addEventListener('pointerdown', () => {
     setTabbed(false);
-    closing.code = '';  // what the mouse closes, no key has closed
+    byMouse = true;
+    kept.codes = [];
   }, true);
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    const goesOn = relatedTarget || document.activeElement === target;  // in another field, or when the window has the focus again
+    if (!byMouse && !goesOn && takesText(target) && !target.closest('dialog:not(.beside)')) keepKeys('left', TYPED);
+  });
+  listen('closed-by-key', code => keepKeys('closed', [code]));  // another of the operator's windows
+  // After a file dialog, the page may have the keyboard back before it hears what was chosen.
+  addEventListener('focus', () => { if (filesOpen()) keepKeys('closed', CLOSING_KEYS); });
+  new MutationObserver(() => { if (!filesOpen()) keepKeys('closed', CLOSING_KEYS); })
+    .observe(document.body, { attributeFilter: ['picking'] });
   listen('midi', ({ key }) => offerKey(key));
   // Pressed while another of the operator's windows has the keyboard.
   listen('key', press => document.dispatchEvent(new KeyboardEvent('keydown', press)));
+  // The speaker's clicker while a file dialog has the keyboard.
+  listen('clicker', ({ key, scrolls }) => {
+    const command = commandOfKey(key);
+    if (STEPS.includes(command)) scrolls ? sayScrolled(key) : cmd('command', { cmd: command });
+  });
   // A button or slider that was used with the mouse gives the keyboard back to the show.
   document.addEventListener('click', event => {
     const control = event.target.closest?.('.page button, .page input');
@@ -193,8 +235,8 @@ when('start', () => {
 });
 
 addTexts({
-  'key.held': [
-    '{key} scrolls this dialog: the speaker\'s clicker does nothing until it is closed.',
-    '{key} đang cuộn hộp thoại này: bút trình chiếu không có tác dụng cho đến khi đóng lại.',
+  'key.scrolls': [
+    '{key} scrolls the open dialog: the speaker\'s clicker turns pages again at its end, or when it is closed.',
+    '{key} đang cuộn hộp thoại: bút trình chiếu lật trang lại khi đã cuộn hết hoặc khi đóng hộp thoại.',
   ],
 });

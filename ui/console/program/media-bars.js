@@ -141,6 +141,9 @@ function setWebInteract(on) {
   if (ch >= 0) call('web_interact', { ch, on });
 }
 
+// A page that was loaded anew knows nothing of the one before, whose web page would keep the keyboard.
+when('ready', () => { for (const { ch } of S.outputs) call('web_interact', { ch, on: false }); });
+
 function startWebBar() {
   const navigate = action => call('web_nav', { ch: S.active, preview: true, action });
   $('webBack').onclick = () => navigate('back');

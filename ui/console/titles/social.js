@@ -90,11 +90,11 @@ export async function openSocial() {
   openBeside(panel);
 }
 
-async function connect(clearKey) {
+async function connect({ clearKey = false, stays = false } = {}) {
   const cfg = { twitch: $('soTwitch').value.trim(), youtube: $('soYoutube').value.trim(), youtubeKey: clearKey ? '' : $('soKey').value };
   await call('social_set', { cfg, clearKey });
   $('soKey').value = '';
-  if (!clearKey) $('soSources').open = false;
+  if (!clearKey && !stays) $('soSources').open = false;
   await loadChat();
 }
 
@@ -127,9 +127,12 @@ when('start', () => {
   $('soHide').onclick = hideComment;
   $('soList').onmouseenter = () => { late = []; };
   $('soList').onmouseleave = listLate;
-  $('soConnect').onclick = () => connect(false);
-  $('soForget').onclick = () => connect(true);
-  $('soSources').addEventListener('keydown', event => { if (event.key === 'Enter' && event.target.matches('input')) connect(false); });
+  $('soConnect').onclick = () => connect();
+  $('soForget').onclick = () => connect({ clearKey: true });
+  // A field that folded away would hand what is typed next to the show.
+  $('soSources').addEventListener('keydown', event => {
+    if (event.key === 'Enter' && event.target.matches('input')) connect({ stays: true });
+  });
   listen('social', addComment);
   listen('social-status', status => {
     reports++;
