@@ -96,9 +96,12 @@ function drawMultiLayers(moved = 0) {
     multi.selected = to;
     changed((to - from) * 5);
   };
+  // As the tiles count them now: the show may have changed since the dialog was opened.
+  const numberOf = ({ id }) => S.show.cues.findIndex(cue => cue.id === id) + 1;
+  const nameOf = cue => [numberOf(cue) || [], cue.displayName].flat().join(' · ');
   redraw($('multiLayers'), layers.map((layer, i) => {
     const select = el('select', { onchange: () => { layer.cue = select.value; changed(); } });
-    fillSelect(select, pool.map(cue => [cue.id, S.show.cues.indexOf(cue) + 1 + ' · ' + cue.displayName]), layer.cue);
+    fillSelect(select, pool.map(cue => [cue.id, nameOf(cue)]), layer.cue);
     const choose = () => {
       if (multi.selected === i) return;
       multi.selected = i;
