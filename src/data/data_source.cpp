@@ -36,6 +36,10 @@ Result<DataTable> load_address(std::string_view location) {
     return fail(trf("The address answered HTTP {} (is the sheet shared with \"anyone with the link\"?)",
                     "Địa chỉ trả lời HTTP {} (bảng tính đã chia sẻ \"bất kỳ ai có đường liên kết\" chưa?)", answer->status));
   }
+  if (answer->body.starts_with("PK\x03\x04")) {
+    return fail(tr("The address returned an Excel file - use one that returns CSV, or download the file and choose it here",
+                   "Địa chỉ trả về tệp Excel - hãy dùng địa chỉ trả về CSV, hoặc tải tệp về rồi chọn ở đây"));
+  }
   const std::string text = TRY(decode_text_bytes(answer->body, charset_of(answer->content_type)));
   const std::string_view start = trimmed(text);
   if (lower_ascii(start.substr(0, 14)) == "<!doctype html" || start.starts_with("<html")) {

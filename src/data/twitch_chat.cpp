@@ -70,6 +70,10 @@ std::optional<std::string> twitch_channel(std::string_view text) {
   constexpr std::string_view site = "twitch.tv/";
   if (const size_t start = name.find(site); start != name.npos) {
     name.erase(0, start + site.size());
+    // Pages of a channel other than its own: "popout/name/chat".
+    for (const std::string_view part : {"popout/", "moderator/", "embed/"}) {
+      if (name.starts_with(part)) name.erase(0, part.size());
+    }
     name.erase(std::min(name.find_first_of("/?#"), name.size()));
   }
   name.erase(0, name.find_first_not_of('#'));

@@ -58,6 +58,7 @@ TEST(Chat, KeepsTheNewestCommentsInOneLineEach) {
 
 TEST(Chat, FindsChannelsAndVideosInWhatPeopleCopy) {
   for (const char* text : {" #Zuno_TV ", "https://www.twitch.tv/zuno_tv", "twitch.tv/Zuno_TV", "https://m.twitch.tv/zuno_tv/",
+                           "https://www.twitch.tv/popout/zuno_tv/chat?popout=", "https://www.twitch.tv/popout/moderator/zuno_tv/chat",
                            "https://twitch.tv/zuno_tv?sr=a"}) {
     EXPECT_EQ(twitch_channel(text), "zuno_tv") << text;
   }
