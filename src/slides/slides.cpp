@@ -60,8 +60,9 @@ void report(App& app, const std::string& path, const Result<PptMeta>& analysed) 
   }
   const PptMeta& meta = *analysed;
   log_info("zuno::state", "{}", trf("Analyzed {} ({} slides)", "Đã phân tích {} ({} slide)", path, meta.slides));
-  std::vector<std::string> issues{trf("{} slides, {} click steps", "{} slide, {} bước click", meta.slides,
-                                      std::accumulate(meta.clicks.begin(), meta.clicks.end(), uint64_t{0}))};
+  const uint64_t steps = std::accumulate(meta.clicks.begin(), meta.clicks.end(), uint64_t{0});
+  std::vector<std::string> issues{trf("{} slide{}, {} click step{}", "{0} slide, {2} bước click", meta.slides,
+                                      meta.slides == 1 ? "" : "s", steps, steps == 1 ? "" : "s")};
   // Fonts in the file itself are not used either: whoever relies on one must install it.
   std::vector<std::string> missing;
   for (const auto& [name, embedded] : meta.fonts) {
