@@ -111,6 +111,8 @@ function goRound(event) {
 
 when('start', () => {
   document.addEventListener('keydown', goRound);
+  // Without a button for it, Enter in the only field of a dialog would close it all the same.
+  document.addEventListener('submit', event => { if (!event.submitter) event.preventDefault(); });
   for (const button of document.querySelectorAll('[data-close]'))
     button.onclick = () => button.closest('dialog').close('cancel');
   // A notice inside a dialog goes on when the dialog closes.
