@@ -14,11 +14,10 @@ function mediaFilter() {
   return { name: t('filter.media'), extensions: [...documents, ...MEDIA.photos, ...MEDIA.videos, 'html', 'htm'] };
 }
 
-// After a crash the show is there with its name, while its file is not known any more.
-function nameWithoutFile() {
-  const { name } = S.show, isNew = !name || TEXTS['show.new'].includes(name);
-  return isNew ? t('show.untitled') : t('show.unsaved', { name });
-}
+// At the next start the show is there with its name, while its file is not known any more.
+function ownName() { return TEXTS['show.new'].includes(S.show.name) ? '' : S.show.name; }
+function nameWithoutFile() { return ownName() ? t('show.unsaved', { name: ownName() }) : t('show.untitled'); }
+function newFileName() { return ownName() ? ownName().replaceAll('/', '-') + '.zushow' : t('file.defaultShow'); }
 
 function drawShowName() {
   setText($('showName'), S.showPath ? fileName(S.showPath) : nameWithoutFile());
@@ -73,7 +72,7 @@ Object.assign(showActions, {
     const path = await pickSave({
       title: t('top.saveAs'),
       filters: [{ name: t('file.show'), extensions: ['zushow'] }],
-      defaultPath: S.showPath ?? (LS.get('showFolder') && LS.get('showFolder') + '/') + t('file.defaultShow'),
+      defaultPath: S.showPath ?? (LS.get('showFolder') && LS.get('showFolder') + '/') + newFileName(),
     });
     if (!path) return;
     await saveTo(path);

@@ -16,11 +16,12 @@ export function markCues(built = []) {
   const preview = S.engine?.preview, program = S.engine?.program;
   const onAir = {};
   S.chans.forEach(channel => { if (channel.program) (onAir[channel.program.cue.id] ??= []).push(channel.ch); });
+  const busOf = id => program?.cue.id === id ? program : preview?.cue.id === id ? preview : null;
   const marked = new Set([preview?.cue.id, ...Object.keys(onAir)].filter(Boolean));
   for (const id of new Set([...marked, ...markedCues, ...built])) {
     const tile = tiles.get(id);
     if (!tile) continue;
-    const bus = program?.cue.id === id ? program : preview?.cue.id === id ? preview : null;
+    const bus = busOf(id);
     setClass(tile, 'pvw', preview?.cue.id === id);
     setClass(tile, 'pgm', program?.cue.id === id);
     markOnAir(tile, onAir[id] ?? []);
@@ -42,8 +43,8 @@ export function markCues(built = []) {
   overlayMarks = key;
   for (const id of changed) {
     const tile = tiles.get(id);
-    const overlay = overlayOf(id), play = tile.querySelector('.tplay');
-    if (play && overlay) setClass(play, 'on', !overlay.paused);
+    const play = tile.querySelector('.tplay');
+    if (play) setClass(play, 'on', isPlaying(id, busOf(id)));
     for (const button of tile.querySelectorAll('.tovl')) {
       const slot = Number(button.dataset.slot), on = slots[0][slot], next = slots[1][slot];
       setClass(button, 'pgm', on === id);

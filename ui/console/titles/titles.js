@@ -1,6 +1,6 @@
 // Titles in the console: what they look like in its tiles, and what is said about changes of them.
 
-import { el, findCue, when } from '../common/core.js';
+import { el, findCue, onProgramAnywhere, S, when } from '../common/core.js';
 import { toast } from '../common/dialogs.js';
 
 // An image sequence is stored like a title, but is none to whoever works with it.
@@ -45,10 +45,28 @@ export function newTitleFrame() {
 
 export function titleFrame(cue) {
   const frame = newTitleFrame();
-  showPage(frame, ZunoTitle.html(cue.title));
+  frame.waits = waitsForAir(cue);
+  showPage(frame, pageOf(cue));
   followTitle(frame, cue.id);
   return frame;
 }
+
+// A countdown that begins when it comes on air stands at its beginning until then.
+function waitsForAir({ id, title }) {
+  const { template, mode } = { ...ZunoTitle.DEFAULTS, ...title };
+  return template === 'countdown' && mode === 'duration' && !onProgramAnywhere(id) &&
+    !S.outputs.some(({ overlays }) => overlays.some(item => item?.cueId === id));
+}
+function pageOf(cue) { return ZunoTitle.html(waitsForAir(cue) ? { ...cue.title, mode: 'manual', timer: null } : cue.title); }
+function followAir() {
+  for (const frame of document.querySelectorAll('iframe[data-title]')) {
+    const cue = findCue(frame.dataset.title);
+    if (frame.waits === undefined || !isTitle(cue) || frame.waits === waitsForAir(cue)) continue;
+    frame.waits = !frame.waits;
+    showPage(frame, pageOf(cue));
+  }
+}
+when('engine', followAir);
 
 // Texts, scores and clocks in a frame follow the title without loading its page anew.
 export function followTitle(frame, id) {
