@@ -14,8 +14,8 @@ export function toggleOverlay(slot, preview, cueId) {
 export function overlayOf(id) { return S.output?.overlays?.find(item => item?.cueId === id); }
 
 export function overlayTip(slot) {
-  let tip = t('ovl.btn.title', { n: slot + 1 });
   const program = S.output?.overlays?.[slot], preview = S.output?.overlaysPvw?.[slot];
+  let tip = t('ovl.btn.title', { n: slot + 1 }) + (program ? t('ovl.btn.lit') : '');
   if (program) tip += '\nPGM: ' + program.name;
   if (preview) tip += '\nPVW: ' + preview.name;
   return tip;
@@ -119,6 +119,10 @@ addTexts({
   'ovl.btn.title': [
     'Preview input as overlay {n} on Program (right-click: on Preview, Shift: off)',
     'Phủ input ở Preview làm lớp {n} lên Program (chuột phải: lên Preview, Shift: gỡ)',
+  ],
+  'ovl.btn.lit': [
+    '. A click puts the Preview input in its place: to take it off, hold Shift, or press the same number on its input',
+    '. Nhấp sẽ thay bằng input ở Preview: để gỡ, giữ Shift khi nhấp, hoặc nhấn cùng số đó trên input của nó',
   ],
   'ofx.title': ['Overlay transitions', 'Chuyển cảnh của lớp phủ'],
   'ofx.note': [
