@@ -71,7 +71,7 @@ export function startLog() {
 
 showActions.openLogs = () => call('open_logs');
 
-document.querySelector('.statusbar').insertAdjacentHTML('beforebegin', `
+document.querySelector('.bottom').insertAdjacentHTML('beforeend', `
   <section id="logDrawer" class="log-drawer" hidden>
     <header><b data-i18n="log.head"></b><span class="grow"></span>
       <button class="mini" data-act="openLogs" data-i18n="log.openFolder"></button>

@@ -42,7 +42,7 @@ export function fitRows() {
   const count = S.show.cues.length, all = heightOf(count);
   const within = room => all <= room ? all : heightOf(fitting(room - line) * columns) + line;
   const usual = count && isTiles ? within(mostRoom(false)) : 0, most = count && isTiles ? within(mostRoom(true)) : 0;
-  const around = $('inputsPanel').parentNode.offsetHeight + parseFloat(getComputedStyle(page.lastElementChild).marginTop) - listRoom();
+  const area = $('inputsPanel').parentNode, around = area.offsetHeight + parseFloat(getComputedStyle(area).marginTop) - listRoom();
   const wanted = LS.get('expanded') === '1' ? most : usual;
   page.style.setProperty('--rows', (wanted ? Math.ceil(around + wanted) : 0) + 'px');
   setHidden($('btnExpand'), isTiles && !byHand && most <= usual);

@@ -163,7 +163,10 @@ function onKey(event) {
   }
   if (fixed) {
     used();
-    if (fixed !== 'save') return selectChannel(Number(fixed) - 1);
+    if (fixed !== 'save') {
+      selectChannel(Number(fixed) - 1);
+      return $('mvTiles').querySelector('.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    }
     return event.repeat || showActions.save();
   }
   if (owner === 'field' && event.key === 'Escape') document.activeElement.blur();

@@ -226,6 +226,7 @@ function drawFullscreen() {
   setText($('fsSrc'), shown && (S.outputs.length > 1 ? chName(S.active) + ' · ' : '') + shown);
   setClass($('fsSrc'), 'alt', shown);
   setText($('pgmScreenSrc'), shown && t('fs.screenShows', { src: shown }));
+  setTitle($('pgmScreenSrc'), $('pgmScreenSrc').textContent);
   if (!$('fsMenu').hidden) drawFullscreenMenu();
 }
 
