@@ -1,21 +1,21 @@
 #include "media/image_file.h"
 
-#include <tiffio.h>
-
 #include <array>
 #include <cerrno>
-#include <cstdarg>
-#include <cstdlib>
 #include <fstream>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "base/guarded.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "media/media_cache.h"
+#include "media/tiff_picture.h"
 #include "model/atomic_file.h"
 #include "platform/picture_files.h"
 
@@ -39,28 +39,31 @@ uint32_t big(const uint8_t* at, int bytes) {
   return value;
 }
 
-// The frame header of a JPEG stands behind any number of other segments (a camera's preview picture among them).
-Result<ImageSize> jpeg_size(std::ifstream& file) {
+struct JpegFrame {
+  ImageSize size;
+  uint8_t kind = 0, bits = 0;
+};
+
+// The frame header stands behind any number of other segments (a camera's preview picture among them), with stray bytes
+// between them.
+Result<JpegFrame> read_jpeg_frame(std::ifstream& file) {
   file.clear();
   file.seekg(2);
-  std::array<uint8_t, 7> bytes{};
+  std::array<uint8_t, 6> bytes{};
   const auto read = [&](int count) { return static_cast<bool>(file.read(reinterpret_cast<char*>(bytes.data()), count)); };
-  while (read(1)) {
-    if (bytes[0] != 0xff) return fail("JPEG segments are out of order");
-    do {
-      if (!read(1)) return fail("JPEG without a picture");
-    } while (bytes[0] == 0xff);
-    const uint8_t marker = bytes[0];
-    if (marker == 0x01 || (marker >= 0xd0 && marker <= 0xd8)) continue;  // these have no content
+  for (uint8_t last = 0; read(1);) {
+    const uint8_t marker = std::exchange(last, bytes[0]) == 0xff ? bytes[0] : 0;
+    if (marker <= 0x01 || marker == 0xff || (marker >= 0xd0 && marker <= 0xd8)) continue;  // these have no content
     if (marker == 0xd9 || marker == 0xda || !read(2)) break;
     const uint32_t length = big(bytes.data(), 2);
     const bool frame = marker >= 0xc0 && marker <= 0xcf && marker != 0xc4 && marker != 0xc8 && marker != 0xcc;
     if (frame) {
       if (!read(5)) break;
-      return ImageSize{big(&bytes[3], 2), big(&bytes[1], 2)};
+      return JpegFrame{{big(&bytes[3], 2), big(&bytes[1], 2)}, marker, bytes[0]};
     }
     if (length < 2) break;
     file.seekg(length - 2, std::ios::cur);
+    last = 0;
   }
   return fail("JPEG without a picture");
 }
@@ -82,41 +85,47 @@ ImageSize bmp_size(const Header& head) {
   return {little(&head[18], 4), height < 0 ? 0u - static_cast<uint32_t>(height) : static_cast<uint32_t>(height)};
 }
 
-struct CloseTiff {
-  void operator()(TIFF* file) const { TIFFClose(file); }
-};
-using Tiff = std::unique_ptr<TIFF, CloseTiff>;
-
-// The library's last message goes to `reason`.
-int note_error(TIFF*, void* reason, const char*, const char* format, va_list values) {
-  std::array<char, 300> text{};
-  std::vsnprintf(text.data(), text.size(), format, values);
-  *static_cast<std::string*>(reason) = valid_utf8(text.data());
-  return 1;
-}
-int ignore_warning(TIFF*, void*, const char*, const char*, va_list) { return 1; }
-
-Result<Tiff> open_tiff(const std::filesystem::path& path, std::string& reason) {
-  TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
-  TIFFOpenOptionsSetErrorHandlerExtR(options, note_error, &reason);
-  TIFFOpenOptionsSetWarningHandlerExtR(options, ignore_warning, nullptr);
-  TIFFOpenOptionsSetMaxSingleMemAlloc(options, most_memory);
-  Tiff file(TIFFOpenExt(path.c_str(), "r", options));
-  TIFFOpenOptionsFree(options);
-  if (!file) return fail(reason);
-  return file;
-}
-
-Result<ImageSize> tiff_size(TIFF* file, const std::string& reason) {
-  ImageSize size;
-  if (!TIFFGetField(file, TIFFTAG_IMAGEWIDTH, &size.width) || !TIFFGetField(file, TIFFTAG_IMAGELENGTH, &size.height)) {
-    return fail(reason.empty() ? "TIFF without a size" : reason);
-  }
-  return size;
-}
-
 bool is_tiff(std::string_view head) {
   return head.starts_with("II*") || head.starts_with("II+") || head.starts_with(std::string_view("MM\0", 3));
+}
+
+// How the camera was held, as EXIF data say it; 1 is upright.
+int read_orientation(std::string_view exif) {
+  if (exif.starts_with("Exif")) exif.remove_prefix(std::min<size_t>(6, exif.size()));
+  const auto number = [&](size_t at, int bytes) -> uint32_t {
+    if (at + 4 > exif.size()) return 0;
+    const auto* from = reinterpret_cast<const uint8_t*>(exif.data() + at);
+    return exif.starts_with('I') ? little(from, bytes) : big(from, bytes);
+  };
+  const size_t table = number(4, 4);
+  for (size_t entry = table + 2, left = number(table, 2); left > 0; --left, entry += 12) {
+    if (number(entry, 2) != 0x112) continue;
+    const uint32_t value = number(entry + 8, 2);
+    return value >= 1 && value <= 8 ? static_cast<int>(value) : 1;
+  }
+  return 1;
+}
+
+// That of a PNG or WebP photo, which the pages would leave lying; they turn a JPEG by themselves. The data stand in one of
+// the file's chunks.
+int orientation_left_to_us(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  Header head{};
+  file.read(reinterpret_cast<char*>(head.data()), 12);
+  const std::string_view text(reinterpret_cast<const char*>(head.data()), 12);
+  const bool is_png = text.starts_with("\x89PNG"), is_webp = text.starts_with("RIFF") && text.ends_with("WEBP");
+  if (!is_png && !is_webp) return 1;
+  file.seekg(is_png ? 8 : 12);
+  while (file.read(reinterpret_cast<char*>(head.data()), 8)) {
+    const uint32_t length = is_png ? big(head.data(), 4) : little(&head[4], 4);
+    if (text.substr(is_png ? 4 : 0, 4) == (is_png ? "eXIf" : "EXIF")) {
+      std::string exif(std::min<uint32_t>(length, 64 << 10), '\0');
+      file.read(exif.data(), static_cast<std::streamsize>(exif.size()));
+      return read_orientation(exif);
+    }
+    file.seekg(is_png ? int64_t{length} + 4 : int64_t{length} + (length & 1), std::ios::cur);
+  }
+  return 1;
 }
 
 Result<ImageSize> size_from_header(const std::filesystem::path& path, std::ifstream& file) {
@@ -124,61 +133,12 @@ Result<ImageSize> size_from_header(const std::filesystem::path& path, std::ifstr
   file.read(reinterpret_cast<char*>(head.data()), head.size());
   const std::string_view text(reinterpret_cast<const char*>(head.data()), head.size());
   if (text.starts_with("\x89PNG\r\n\x1a\n")) return ImageSize{big(&head[16], 4), big(&head[20], 4)};
-  if (text.starts_with("\xff\xd8\xff")) return jpeg_size(file);
+  if (text.starts_with("\xff\xd8\xff")) return TRY(read_jpeg_frame(file)).size;
   if (text.starts_with("GIF87a") || text.starts_with("GIF89a")) return ImageSize{little(&head[6], 2), little(&head[8], 2)};
   if (text.starts_with("RIFF") && text.substr(8, 4) == "WEBP") return webp_size(head);
   if (text.starts_with("BM")) return bmp_size(head);
-  if (is_tiff(text)) {
-    std::string reason;
-    const Tiff tiff = TRY(open_tiff(path, reason));
-    return tiff_size(tiff.get(), reason);
-  }
+  if (is_tiff(text)) return read_tiff_size(path);
   return fail("the format is not known");
-}
-
-// The library mirrors a picture as its orientation asks, but leaves one that lies on its side lying.
-void stand_up(std::vector<uint32_t>& raster, ImageSize& size, uint16_t orientation) {
-  if (orientation < ORIENTATION_LEFTTOP || orientation > ORIENTATION_LEFTBOT) return;
-  const bool upside_down = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_LEFTBOT;
-  std::vector<uint32_t> upright(raster.size());
-  const uint32_t* pixel = raster.data();
-  for (size_t y = 0; y < size.height; ++y) {
-    for (size_t x = 0; x < size.width; ++x) {
-      const size_t place = x * size.height + y;
-      upright[upside_down ? upright.size() - 1 - place : place] = *pixel++;
-    }
-  }
-  raster = std::move(upright);
-  std::swap(size.width, size.height);
-}
-
-Result<> convert_tiff(const std::filesystem::path& path, const std::filesystem::path& png) {
-  std::string reason;
-  const Tiff tiff = TRY(open_tiff(path, reason));
-  ImageSize size = TRY(tiff_size(tiff.get(), reason));
-  const uint64_t pixels = uint64_t{size.width} * size.height;
-  if (pixels == 0) return fail("the picture is empty");
-  if (pixels > most_memory / 4) return fail("the picture needs more than 512 MiB");
-  std::vector<uint32_t> raster(pixels);
-  if (!TIFFReadRGBAImageOriented(tiff.get(), size.width, size.height, raster.data(), ORIENTATION_TOPLEFT, 1)) {
-    return fail(reason.empty() ? "the picture cannot be decoded" : reason);
-  }
-  uint16_t orientation = ORIENTATION_TOPLEFT;
-  TIFFGetField(tiff.get(), TIFFTAG_ORIENTATION, &orientation);
-  stand_up(raster, size, orientation);
-  // The library hands out colours multiplied by their opacity; PNG stores them plain.
-  for (uint32_t& pixel : raster) {
-    const uint32_t alpha = TIFFGetA(pixel);
-    if (alpha == 0 || alpha == 255) continue;
-    const auto plain = [&](uint32_t colour) { return std::min(255u, (colour * 255 + alpha / 2) / alpha); };
-    pixel = plain(TIFFGetR(pixel)) | plain(TIFFGetG(pixel)) << 8 | plain(TIFFGetB(pixel)) << 16 | alpha << 24;
-  }
-
-  // What the numbers mean as colours: without it, those for print are dull.
-  uint32_t length = 0;
-  const uint8_t* profile = nullptr;
-  TIFFGetField(tiff.get(), TIFFTAG_ICCPROFILE, &length, &profile);
-  return write_rgba_png(png, size.width, size.height, raster, {profile, length});
 }
 
 // A copy that is there is whole, and nobody waits for another picture's. They are made one at a time: a second caller for
@@ -212,6 +172,39 @@ Result<std::filesystem::path> path_or_smaller_copy(const std::filesystem::path& 
               made.error());
 }
 
+// What the pages make of a picture file.
+struct PageView {
+  bool is_shown = true;
+  int orientation = 1;  // how it has to be turned
+  bool is_right() const { return is_shown && orientation == 1; }
+};
+
+PageView look_at(const std::filesystem::path& path, std::string_view beginning) {
+  if (beginning.starts_with("\xff\xd8")) {  // a scanner's may have another coding, or more than 8 bits
+    std::ifstream file(path, std::ios::binary);
+    const auto frame = read_jpeg_frame(file);
+    return {.is_shown = !frame || (frame->kind <= 0xc2 && frame->bits == 8)};
+  }
+  static auto& known = *new Guarded<std::map<std::filesystem::path, std::pair<FileFacts, PageView>>>;
+  const auto facts = file_facts(path);
+  if (!facts) return {};
+  if (const auto all = known.lock(); all->contains(path) && all->at(path).first == *facts) return all->at(path).second;
+  PageView view{.orientation = orientation_left_to_us(path)};
+  const auto size = read_image_size(path);
+  const bool gets_smaller_copy = size && uint64_t{size->width} * size->height > most_shown_pixels;
+  if (!beginning.starts_with("RIFF") && !gets_smaller_copy) view.is_shown = is_sound_picture(path);
+  (*known.lock())[path] = {*facts, view};
+  return view;
+}
+
+Result<std::filesystem::path> make_plain_copy(const std::filesystem::path& path, int orientation) {
+  const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / "plain.png";
+  TRY(make_once(copy, [&](const auto& temporary) -> Result<> {
+    return write_plain_copy(TRY(read_file(path, most_memory)), temporary, orientation);
+  }));
+  return copy;
+}
+
 }  // namespace
 
 Result<ImageSize> read_image_size(const std::filesystem::path& path) {
@@ -227,7 +220,15 @@ Result<std::filesystem::path> get_displayable_image(const std::filesystem::path&
   std::array<char, 4> head{};
   std::ifstream(path, std::ios::binary).read(head.data(), head.size());
   const std::string_view beginning(head.data(), head.size());
-  if (!is_tiff(beginning)) return path_or_smaller_copy(path, path, beginning.starts_with("\xff\xd8") ? "jpg" : "png");
+  if (!is_tiff(beginning)) {
+    const PageView view = look_at(path, beginning);
+    if (!view.is_right()) {
+      const auto copy = make_plain_copy(path, view.orientation);
+      if (copy) return path_or_smaller_copy(path, *copy, "png");
+      if (!view.is_shown) return fail(tr("image is corrupt or unsupported", "ảnh hỏng hoặc không hỗ trợ"), copy.error());
+    }
+    return path_or_smaller_copy(path, path, beginning.starts_with("\xff\xd8") ? "jpg" : "png");
+  }
   const std::filesystem::path folder = TRY(get_media_cache_dir("img", path)), copy = folder / "coloured.png";
   const auto convert = [&](const std::filesystem::path& temporary) {
     std::error_code ignored;

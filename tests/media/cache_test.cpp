@@ -9,6 +9,7 @@
 #include "model/atomic_file.h"
 #include "platform/file_scope.h"
 #include "platform/picture_files.h"
+#include "platform/picture_reading.h"
 #include "support/synced_files.h"
 #include "temporary_folder.h"
 
@@ -147,6 +148,26 @@ TEST_F(CacheTest, PicturesThatWouldFillTheMemoryGetASmallerCopyThatStandsUpright
   const auto shown = get_displayable_image(photo);
   ASSERT_TRUE(shown) << shown.error().full();
   EXPECT_EQ(read_image_size(*shown), (ImageSize{3771, 4243}));
+}
+
+TEST_F(CacheTest, PicturesThatThePagesShowWronglyGetACopy) {
+  const std::string scan = folder / "scan.jpg";  // lossless
+  ASSERT_EQ(std::system(("ffmpeg -v error -f lavfi -i color=lime:s=30x20 -frames:v 1 -c:v ljpeg -pix_fmt bgr24 -strict -1 " + scan).c_str()), 0);
+  const auto shown = get_displayable_image(scan);
+  ASSERT_TRUE(shown) << shown.error().full();
+  EXPECT_NE(*shown, scan);
+  EXPECT_NEAR(read_picture(*shown)->bytes[1], 255, 2);
+
+  ASSERT_TRUE(write_png(folder / "a.png", {std::vector<uint8_t>(4 * 30 * 20, 100), 30, 20}));
+  std::string photo = *read_file(folder / "a.png");
+  EXPECT_EQ(get_displayable_image(folder / "a.png"), folder / "a.png");
+  const std::string to_the_right("\0\0\0\x1a" "eXIfII*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0\xb7\x48\x11\x29", 38);
+  photo.insert(33, to_the_right);
+  EXPECT_EQ(read_image_size(*get_displayable_image(write("photo.png", photo))), (ImageSize{20, 30}));
+
+  const auto torn = get_displayable_image(write("torn.png", photo.substr(0, 90)));
+  ASSERT_FALSE(torn);
+  EXPECT_EQ(torn.error().text, "image is corrupt or unsupported");
 }
 
 // A file of some kilobytes that the pages would unpack to gigabytes.
