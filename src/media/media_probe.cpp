@@ -5,6 +5,7 @@
 #include <fstream>
 #include <string_view>
 
+#include "media/sound_frames.h"
 #include "platform/linux/libav.h"
 
 extern "C" {
@@ -82,8 +83,10 @@ Result<MediaProbe> probe_media(const std::filesystem::path& path) {
     if (format.codec_type != AVMEDIA_TYPE_AUDIO) continue;
     if (!sound || (!is_known_sound(sound->codecpar->codec_id) && is_known_sound(format.codec_id))) sound = stream;
   }
+  const std::string_view kind = file->iformat->name;
+  const bool is_bare = kind == "mp3" || kind == "aac";
   if (sound && probe.foreign_container.empty() &&
-      (!is_known_sound(sound->codecpar->codec_id) || begins_too_early(*file, *sound))) {
+      (!is_known_sound(sound->codecpar->codec_id) || (is_bare && changes_on_the_way(path)) || begins_too_early(*file, *sound))) {
     probe.silent_sound = avcodec_get_name(sound->codecpar->codec_id);
   }
   return probe;
