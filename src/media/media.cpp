@@ -49,14 +49,15 @@ bool has_layer_with(App& app, const Cue& cue, const std::string& path) {
   return std::ranges::any_of(cue.input_layers, plays_it) || (cue.layers && std::ranges::any_of(*cue.layers, plays_it));
 }
 
-// The next take then plays the copy. What is on Program stays as it is, and so does a list that plays something else.
-void reload_previews(App& app, const std::string& path) {
+// The next take then plays the copy, or the operator reads why there is none. What is on Program stays as it is, and so does
+// a list that plays something else.
+void reload_previews(App& app, const std::string& path, bool can_play_now) {
   const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
   for (const ChannelSnapshot& channel : state->channels) {
     if (!channel.preview || !channel.preview->cue) continue;
     const Cue& cue = *channel.preview->cue;
     const bool failed = channel.preview->info.state == SessionState::Error && can_play(cue, path);
-    if (cue.source != path && !failed && !has_layer_with(app, cue, path)) continue;
+    if (!failed && !(can_play_now && (cue.source == path || has_layer_with(app, cue, path)))) continue;
     app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.ch, true});
   }
 }
@@ -130,7 +131,7 @@ void start_media(App& app) {
   start_detached("zuno-video-convert", [&app] {
     convert_videos(conversion_queue(), {[&app] { return app.cast->is_recording_or_streaming(); },
                                         [&app](const std::string& path) { recheck_video_inputs(app, path); },
-                                        [&app](const std::string& path) { reload_previews(app, path); }});
+                                        [&app](const std::string& path, bool can_play_now) { reload_previews(app, path, can_play_now); }});
   });
   // Gives up the conversion that runs, so that nothing half-done stays behind.
   using std::chrono::seconds;
@@ -145,6 +146,7 @@ std::set<std::filesystem::path> cache_folders_in_use(const std::vector<CuePtr>& 
     if (!key) return;  // no file
     for (const char* kind : {"pdf", "ppt", "img"}) folders.insert(cache / kind / *key);
     if (const auto copy = get_converted_video_path(file)) folders.insert(copy->parent_path());
+    if (const auto copy = find_earlier_copy(file)) folders.insert(copy->parent_path());
   };
   for (const CuePtr& cue : cues) {
     add(cue->source);

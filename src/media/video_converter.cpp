@@ -103,7 +103,9 @@ class Conversion {
       const std::string text = made.error().full();
       log_message(LogLevel::Error, log_target,
                   trf("Converting video '{}' failed: {}", "Chuyển mã video '{}' lỗi: {}", name_, text));
-      return end(ConversionState{ConversionState::Failed, 0, text});
+      end(ConversionState{ConversionState::Failed, 0, text});
+      if (!job_.proxy && events_.ended) events_.ended(job_.path, false);
+      return;
     }
     const auto seconds = std::lround(std::chrono::duration<double>(Clock::now() - started).count());
     if (job_.proxy) {
@@ -114,7 +116,7 @@ class Conversion {
                "Video '{}' đã chuyển sang H.264 sau {} s - từ giờ phát bản đã chuyển", name_, seconds));
     }
     queue_.set_state(job_.path, {});
-    if (!job_.proxy && events_.copy_ready) events_.copy_ready(job_.path);
+    if (!job_.proxy && events_.ended) events_.ended(job_.path, true);
     changed();
   }
 

@@ -10,7 +10,8 @@ namespace zuno {
 struct ConverterEvents {
   std::function<bool()> casting;                              // a recording or a stream runs: proxies wait
   std::function<void(const std::string& path)> state_changed;  // worth showing to the operator; at most every 3 s
-  std::function<void(const std::string& path)> copy_ready;     // a video that could not play now can
+  // A video that could not play now can, or never will.
+  std::function<void(const std::string& path, bool can_play)> ended;
 };
 
 // The body of the one thread that makes playable copies; ends when the queue is closed. A copy appears under its
