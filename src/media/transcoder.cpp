@@ -163,6 +163,10 @@ class Writer {
     codec.width = size.w;
     codec.height = size.h;
     codec.pix_fmt = AV_PIX_FMT_NV12;
+    codec.color_range = AVCOL_RANGE_MPEG;
+    codec.colorspace = AVCOL_SPC_BT709;
+    codec.color_primaries = AVCOL_PRI_BT709;
+    codec.color_trc = AVCOL_TRC_BT709;
     codec.sample_aspect_ratio = {1, 1};
     codec.time_base = video_time;
     codec.framerate = av_d2q(rate, 1001000);

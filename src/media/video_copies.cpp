@@ -97,6 +97,20 @@ bool plays_at_all(const Probe& probe) {
   return probe.media.foreign_container.empty() && (!codec || classify_player_codec(*codec) == PlayerCodec::Plays);
 }
 
+// Copies of the second make have wrong colours.
+constexpr const char *second_make = "v2", *newest_make = "v3";
+
+Result<std::filesystem::path> place_of_copy(const std::string& path, Size box, std::string_view make) {
+  const FileFacts facts = TRY(file_facts(path));
+  KeyHash hash = media_key_hash(path, facts);
+  hash.add_number(uint64_t{1});  // fitted into a box
+  hash.add_number(static_cast<uint32_t>(box.w));
+  hash.add_number(static_cast<uint32_t>(box.h));
+  hash.add_text(make);
+  // A player of music is not asked for its picture.
+  return data_subdir("cache") / "video" / hash.digits() / (is_sound_file(path) ? "play.m4a" : "play.mp4");
+}
+
 bool is_larger(const VideoInfo& info, Size box) {
   return info.width > static_cast<uint32_t>(box.w) || info.height > static_cast<uint32_t>(box.h);
 }
@@ -128,14 +142,13 @@ std::optional<std::string> check_video_playable(const VideoInfo& video) {
 }
 
 Result<std::filesystem::path> get_converted_video_path(const std::string& path, Size box) {
-  const FileFacts facts = TRY(file_facts(path));
-  KeyHash hash = media_key_hash(path, facts);
-  hash.add_number(uint64_t{1});  // fitted into a box
-  hash.add_number(static_cast<uint32_t>(box.w));
-  hash.add_number(static_cast<uint32_t>(box.h));
-  hash.add_text("v2");
-  // A player of music is not asked for its picture.
-  return data_subdir("cache") / "video" / hash.digits() / (is_sound_file(path) ? "play.m4a" : "play.mp4");
+  return place_of_copy(path, box, is_sound_file(path) ? second_make : newest_make);
+}
+
+std::optional<std::filesystem::path> find_earlier_copy(const std::string& path) {
+  const auto newest = get_converted_video_path(path), earlier = place_of_copy(path, copy_box, second_make);
+  if (!newest || !earlier || is_file(*newest) || !is_file(*earlier)) return {};
+  return *earlier;
 }
 
 VideoCheck check_video_conversion(const std::string& path) {
@@ -154,6 +167,7 @@ VideoCheck check_video_conversion(const std::string& path) {
     check.copy = *copy;
     return check;
   }
+  check.copy = find_earlier_copy(path).value_or("");
   const bool only_sound = probe.media.foreign_container.empty() && !check_video_playable(probe.info);
   if (!only_sound && is_larger(probe.info, copy_box)) check.scaled = copy_box;
   const ConversionState state = conversion_queue().send({path, probe.info.duration_secs, copy_box, false, only_sound});
@@ -166,7 +180,7 @@ VideoCheck check_video_conversion(const std::string& path) {
 Result<std::string> find_playable_video(const std::string& path) {
   const VideoCheck check = check_video_conversion(path);
   if (check.kind == VideoCheck::Unreadable) return fail(check.error);
-  if (check.kind == VideoCheck::Ready) return check.copy.string();
+  if (!check.copy.empty()) return check.copy.string();
   if (plays_at_all(probe_video(path))) return path;
   if (check.kind == VideoCheck::ConversionFailed) return fail(check.reason, Error(check.error));
   conversion_queue().prefer(path);

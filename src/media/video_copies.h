@@ -23,13 +23,16 @@ std::optional<std::string> check_video_playable(const VideoInfo& video);
 // Where the video's copy lies, whether or not it exists. Fails for a file that cannot be read.
 Result<std::filesystem::path> get_converted_video_path(const std::string& path, Size box = copy_box);
 
+// What an earlier version of the program has made: it plays until its successor is there. None then.
+std::optional<std::filesystem::path> find_earlier_copy(const std::string& path);
+
 struct VideoCheck {
   enum Kind { PlaysAsIs, Unreadable, Converting, ConversionFailed, Ready } kind = PlaysAsIs;
   std::string reason;               // why it needs a copy
   std::optional<Size> scaled;       // the copy is smaller than the video: the box it fits into
   double progress = 0;              // of Converting, 0 to 1
   std::string error;                // of ConversionFailed and Unreadable
-  std::filesystem::path copy;       // of Ready
+  std::filesystem::path copy;       // of Ready; before that one of an earlier make, if there is any
   bool see_through = false;         // the video is, and the copy is not
 };
 // Asking about a video that needs a copy also has it made.

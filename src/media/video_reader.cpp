@@ -161,8 +161,9 @@ struct VideoReader::State {
     const bool borders = options.box && options.borders;
     size = even_size(width, height, options.box, borders);
     // Only interlaced pictures pass through the first filter's work; the others go by untouched.
-    video.filters = fmt::format("bwdif=mode=send_frame:deint=interlaced,{}scale={}:{}:out_range=tv,{}setsar=1,format=nv12", turn,
-                                size.w, size.h, narrow_range(format.color_trc));
+    const std::string narrowing = narrow_range(format.color_trc), matrix = narrowing.empty() ? ":out_color_matrix=bt709" : "";
+    video.filters = fmt::format("bwdif=mode=send_frame:deint=interlaced,{}scale={}:{}:out_range=tv{},{}setsar=1,format=nv12", turn,
+                                size.w, size.h, matrix, narrowing);
     if (borders) {
       size = *options.box;
       video.filters += fmt::format(",pad={}:{}:-1:-1:black", size.w, size.h);
@@ -176,6 +177,9 @@ struct VideoReader::State {
   Result<> feed(Track& track, bool sound) {
     AVFrame* frame = decoded.get();
     frame->pts = frame->best_effort_timestamp;
+    if (frame->colorspace == AVCOL_SPC_UNSPECIFIED) {  // as players guess it
+      frame->colorspace = frame->height >= 720 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+    }
     const bool changed = sound ? frame->sample_rate != track.width || frame->ch_layout.nb_channels != track.height
                                : frame->width != track.width || frame->height != track.height;
     if (!track.graph || changed || frame->format != track.format) {

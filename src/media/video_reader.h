@@ -13,8 +13,8 @@ struct AVFrame;
 
 namespace zuno {
 
-// Decodes a video file of any container: progressive NV12 pictures with square pixels, upright however the
-// camera was held, and 48 kHz stereo sound. Times count from the beginning of the file. One thread at a time.
+// Decodes a video file of any container: progressive NV12 pictures with square pixels and the colours of BT.709, upright
+// however the camera was held, and 48 kHz stereo sound. Times count from the beginning of the file. One thread at a time.
 class VideoReader {
  public:
   struct Options {

@@ -90,9 +90,42 @@ TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
   EXPECT_EQ(made(), std::vector<std::string>(std::size(clips), "play.mp4"));
 }
 
+TEST_F(ConverterTest, ACopyHasTheColoursOfTheFilm) {
+  for (const char* codec : {"mjpeg -pix_fmt yuvj420p -q:v 2", "mpeg4 -q:v 2"}) {
+    const std::string path = make_clip("red.mov", fmt::format("-vf lutrgb=r=255:g=0:b=0,format=rgb24 -an -c:v {}", codec));
+    const auto copy = folder / "copy.mp4";
+    ASSERT_TRUE(transcode_to_mp4({.source = path, .destination = copy, .box = copy_box}));
+    EXPECT_NE(read_file(copy)->find(std::string("nclx\0\1\0\1\0\1", 10)), std::string::npos) << codec;
+    VideoReader reader = VideoReader::open(copy, {}).value();
+    std::vector<uint8_t> picture;
+    copy_nv12(*(*reader.next())->frame, picture);
+    EXPECT_NEAR(picture[0], 63, 2) << codec;
+    EXPECT_NEAR(picture.back(), 240, 2) << codec;
+  }
+}
+
+TEST_F(ConverterTest, AnEarlierCopyPlaysUntilItsSuccessorIsThere) {
+  const std::string path = make_clip("a.avi", "-c:v mpeg4 -an");
+  KeyHash hash = media_key_hash(path, *file_facts(path));
+  hash.add_number(uint64_t{1});
+  for (const uint32_t side : {1920u, 1080u}) hash.add_number(side);
+  hash.add_text("v2");
+  const auto earlier = folder / "data/cache/video" / hash.digits() / "play.mp4";
+  std::filesystem::create_directories(earlier.parent_path());
+  std::ofstream(earlier) << "copy";
+  EXPECT_EQ(find_playable_video(path), earlier);
+  ConversionQueue queue;
+  queue.send({path, 1, copy_box});
+  EXPECT_EQ(convert(queue, path), std::nullopt);
+  EXPECT_EQ(find_playable_video(path), *get_converted_video_path(path));
+}
+
 TEST_F(ConverterTest, MusicThatThePagesCannotPlayGetsACopy) {
   EXPECT_EQ(check_video_conversion(make_clip("a.m4a", "-vn -c:a aac")).kind, VideoCheck::PlaysAsIs);
   EXPECT_EQ(check_video_conversion(make_clip("a.opus", "-vn -c:a libopus")).kind, VideoCheck::PlaysAsIs);
+  const std::string stereo = *read_file(make_clip("a.mp3", "-vn -ac 2")), mono = *read_file(make_clip("b.mp3", "-vn -ac 1"));
+  EXPECT_EQ(check_video_conversion(write("same.mp3", stereo + stereo)).kind, VideoCheck::PlaysAsIs);
+  EXPECT_EQ(check_video_conversion(write("joined.mp3", stereo + mono + mono)).kind, VideoCheck::Converting);
   const std::string path = make_clip("a.ogg", "-vn -c:a libvorbis -page_duration 200000");
   EXPECT_EQ(check_video_conversion(path).reason, "The player cannot play its sound (vorbis)");
   ConversionQueue queue;
