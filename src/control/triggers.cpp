@@ -199,8 +199,11 @@ class Timetable {
   void work(App& app) {
     std::unique_lock held(lock_);
     while (!app.exiting) {
-      const auto next = waiting_.empty() ? Clock::now() + 1s : waiting_.begin()->first;
-      if (next > Clock::now()) {
+      if (waiting_.empty()) {
+        changed_.wait_for(held, 1s);
+        continue;
+      }
+      if (const auto next = waiting_.begin()->first; next > Clock::now()) {
         changed_.wait_until(held, next);
         continue;
       }
