@@ -219,7 +219,9 @@ void CueEngine::open_preview(CuePtr cue, std::optional<uint32_t> index, const st
 }
 
 CueEngine::Place CueEngine::place_of(SourceSession& session) {
-  return {session.cue(), item_of(session, session.status()), session.position(), session.inner_place()};
+  const bool has_other_layers = !same_layers(*session.cue(), *session.opened());
+  return {session.cue(), item_of(session, session.status()), session.position(),
+          has_other_layers ? std::vector<uint32_t>() : session.inner_place()};
 }
 
 void CueEngine::load_preview_at(const Place& place) {
@@ -228,6 +230,31 @@ void CueEngine::load_preview_at(const Place& place) {
   preview_->start_at(*place.position);
   refresh_preview_render();
 }
+// What left Preview or Program a while ago comes back. The photo, camera or address that the operator has replaced since
+// does not: the new one comes, and begins anew.
+void CueEngine::reopen_in_preview(Place place) {
+  const CuePtr now = factory_->find_in_show(place.cue->id);
+  if (now && !same_source(*place.cue, *now)) {
+    auto renewed = std::make_shared<Cue>(*place.cue);
+    take_source(*renewed, *now);
+    place = {std::move(renewed), {}, {}, {}};
+  }
+  load_preview_at(place);
+}
+
+// Whether what it was opened from is no longer what the show has, for itself or for one of its layers.
+bool CueEngine::is_replaced(SourceSession& session) {
+  const Cue& opened = *session.opened();
+  const CuePtr whole = factory_->find_in_show(opened.id);
+  if (!whole) return false;
+  return !same_layers(opened, *whole) || std::ranges::any_of(cues_in_picture(opened), [&](const Uuid& id) {
+    const CuePtr now = factory_->find_in_show(id);
+    return now && std::ranges::any_of(session.players(id), [&](SourceSession* player) {
+      return !same_source(*player->opened(), *now);
+    });
+  });
+}
+
 
 void CueEngine::lend_preview(const CuePtr& to, bool takes_itself) {
   if (!to) return loan_.reset();
@@ -243,7 +270,7 @@ void CueEngine::lend_preview(const CuePtr& to, bool takes_itself) {
 
 void CueEngine::give_preview_back() {
   const Loan loan = *std::exchange(loan_, {});
-  if (loan.kept) return load_preview_at(*loan.kept);
+  if (loan.kept) return reopen_in_preview(*loan.kept);
   preview_.reset();
   if (source_ == ScreenSource::Preview) refresh_output();
   refresh_preview_render();
@@ -458,7 +485,7 @@ bool CueEngine::put_on_program(Arrival arrival) {
   log_info(target, "TAKE '{}' #{} {} ms", name, arrival.how.item, ms_since(arrival.since));
   if (left) {
     preview_arrivals_.push_back({left->cue->id, true});
-    load_preview_at(*left);
+    reopen_in_preview(std::move(*left));
   }
   if (lent) give_preview_back();
   return true;
@@ -781,6 +808,10 @@ ChannelSnapshot CueEngine::snapshot() {
   ChannelSnapshot state;
   state.preview = bus(preview_);
   state.program = bus(program_);
+  if (state.program) state.program->replaced = is_replaced(*program_);
+  if (loan_ && loan_->takes_itself && loan_->kept && preview_ && is_preview_lent_to(*preview_->cue())) {
+    state.cut_brings = loan_->kept->cue->id;
+  }
   if (next_program_) state.coming = next_program_->session->cue()->id;
   else if (direct_take_ && preview_) state.coming = preview_->cue()->id;
   state.last_error = last_error_;

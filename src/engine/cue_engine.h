@@ -133,13 +133,15 @@ class CueEngine {
   // A cue and where it stands.
   struct Place {
     CuePtr cue;
-    uint32_t item = 1;
+    std::optional<uint32_t> item;  // none: where it begins by itself
     std::optional<double> position;
     std::vector<uint32_t> inner_place;
   };
   static Place place_of(SourceSession& session);
   void open_preview(CuePtr cue, std::optional<uint32_t> index, const std::vector<uint32_t>& inner_place);
   void load_preview_at(const Place& place);
+  void reopen_in_preview(Place place);
+  bool is_replaced(SourceSession& session);
   struct Loan {
     Uuid to;
     bool takes_itself = false;

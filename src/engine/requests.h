@@ -28,6 +28,7 @@ struct BusState {
   CuePtr cue;
   SessionInfo info;
   RenderSpec render;
+  bool replaced = false;  // the show's input has another source or other layers by now, which the next TAKE brings
 
   // The cue's own picture, without the layers that lie over it.
   const RenderSpec& own_render() const {
@@ -35,7 +36,8 @@ struct BusState {
     return layers && !cue->layers && !layers->items.empty() ? layers->items[0].render : render;
   }
   bool operator==(const BusState& other) const {
-    return (cue == other.cue || (cue && other.cue && *cue == *other.cue)) && info == other.info && render == other.render;
+    return (cue == other.cue || (cue && other.cue && *cue == *other.cue)) && info == other.info &&
+           render == other.render && replaced == other.replaced;
   }
 };
 

@@ -128,6 +128,8 @@ class SessionFactory {
   virtual SessionPtr create(CuePtr cue, bool live) = 0;
   // For an input that the screen shows directly.
   virtual SessionPtr create_for_input(CuePtr cue) = 0;
+  // The cue as the operator has made it by now; null when the show has none with this id.
+  virtual CuePtr find_in_show(const Uuid&) { return nullptr; }
 };
 
 // The road by which the engine hands views to a channel's screen.

@@ -52,6 +52,7 @@ const JsonShape& json_shape(const BusState*) {
       field<&BusState::cue>("cue"),
       field<&BusState::info>("info"),
       field<&BusState::render>("render"),
+      unless_default<&BusState::replaced>("replaced"),
   });
   return table;
 }

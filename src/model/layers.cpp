@@ -33,6 +33,13 @@ bool same_source(const Cue& a, const Cue& b) {
   return a.kind == b.kind && a.source == b.source && a.list == b.list && same_camera(a.camera, b.camera);
 }
 
+void take_source(Cue& cue, const Cue& from) {
+  cue.kind = from.kind;
+  cue.source = from.source;
+  cue.list = from.list;
+  cue.camera = from.camera;
+}
+
 std::vector<Uuid> cues_in_picture(const Cue& cue) {
   std::vector<Uuid> cues{cue.id};
   for (const LayerCfg& layer : cue.layers.value_or(std::vector<LayerCfg>{})) cues.push_back(layer.cue);

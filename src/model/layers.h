@@ -29,6 +29,8 @@ std::vector<ResolvedLayer> resolve_input_layers(const std::vector<CuePtr>& show_
 
 // Whether both play the same thing, whatever it looks and sounds like: an open source serves either.
 bool same_source(const Cue& a, const Cue& b);
+// Makes `cue` play what `from` plays, and leaves how it looks and sounds.
+void take_source(Cue& cue, const Cue& from);
 
 // The cue and those that it shows as layers.
 std::vector<Uuid> cues_in_picture(const Cue& cue);

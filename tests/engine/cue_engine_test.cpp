@@ -550,6 +550,25 @@ TEST(CueEngine, takes_an_edit_into_what_plays_but_not_what_was_changed_there) {
   EXPECT_THAT(stage.read(), IsEmpty());
 }
 
+TEST(CueEngine, brings_back_nothing_that_was_replaced) {
+  Stage stage;
+  const auto preview = [&] { return stage.engine.snapshot().preview.value_or(BusState{stage.cue("-"), {}, {}}).cue->source; };
+  stage.engine.swap_on_take = true;
+  stage.on_program("A");
+  stage.engine.goto_program_item(5);
+  EXPECT_FALSE(stage.engine.snapshot().program->replaced);
+  stage.edited = stage.cue("A", "new file");
+  EXPECT_TRUE(stage.engine.snapshot().program->replaced);
+  stage.on_program("B");
+  EXPECT_EQ(preview(), "new file");
+  EXPECT_EQ(stage.engine.snapshot().preview->info.item_index, 1);
+
+  stage.engine.lend_preview(stage.cue("C"), true);  // to a playlist
+  stage.edited = stage.cue("A", "newest file");
+  stage.engine.load_and_take({0, stage.cue("C")});
+  EXPECT_EQ(preview(), "newest file");
+}
+
 TEST(CueEngine, tells_of_other_layers_when_they_are_seen) {
   Stage stage;
   stage.engine.swap_on_take = true;

@@ -78,6 +78,7 @@ struct Stage {
   Journal journal;
   std::map<std::string, Behaviour> sources;
   bool refuse = false;  // the screen takes no view
+  CuePtr edited;        // as the show has it by now; the others are as they were loaded
 
   class Screen : public OutputSink {
    public:
@@ -101,6 +102,7 @@ struct Stage {
       return std::make_unique<ScriptedSession>(std::move(cue), live, stage_);
     }
     SessionPtr create_for_input(CuePtr cue) override { return create(std::move(cue), true); }
+    CuePtr find_in_show(const Uuid& id) override { return stage_.edited && stage_.edited->id == id ? stage_.edited : nullptr; }
 
    private:
     Stage& stage_;

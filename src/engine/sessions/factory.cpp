@@ -47,6 +47,8 @@ class Factory : public SessionFactory {
     return create(std::move(cue), true);
   }
 
+  CuePtr find_in_show(const Uuid& id) override { return context_->shared->find_cue(id); }
+
  private:
   static SessionPtr unavailable(CuePtr cue, bool live, std::string_view reason) {
     return std::make_unique<UnavailableSession>(std::move(cue), live, std::string(reason));

@@ -96,7 +96,8 @@ function drawSubLine(tile, cue, bus) {
   if (!cue) return;
   const position = bus && ['PowerPoint', 'Pdf'].includes(cue.kind) ? positionText(bus) : '';
   const remarks = position && cue.health === 'Ok' ? [] : cue.issues ?? [];
-  const notes = [position || prerenderText(cue), ...remarks].filter(Boolean);
+  const replaced = S.chans.some(({ program }) => program?.replaced && program.cue.id === cue.id);
+  const notes = [replaced && t('cue.replaced'), position || prerenderText(cue), ...remarks].filter(Boolean);
   const source =
     tileSize() === 'list' ? shownSource(cue.list ? t('ls.count', { n: cue.list.files.length }) : cue.source) : '';
   const line = tile.querySelector('.sub');
@@ -133,6 +134,7 @@ addTexts({
   'cue.ready.title': ['Open in the background: it starts at once', 'Đã mở sẵn: chiếu được ngay'],
   'cue.onAirTag': ['S{n}', 'M{n}'],
   'cue.onAir.title': ['On air on {list}', 'Đang phát trên {list}'],
+  'cue.replaced': ['Replaced: select it and TAKE again', 'Đã thay: chọn và TAKE lại'],
   'cue.prReady': ['ready, {n} pages', 'sẵn sàng, {n} trang'],
   'cue.prProgress': ['pre-rendering {done}/{total}', 'đang dựng trước {done}/{total}'],
 });
