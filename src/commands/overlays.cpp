@@ -1,12 +1,14 @@
 #include <map>
 #include <tuple>
 
+#include "base/answer_in_time.h"
 #include "base/guarded.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "commands/overlay_slots.h"
+#include "engine/requests.h"
 #include "output/channels.h"
 #include "output/overlays.h"
 
@@ -98,8 +100,10 @@ Result<> switch_overlay(OutputChannel& channel, uint64_t slot, bool preview, con
   const SlotChoice choice(channel, preview, slot);
   std::optional<OverlayItem> content;
   if (show) {
-    content = TRY(build_overlay_item(channel.app, *cue));
+    auto built = answer_in_time(take_limit, [&app = channel.app, cue] { return build_overlay_item(app, *cue); });
     if (!choice.stands()) return {};
+    if (!built) return fail(cue->display_name, not_ready_in_time());
+    content = TRY(std::move(*built));
     log_info("zuno", "Overlay {} ({}): {}", slot + 1, list, content->name);
   } else if (occupied) {
     log_message(LogLevel::Info, "zuno", trf("Overlay {} ({}) off", "Tắt overlay {} ({})", slot + 1, list));

@@ -24,7 +24,7 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 constexpr std::string_view target = "zuno::playlist";
 constexpr auto rest = 5s;  // between two tries when nothing can be shown
-constexpr auto longest_load = 9s;  // the engine itself gives a take up after 8
+constexpr auto longest_load = take_limit + 1s;  // the engine itself gives the take up
 constexpr double picture_time = 10;
 constexpr auto longest_entry = 6h;
 

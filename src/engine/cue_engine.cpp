@@ -17,7 +17,6 @@ constexpr std::string_view target = "zuno_core::engine";
 constexpr auto bounce_time = 150ms;
 constexpr auto opening_moment = 20ms;  // how long a request waits for its source before it goes on without it
 constexpr auto step_patience = 1s;     // whoever steps later than this means what the audience sees
-constexpr auto preview_limit = 8s;     // how long a cue taken directly may need to get ready in Preview
 constexpr auto failure_shown = 1s;
 constexpr auto input_retries = 3s, list_retries = 60s;  // a list tells of each file that it leaves out
 constexpr auto arrival_limit = 30s;    // a TAKE that comes later than this would surprise everyone
@@ -387,14 +386,14 @@ void CueEngine::load_and_take(const request::TakeCue& wanted) {
 bool CueEngine::take_when_ready() {
   if (!direct_take_ || !preview_) return false;
   const SessionState state = preview_->status().state;
-  const bool late = Clock::now() - direct_take_->since > preview_limit;
+  const bool late = Clock::now() - direct_take_->since > take_limit;
   if (state == SessionState::Loading && !late) return false;
   const DirectTake direct = *std::exchange(direct_take_, {});
   if (state == SessionState::Ready) {
     take(direct.transition, direct.position, direct.from_start);
   } else if (late) {
     set_error(trf("TAKE given up, keeping Program. '{}'", "TAKE đã bỏ, giữ nguyên Program. '{}'", preview_->cue()->display_name),
-              Error(std::string(tr("not ready after 8 s", "chưa sẵn sàng sau 8 giây"))));
+              not_ready_in_time());
     if (is_preview_lent_to(*preview_->cue())) give_preview_back();
   }
   return true;
@@ -762,14 +761,15 @@ bool CueEngine::poll_arrivals() {
   if (next_input_) {
     next_input_->session->poll();
     SessionInfo info = next_input_->session->status();
-    if (info.state != SessionState::Loading) {
+    const bool late = !insists_on_input && Clock::now() - next_input_->since > take_limit;
+    if (info.state != SessionState::Loading || late) {
       SessionPtr session = std::move(next_input_->session);
       const uint32_t item = next_input_->how.item;
       next_input_.reset();
-      if (info.state == SessionState::Error) {
-        input_failed(session->cue(), item, Error(info.error.value_or("")));
-      } else {
+      if (info.state == SessionState::Ready) {
         put_on_screen(std::move(session));
+      } else {
+        input_failed(session->cue(), item, info.state == SessionState::Loading ? not_ready_in_time() : Error(info.error.value_or("")));
       }
       changed = true;
     }

@@ -46,6 +46,10 @@ std::vector<ProgramChange> program_changes(const EngineSnapshot& before, const E
   return changes;
 }
 
+Error not_ready_in_time() {
+  return Error(trf("not ready after {} s", "chưa sẵn sàng sau {} giây", take_limit.count()));
+}
+
 SendResult EngineHandle::post(EngineRequest request) {
   std::optional<uint64_t> ch = channel_of(request);
   std::optional<uint64_t> window = ch ? window_of_channel_(*ch) : std::nullopt;

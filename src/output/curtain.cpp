@@ -4,10 +4,12 @@
 #include <map>
 #include <thread>
 
+#include "base/answer_in_time.h"
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
 #include "engine/media_file.h"
+#include "engine/requests.h"
 #include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_capture.h"
@@ -112,7 +114,9 @@ Result<> set_curtain(OutputChannel& channel, CurtainMode mode) {
   std::optional<std::string> image;
   if (mode == CurtainMode::Hold) image = TRY(capture_hold_frame(channel));
   if (mode == CurtainMode::Still) {
-    image = find_still_picture(channel);
+    auto found = answer_in_time(take_limit, [screen = channel.shared_from_this()] { return find_still_picture(*screen); });
+    if (!found) return fail(tr("STILL: the image's drive does not answer", "STILL: ổ đĩa chứa ảnh không trả lời"), not_ready_in_time());
+    image = std::move(*found);
   }
   change_curtain(channel, mode, std::move(image), choice);
   return {};

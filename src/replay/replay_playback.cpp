@@ -275,7 +275,7 @@ void follow_replay_channel_b(const ChannelPtr& screen, const ReplayOnAir& first,
     const auto now = screen->app.engine->query(screen->index, 1s);  // the same clip may have been on air before the take
     return now && !now->coming && now->program && now->program->cue->source == first.clip->path.string();
   };
-  for (const auto end = Clock::now() + 8s; Clock::now() < end && !is_there(); std::this_thread::sleep_for(80ms)) {
+  for (const auto end = Clock::now() + take_limit; Clock::now() < end && !is_there(); std::this_thread::sleep_for(80ms)) {
     if (!shown_on(screen)) return;
   }
   std::lock_guard one_at_a_time(playing());
