@@ -4,6 +4,7 @@
 #include <cmath>
 #include <condition_variable>
 #include <functional>
+#include <future>
 #include <mutex>
 
 #include "base/log.h"
@@ -11,7 +12,11 @@
 #include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "control/entry_end.h"
+#include "engine/media_file.h"
+#include "media/file_lists.h"
+#include "media/video_copies.h"
 #include "output/channels.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -38,6 +43,7 @@ struct Runner {
   size_t next = 0;    // the entry after the one on air
   bool gone = false;  // the one on air has been taken out of the list
   std::optional<VideoEnd> film_end;  // the last one on that screen
+  std::optional<Uuid> followed;      // the input that another entry replaces when it has come to its end
 };
 Runner& runner() {
   static Runner& only = *new Runner;
@@ -71,6 +77,18 @@ CuePtr cue_of(App& app, const PlaylistItem& item) {
   return id ? app.shared->find_cue(*id) : nullptr;
 }
 
+// How many seconds each film plays that the input has, in their order.
+std::vector<double> film_lengths(const Cue& cue) {
+  std::vector<double> lengths;
+  for (const std::string& file : build_list_play_order(cue)) {
+    if (is_file(file)) lengths.push_back(get_video_duration(file));
+  }
+  if (const double whole = cue.list ? 0 : get_video_duration(cue.source); whole > 0) {
+    lengths.push_back((cue.mark_out > 0 ? std::min(cue.mark_out, whole) : whole) - cue.mark_in);
+  }
+  return lengths;
+}
+
 // A turn of the playlist, from one entry to the end or until the next turn begins.
 class Turn {
  public:
@@ -97,7 +115,7 @@ class Turn {
       const CuePtr cue = cue_of(app_, item);
       if (cue && !begin(at, count)) return;
       if (!cue || !put_on_air(cue, item)) {
-        if (!wait_in_turn(turn_, 0s)) return;
+        if (!change_status(turn_, [](Runner& all) { all.followed.reset(); })) return;
         ++misses;
         at += static_cast<size_t>(step);  // below the first one: behind the last
         continue;
@@ -105,7 +123,7 @@ class Turn {
       misses = 0;
       step = 1;
       log_info(target, "Playlist {}/{}: {}", at + 1, count, cue->display_name);
-      if (!stay(cue, item.duration)) return;
+      if (!stay(cue, item.duration, list.looped || at + 1 < count)) return;
       std::lock_guard held(runner().lock);
       at = runner().next;
     }
@@ -116,6 +134,7 @@ class Turn {
     return change_status(turn_, [at, count](Runner& all) {
       all.status.index = at;
       all.status.count = count;
+      all.status.left = 0;
       all.next = at + 1;
       all.gone = false;
     });
@@ -183,24 +202,47 @@ class Turn {
   }
 
   // False when the turn has ended.
-  bool stay(const CuePtr& cue, float duration) {
+  bool stay(const CuePtr& cue, float duration, bool has_next) {
     const auto arrived = Clock::now();
     const bool until_end = !(duration > 0) && !std::isnan(duration) && (cue->kind == SourceKind::Video || cue->list);
     const auto time = until_end ? Clock::duration(longest_entry)
                                 : std::chrono::duration_cast<Clock::duration>(
                                       std::chrono::duration<double>(duration > 0 ? std::min<double>(duration, 1e6) : picture_time));
+    change_status(turn_, [&](Runner& all) { all.followed = until_end && has_next ? std::optional(cue->id) : std::nullopt; });
     EntryEnd end(cue, cue->kind == SourceKind::Image ? arrived : taken_);
+    const auto lengths = std::make_shared<std::vector<double>>();
+    std::future<void> looked_up;  // their drive may take its time
+    if (until_end && cue->kind == SourceKind::Video) looked_up = start_blocking([=] { *lengths = film_lengths(*cue); });
     Clock::time_point told;
     for (auto now = arrived; now - arrived < time && !is_screen_gone() && !(until_end && is_over(cue, end, now));
          now = Clock::now()) {
+      if (looked_up.valid() && looked_up.wait_for(0s) == std::future_status::ready) {
+        looked_up = {};
+        end.set_lengths(*lengths);
+      }
       if (now - told > 500ms) {
         told = now;
-        const float left = until_end ? -1.0f : std::chrono::duration<float>(time - (now - arrived)).count();
-        if (!change_status(turn_, [left](Runner& all) { all.status.remaining = left; })) return false;
+        const float remaining = until_end ? -1.0f : std::chrono::duration<float>(time - (now - arrived)).count();
+        const float left = until_end && !is_on_air(cue) ? static_cast<float>(std::max(end.left().value_or(0), 0.0)) : 0;
+        const bool goes_on = change_status(turn_, [&](Runner& all) {
+          all.status.remaining = remaining;
+          all.status.left = left;
+        });
+        if (!goes_on) return false;
       }
       if (!wait_in_turn(turn_, std::min<Clock::duration>(50ms, time - (now - arrived)))) return false;
     }
     return wait_in_turn(turn_, 0s);
+  }
+
+  std::optional<BusState> program() const {
+    const auto state = app_.engine->latest();
+    const auto channel = std::ranges::find(state->channels, screen_->window_number, &ChannelSnapshot::window);
+    return channel == state->channels.end() ? std::nullopt : channel->program;
+  }
+  bool is_on_air(const CuePtr& cue) const {
+    const auto shown = program();
+    return shown && shown->cue->id == cue->id;
   }
 
   bool is_over(const CuePtr& cue, EntryEnd& end, Clock::time_point now) const {
@@ -210,12 +252,10 @@ class Turn {
       const auto& film = runner().film_end;
       if (film && film->cue->id == cue->id && film->taken >= taken_) return true;
     }
-    const auto state = app_.engine->latest();
-    const auto channel = std::ranges::find(state->channels, screen_->window_number, &ChannelSnapshot::window);
-    const auto program = channel == state->channels.end() ? std::nullopt : channel->program;
-    const auto* film = program ? std::get_if<RenderVideo>(&program->render) : nullptr;
+    const auto shown = program();
+    const auto* film = shown ? std::get_if<RenderVideo>(&shown->render) : nullptr;
     const std::string page = window_label("program", *screen_);
-    return end.is_over(program, film ? find_video_report(page, film->path) : find_video_report(page), now);
+    return end.is_over(shown, film ? find_video_report(page, film->path) : find_video_report(page), now);
   }
 
   App& app_;
@@ -262,6 +302,7 @@ const JsonShape& json_shape(const PlaylistStatus*) {
       field<&PlaylistStatus::index>("index"),
       field<&PlaylistStatus::count>("count"),
       field<&PlaylistStatus::remaining>("remaining"),
+      unless_default<&PlaylistStatus::left>("left"),
   });
   return table;
 }
@@ -344,6 +385,11 @@ PlaylistStatus save_playlist(App& app, Playlist playlist) {
 }
 
 void follow_films(EngineServices& services) {
+  services.is_followed_at_end = [](const Uuid& cue, uint64_t window) {
+    std::lock_guard held(runner().lock);
+    const Runner& all = runner();
+    return all.status.running && all.followed == cue && all.screen && all.screen->window_number == window;
+  };
   services.video_ended.push_back([](const VideoEnd& end) {
     std::lock_guard held(runner().lock);
     if (runner().screen && runner().screen->window_number == end.window) runner().film_end = end;

@@ -21,11 +21,11 @@ void stop_playlist();  // what is on air stays there
 void jump_playlist(const ChannelPtr& screen, int offset);
 
 // What the event `playlist` tells the console after every change. `remaining`: seconds of the present entry, below 0
-// until its end.
+// until its end. `left`: how long that takes, while the operator has something else on air.
 struct PlaylistStatus {
   bool running = false;
   uint64_t index = 0, count = 0;
-  float remaining = 0;
+  float remaining = 0, left = 0;
 };
 const JsonShape& json_shape(const PlaylistStatus*);
 PlaylistStatus playlist_status();

@@ -44,6 +44,7 @@ struct BusState {
 struct ChannelSnapshot {
   uint64_t ch = 0;
   std::optional<BusState> preview, program;
+  std::optional<Uuid> cut_brings;  // instead of the cue in Preview, which goes on air by itself
   std::optional<Uuid> coming;  // the cue that was taken and goes on Program as soon as its source is open
   std::optional<std::string> last_error;
   ScreenSource source = ScreenSource::Program;

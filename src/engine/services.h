@@ -178,6 +178,9 @@ struct EngineServices {
   // The page that shows a guest call; none when the source is no call.
   std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
 
+  // Whether something else comes on this screen's Program when this input's film has ended. Then a film that repeats
+  // stands at its last picture: its beginning would flash.
+  std::function<bool(const Uuid& cue, uint64_t window)> is_followed_at_end;
   // Who wants to know when a film on Program has come to its end, at its mark, its last picture or that of its list.
   // Called on the engine thread: hand on what takes time.
   std::vector<std::function<void(const VideoEnd& end)>> video_ended;

@@ -25,7 +25,7 @@ struct VideoFlags {
 // How a film, or a list of them, has come to its end.
 enum class FilmEnd {
   Over,    // it stands at its last picture or its mark
-  Again,   // it begins again by itself
+  Again,   // it begins again by itself, unless something else follows
   Failed,  // it cannot be played
 };
 

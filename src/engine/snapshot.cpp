@@ -62,6 +62,7 @@ const JsonShape& json_shape(const ChannelSnapshot*) {
       field<&ChannelSnapshot::ch>("ch"),
       field<&ChannelSnapshot::preview>("preview"),
       field<&ChannelSnapshot::program>("program"),
+      unless_default<&ChannelSnapshot::cut_brings>("cutBrings"),
       unless_default<&ChannelSnapshot::coming>("coming"),
       field<&ChannelSnapshot::last_error>("lastError"),
       field<&ChannelSnapshot::source>("source"),

@@ -190,6 +190,8 @@ Result<std::string> find_playable_video(const std::string& path) {
 
 std::string resolve_playable_video(const std::string& path) { return find_playable_video(path).value_or(path); }
 
+double get_video_duration(const std::string& path) { return probe_video(path).info.duration_secs; }
+
 std::optional<std::string> small_video_copy(const std::string& path) {
   const auto copy = small_copy_place(path, probe_video(path));
   if (!copy || !is_file(*copy)) return {};

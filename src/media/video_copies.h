@@ -44,6 +44,9 @@ Result<std::string> find_playable_video(const std::string& path);
 // The same for those who only list it: a broken file stands for itself.
 std::string resolve_playable_video(const std::string& path);
 
+// How long it plays; 0 for a file that nobody can play.
+double get_video_duration(const std::string& path);
+
 // The 1080p copy of a larger video that plays as it is, for where it is shown small; none unless it exists.
 std::optional<std::string> small_video_copy(const std::string& path);
 // Has such a copy made, when the machine has time.

@@ -92,8 +92,8 @@ void VideoSession::opened(Result<Opened> result) {
     if (state_ == SessionState::Ready) {  // it stays with what it plays
       item_ = played_item_;
       if (std::exchange(went_on_, false)) {  // nothing behind it can be played
-        armed_ = playing_ = false;
-        end_ = FilmEnd::Over;
+        armed_ = false;
+        end_here();
       }
       return;
     }
@@ -129,7 +129,7 @@ void VideoSession::opened(Result<Opened> result) {
 
 void VideoSession::open_entry(size_t index) {
   item_ = std::min(index, entries_.size() - 1);
-  opening_.start(*context_, [entries = entries_, item = item_, around = looped_, services = context_->services] {
+  opening_.start(*context_, [entries = entries_, item = item_, around = repeats(), services = context_->services] {
     return open_first_playable(*services, entries, item, around);
   });
 }
@@ -159,10 +159,16 @@ float VideoSession::rate() const {
   return std::isfinite(speed) ? std::clamp(speed, 0.1f, 4.0f) : 1.0f;
 }
 
+bool VideoSession::is_followed() const {
+  const auto& services = *context_->services;
+  return is_live() && looped_ && services.is_followed_at_end &&
+         services.is_followed_at_end(cue()->id, context_->screen->window_number());
+}
+
 // The page begins again at the first picture, which an In mark may have cut off.
 bool VideoSession::is_looped_by_page() const {
   const bool has_mark = is_live() && !is_list() && cue()->mark_in > 0;
-  return looped_ && entries_.size() < 2 && !has_mark;
+  return repeats() && entries_.size() < 2 && !has_mark;
 }
 
 RenderSpec VideoSession::output_view() {
@@ -193,6 +199,21 @@ void VideoSession::stand_at(double seconds) {
   moved_at_ = Clock::now();
   end_told_ = false;
   left_ = 0;
+  waits_ = false;
+}
+
+void VideoSession::end_here() {
+  playing_ = false;
+  waits_ = looped_;
+  end_ = looped_ ? FilmEnd::Again : FilmEnd::Over;
+}
+
+// What was to follow does not come.
+void VideoSession::begin_again() {
+  playing_ = true;
+  if (entries_.size() >= 2) open_entry(0);
+  else seek(is_list() ? 0 : cue()->mark_in);
+  waits_ = false;
 }
 
 void VideoSession::seek(double seconds) {
@@ -330,14 +351,13 @@ bool VideoSession::obey_mark_out(const VideoReport& report) {
   if (is_list() || !(mark_out > 0) || report.position_now() < mark_out) return false;
   if (marked_out_at_ && now - *marked_out_at_ <= mark_out_pause) return false;
   marked_out_at_ = now;
-  if (looped_) {
+  if (repeats()) {
     seek(cue()->mark_in);
     end_ = FilmEnd::Again;
   } else {
-    playing_ = false;
     seek(mark_out);
     ended_ = true;
-    end_ = FilmEnd::Over;
+    end_here();
   }
   return true;
 }
@@ -358,17 +378,17 @@ bool VideoSession::note_end(const VideoReport& report) {
     if (!std::exchange(end_told_, true)) end_ = FilmEnd::Failed;
     return false;
   }
-  if (is_looped_by_page()) return note_loop(report), false;
   const bool at_end = report.duration > 0 && report.position >= report.duration - last_moment;
-  if (report.playing || !at_end) return false;
-  if (looped_) {
+  const bool stands_there = at_end && !report.playing;  // also when the page was told too late that it repeats
+  if (is_looped_by_page() && !stands_there) return note_loop(report), false;
+  if (!stands_there) return false;
+  if (repeats()) {
     seek(cue()->mark_in < report.duration ? cue()->mark_in : 0);  // a shorter file may have taken its place
     end_ = FilmEnd::Again;
     return true;
   }
-  playing_ = false;
   ended_ = true;
-  end_ = FilmEnd::Over;
+  end_here();
   return true;
 }
 
@@ -386,14 +406,14 @@ bool VideoSession::follow_list(const VideoReport& report) {
     failed_ = 0;
   }
   const bool is_last = item_ + 1 == entries_.size();
-  if ((!is_last || looped_) && failed_ < entries_.size()) {
+  if ((!is_last || repeats()) && failed_ < entries_.size()) {
     if (is_last) end_ = FilmEnd::Again;
     went_on_ = true;
     open_entry((item_ + 1) % entries_.size());
   } else {
     armed_ = false;
-    playing_ = false;
-    end_ = report.failed ? FilmEnd::Failed : FilmEnd::Over;
+    end_here();
+    if (report.failed) end_ = FilmEnd::Failed;
   }
   return true;
 }
@@ -403,9 +423,12 @@ bool VideoSession::poll() {
     opened(std::move(*result));
     return true;
   }
-  if (!is_live() || !playing_ || state_ != SessionState::Ready || opening_.running()) return false;
+  if (!is_live() || state_ != SessionState::Ready || opening_.running()) return false;
+  const bool before = std::exchange(followed_, is_followed()), changed = before != followed_;
+  if (waits_ && !followed_) return begin_again(), true;
+  if (!playing_) return changed;
   auto report = fresh_report();
-  return report && (obey_mark_out(*report) || follow_list(*report) || note_end(*report));
+  return (report && (obey_mark_out(*report) || follow_list(*report) || note_end(*report))) || changed;
 }
 
 }  // namespace zuno

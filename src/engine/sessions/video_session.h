@@ -52,7 +52,11 @@ class VideoSession : public SourceSession {
   bool is_list() const { return !entries_.empty(); }
   const std::string& played_file() const { return copy_.empty() ? file_ : copy_; }
   float rate() const;
+  bool is_followed() const;
+  bool repeats() const { return looped_ && !is_followed(); }
   bool is_looped_by_page() const;
+  void end_here();
+  void begin_again();
   static Result<Opened> open_on_disk(const EngineServices& services, const std::string& path);
   static Result<Opened> open_first_playable(const EngineServices& services, const std::vector<std::string>& entries,
                                             size_t item, bool around);
@@ -87,6 +91,8 @@ class VideoSession : public SourceSession {
   std::string copy_;  // what it plays instead, when not empty
   bool playing_ = false, looped_, muted_;
   bool ended_ = false;  // it stands at its end or its mark
+  bool waits_ = false;  // it would begin again, but something else follows
+  bool followed_ = false;  // at the last look
   uint8_t volume_;
   uint32_t restart_ = 0, seek_id_ = 0;
   double seek_to_ = 0;

@@ -37,7 +37,8 @@ function drawBus(side, bus) {
   setTitle($(side + 'Name'), bus?.cue.displayName ?? '');
   const lastError = side === 'pgm' && !bus?.info.error ? openError() : null;
   const message = $(side + 'Msg');
-  const text = bus?.info.error || lastError || bus?.info.warning || '';
+  const lent = side === 'pvw' && S.engine?.cutBrings && t('pvw.lent', { name: findCue(S.engine.cutBrings)?.displayName ?? '' });
+  const text = bus?.info.error || lastError || lent || (bus?.replaced && t('cue.replaced')) || bus?.info.warning || '';
   const position = bus ? positionText(bus) : '';
   setText($(side + 'Pos'), position === text ? '' : position);
   setText(message, text);
@@ -251,6 +252,7 @@ showActions.endProgram = endProgram;
 
 addTexts({
   'chip.prep': ['Analyzing PowerPoint…', 'Đang phân tích PowerPoint…'],
+  'pvw.lent': ['Goes on air by itself. CUT brings: {name}', 'Tự lên hình. CUT sẽ đưa: {name}'],
   'pvw.placeholder': ['Select a cue to preview', 'Chọn một cue để xem trước'],
   'pvw.placeholder.more': ['The audience does not see Preview', 'Khán giả không thấy Preview'],
   'pvw.loadFailed': ['Failed to load', 'Không nạp được'],

@@ -2,12 +2,11 @@
 
 import { addTexts, t } from '../../shared/i18n.js';
 import { icon } from '../../icons/icons.js';
-import { $, clampInt, debounce, el, findCue, redraw, S, setClass, setText, setTitle, when } from '../common/core.js';
+import { $, clampInt, debounce, el, findCue, onProgramAnywhere, redraw, S, setClass, setText, setTitle, when } from '../common/core.js';
 import { addDialog, openDialog } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
 import { isAudioFile } from '../inputs/input-look.js';
 import { isTitle } from '../titles/titles.js';
-import { timeLeft, videoPosition } from './video-times.js';
 
 let TRANSITIONS = ['Cut', 'Fade', 'Wipe', 'WipeDown', 'Slide', 'SlideUp', 'Zoom', 'Fly', 'CrossZoom', 'Cube', 'Merge',
   'Stinger1', 'Stinger2'];
@@ -26,19 +25,13 @@ async function start(index) {
 
 // While something else than its entry is on air, the playlist is easily forgotten: the button says when it takes over.
 let coming = null;  // index of the entry that is being loaded
-let filmEnd = 0;    // when the entry's film is over that was on air last, 0 when nobody knows
 
 function drawButton() {
-  const { running, index, count, remaining } = S.playlist, cue = findCue(S.show.playlist?.items[index]?.cue);
-  const channel = running && cue && S.chans.find(({ program }) => program?.cue.id === cue.id);
-  if (channel) {
-    coming = null;
-    const film = !cue.list && videoPosition(S.outputs[channel.ch]?.label);
-    filmEnd = film ? performance.now() + timeLeft(cue, film) * 1000 : 0;
-  }
-  const away = running && cue && !channel && coming !== index;
-  const left = remaining >= 0 ? remaining : (filmEnd - performance.now()) / 1000;
-  const place = running ? ` ${index + 1}/${count}` : '', rest = away && left > 0 ? ` · ${Math.ceil(left)} s` : '';
+  const { running, index, count, remaining, left = 0 } = S.playlist, cue = findCue(S.show.playlist?.items[index]?.cue);
+  const isOnAir = running && cue && onProgramAnywhere(cue.id);
+  if (isOnAir) coming = null;
+  const away = running && cue && !isOnAir && coming !== index, seconds = remaining >= 0 ? remaining : left;
+  const place = running ? ` ${index + 1}/${count}` : '', rest = away && seconds > 0 ? ` · ${Math.ceil(seconds)} s` : '';
   setText($('btnPlaylist'), 'PLAYLIST' + place + rest);
   setClass($('btnPlaylist'), 'on', running && !away);
   setClass($('btnPlaylist'), 'warn', away);
@@ -152,7 +145,6 @@ when('start', () => {
   $('plStart').onclick = () => start(0);
   for (const [id, cmd] of [['plPrev', 'prev'], ['plStop', 'stop'], ['plNext', 'next']]) $(id).onclick = () => run(cmd);
   listen('playlist', takeStatus);
-  setInterval(drawButton, 500);  // the time runs on between two reports
 });
 
 addTexts({
