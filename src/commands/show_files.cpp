@@ -27,6 +27,7 @@
 #include "state/exit_steps.h"
 #include "state/input_check.h"
 #include "state/running_flag.h"
+#include "state/program_state.h"
 #include "state/show_files.h"
 
 // Making, opening and saving the show, and the offer to restore Program after an abnormal end. What is on the
@@ -254,4 +255,5 @@ void add_show_file_commands(App& app) {
   at_exit(ExitStage::Files, "zuno-save-shows", std::chrono::seconds(60), wait_for_saves);
 }
 
+  if (!accept) forget_lost_program();
 }  // namespace zuno

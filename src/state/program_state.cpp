@@ -1,6 +1,8 @@
 #include "state/program_state.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <functional>
 
 #include "base/guarded.h"
 #include "base/record_table.h"
@@ -11,7 +13,39 @@
 namespace zuno {
 
 namespace {
-Guarded<std::vector<ProgramState>> wanted;
+
+struct Kept {
+  std::vector<ProgramState> now, lost;
+  std::vector<ProgramState> written;  // what the file is to hold
+
+  void note(std::vector<ProgramState> channels) {
+    now = std::move(channels);
+    for (size_t ch = 0; ch < std::min(now.size(), lost.size()); ++ch) {
+      if (now[ch].cue_id) lost[ch] = {};
+    }
+  }
+  std::vector<ProgramState> merged() const {
+    std::vector<ProgramState> all = now;
+    for (size_t ch = 0; ch < std::min(now.size(), lost.size()); ++ch) {
+      if (lost[ch].cue_id) all[ch] = lost[ch];
+    }
+    return all;
+  }
+};
+Guarded<Kept> kept;
+
+void change(const std::function<void(Kept&)>& act) {
+  {
+    auto held = kept.lock();
+    act(*held);
+    if (held->merged() == held->written) return;
+    held->written = held->merged();
+  }
+  save_in_background("program.json", [] {
+    return write_file_atomic(data_dir() / "program.json", record_to_text(kept.lock()->written), false, 0600).has_value();
+  });
+}
+
 }  // namespace
 
 const JsonShape& json_shape(const ProgramState*) {
@@ -23,14 +57,13 @@ const JsonShape& json_shape(const ProgramState*) {
 }
 
 void save_program_state(std::vector<ProgramState> channels) {
-  {
-    auto held = wanted.lock();
-    if (channels == *held) return;
-    *held = std::move(channels);
-  }
-  save_in_background("program.json", [] {
-    return write_file_atomic(data_dir() / "program.json", record_to_text(wanted.copy()), false, 0600).has_value();
-  });
+  change([&](Kept& all) { all.note(std::move(channels)); });
+}
+
+void keep_lost_program(std::vector<ProgramState> channels) { kept.lock()->lost = std::move(channels); }
+
+void forget_lost_program() {
+  change([](Kept& all) { all.lost.clear(); });
 }
 
 void forget_program_state() {

@@ -23,4 +23,9 @@ void save_program_state(std::vector<ProgramState> channels);
 std::vector<ProgramState> load_program_state();
 void forget_program_state();
 
+// What a crash took off Program and the operator has not brought back: until something else is on that channel it stays
+// written, for another crash may follow. Before the engine starts.
+void keep_lost_program(std::vector<ProgramState> channels);
+void forget_lost_program();  // he does not want it
+
 }  // namespace zuno

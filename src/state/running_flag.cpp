@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <utility>
 
 #include "base/guarded.h"
 #include "state/data_dir.h"
@@ -11,19 +12,21 @@ namespace zuno {
 
 namespace {
 
+std::filesystem::path flag_file() { return data_dir() / "running.flag"; }
+
 struct Flag {
   bool raised = false;
-  Outgoing written, lost;
+  Outgoing now, lost;
+
+  // What was lost stays written until the operator has read of it: another crash may come first.
+  void write() const {
+    const bool recording = now.recording || lost.recording, stream = now.stream || lost.stream;
+    std::ofstream(flag_file()) << "1" << (recording ? " recording" : "") << (stream ? " stream" : "");
+  }
 };
 Guarded<Flag>& flag() {
   static auto& only = *new Guarded<Flag>;
   return only;
-}
-
-std::filesystem::path flag_file() { return data_dir() / "running.flag"; }
-
-void write_flag(const Outgoing& now) {
-  std::ofstream(flag_file()) << "1" << (now.recording ? " recording" : "") << (now.stream ? " stream" : "");
 }
 
 }  // namespace
@@ -37,9 +40,7 @@ bool raise_running_flag() {
     held->lost.stream |= word == "stream";
   }
   held->raised = true;
-  // What was lost stays written until this run has got as far as to say otherwise.
-  held->written = held->lost;
-  write_flag(held->written);
+  held->write();
   return stood;
 }
 
@@ -52,13 +53,16 @@ void remove_running_flag() {
 
 void note_outgoing(Outgoing now) {
   auto held = flag().lock();
-  if (!held->raised || now == held->written) return;
-  held->written = now;
-  write_flag(now);
+  if (!held->raised || now == held->now) return;
+  held->now = now;
+  held->write();
 }
 
 Outgoing lost_outgoing() { return flag().lock()->lost; }
 
-void forget_lost_outgoing() { flag().lock()->lost = {}; }
+void forget_lost_outgoing() {
+  auto held = flag().lock();
+  if (std::exchange(held->lost, {}) != Outgoing{} && held->raised) held->write();
+}
 
 }  // namespace zuno

@@ -77,6 +77,7 @@ std::optional<std::vector<RecoveryItem>> recovery_offer(const ShowFile& show) {
   }
   log_warn("zuno", "{}", trf("The previous run ended abnormally. Program at that time: [{}]",
                              "Lần chạy trước kết thúc bất thường. Program lúc đó: [{}]", list));
+  keep_lost_program(channels);
   if (items.empty()) return {};
   return items;
 }

@@ -257,6 +257,17 @@ TEST_F(Saving, ProgramStateComesBackAfterACrash) {
   EXPECT_EQ(last_log(),
             "The previous run ended abnormally. Program at that time: [(1, Some(\"Tin \\\"tức\\\"\"), 4), (3, None, 7)]");
 
+  const auto after_another_crash = [&](std::vector<ProgramState> channels) {
+    save_program_state(std::move(channels));
+    wait_until_saved();
+    return load_program_state();
+  };
+  EXPECT_EQ(after_another_crash({{}, {}, {}}), (std::vector<ProgramState>{{cue.id, 4}, {}, {gone, 7}})) << "nobody has answered";
+  after_another_crash({{gone, 1}, {}, {}});
+  EXPECT_EQ(after_another_crash({{}, {}, {}}), (std::vector<ProgramState>{{}, {}, {gone, 7}})) << "something else was on air";
+  forget_lost_program();
+  EXPECT_EQ(after_another_crash({{}, {}, {}}), (std::vector<ProgramState>{{}, {}, {}}));
+
   write("program.json", R"({"cueId":")" + gone.text() + R"(","index":2})");
   EXPECT_EQ(load_program_state(), (std::vector<ProgramState>{{gone, 2}}));
   write("program.json", R"([{"cueId":null}])");
