@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <tuple>
 #include <utility>
 
 #include "base/log.h"
@@ -26,8 +27,8 @@
 #include "state/events.h"
 #include "state/exit_steps.h"
 #include "state/input_check.h"
-#include "state/running_flag.h"
 #include "state/program_state.h"
+#include "state/running_flag.h"
 #include "state/show_files.h"
 
 // Making, opening and saving the show, and the offer to restore Program after an abnormal end. What is on the
@@ -116,7 +117,27 @@ Json::Array hold_new_streams(std::vector<OutputSettings>& loaded, const std::vec
   return held;
 }
 
-Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::string& path) {
+// What the input check and the titles' pages note by themselves is no change of the operator's.
+bool is_same_input(const CuePtr& a, const CuePtr& b) {
+  if (a == b) return true;
+  Cue now = *b;
+  now.health = a->health;
+  now.issues = a->issues;
+  now.page_version = a->page_version;
+  return *a == now;
+}
+
+// Whether the inputs and all that goes with them are as they were. The screens are kept from show to show.
+bool is_same_work(const ShowFile& a, const ShowFile& b) {
+  const auto lists = [](const ShowFile& show) {
+    return std::tie(show.shortcuts, show.data_sources, show.activators, show.ptz, show.playlist, show.scripts, show.overlay_fx);
+  };
+  return std::ranges::equal(a.cues, b.cues, is_same_input) && lists(a) == lists(b);
+}
+
+// `before`: the present show when the operator chose another. What he has done to it since, while a slow drive was read,
+// would be lost without a question.
+Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::string& path, const ShowFile& before) {
   ShowFile loaded = TRY(load_show_or_backup(path));
   const auto present = app.shared->show.lock()->outputs;
   Json::Array held_streams = hold_new_streams(loaded.outputs, present);
@@ -124,11 +145,12 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
   keep_places(loaded.outputs, present, monitors, find_console_monitor(monitors).device);
   const auto cues = loaded.cues;
   const auto outputs = loaded.outputs;
-  bool is_wanted = false;
+  bool is_wanted = false, is_edited = false;
   {
     auto show = app.shared->show.lock();
     is_wanted = number > current_show;
-    if (is_wanted) {
+    is_edited = is_wanted && !is_same_work(before, *show);
+    if (is_wanted && !is_edited) {
       current_show = number;
       std::swap(*show, loaded);
     }
@@ -137,6 +159,7 @@ Result<CommandAnswer> open_show_file(App& app, uint64_t number, const std::strin
     return fail(trf("{} took too long: another show has been opened since",
                     "{} mở quá lâu: đã có show khác được mở", path));
   }
+  if (is_edited) return Json("edited");
   end_what_runs(app);
   leave_documents(loaded);
   remember_show_path(app, number, path);
@@ -162,7 +185,9 @@ Result<CommandAnswer> open_show(App& app, const CommandArgs& args) {
       return Json("added");
     }
   }
-  return Rest{[&app, path, number = ++last_show] { return open_show_file(app, number, path); }};
+  return Rest{[&app, path, number = ++last_show, before = app.shared->show.copy()] {
+    return open_show_file(app, number, path, before);
+  }};
 }
 
 // A file that shows are saved to: one write at a time, and an older show never lands after a newer one.
@@ -230,6 +255,7 @@ Result<CommandAnswer> recover(App& app, const CommandArgs& args) {
   const auto accept = TRY(args.get<bool>("accept"));
   const auto offer = std::exchange(*app.shared->recovery.lock(), std::nullopt);
   forget_lost_outgoing();
+  if (!accept) forget_lost_program();
   if (accept && offer) {
     for (const RecoveryItem& item : *offer) {
       CuePtr cue = app.shared->find_cue(item.cue_id);
@@ -255,5 +281,4 @@ void add_show_file_commands(App& app) {
   at_exit(ExitStage::Files, "zuno-save-shows", std::chrono::seconds(60), wait_for_saves);
 }
 
-  if (!accept) forget_lost_program();
 }  // namespace zuno

@@ -60,7 +60,15 @@ Object.assign(showActions, {
     if (!files.length) return;
     const isShow = /\.(zushow|vyshow)$/i.test(files[0]);
     if (isShow && hasUnsaved() && !await confirmBox(t('top.open.title'), t('confirm.unsaved'), t('top.open'))) return;
-    if (await call('open_show', { path: files[0] }) === 'added') return toast(t('toast.addedAsCue'), true);
+    let outcome;
+    do {
+      const content = showContent();
+      outcome = await call('open_show', { path: files[0] });
+      // A slow drive was read, and the present show has changed meanwhile. Some of that comes by itself.
+      const isLost = outcome === 'edited' && content !== showContent();
+      if (isLost && !await confirmBox(t('top.open.title'), t('confirm.edited', { name: fileName(files[0]) }), t('top.open'))) return;
+    } while (outcome === 'edited');
+    if (outcome === 'added') return toast(t('toast.addedAsCue'), true);
     savedContent = showContent();
     rememberFolder(files[0]);
   },
@@ -123,6 +131,10 @@ addTexts({
   'confirm.unsaved': [
     'The list may hold changes that you have not saved; they would be gone.',
     'Danh sách có thể có thay đổi chưa lưu; chúng sẽ mất.',
+  ],
+  'confirm.edited': [
+    '{name} has been read now. What you have changed in the present show meanwhile would be gone.',
+    'Đã đọc xong {name}. Những gì bạn vừa thay đổi trong chương trình hiện tại sẽ mất.',
   ],
   'file.show': ['Zuno show', 'Chương trình Zuno'],
   'file.defaultShow': ['show.zushow', 'chuong-trinh.zushow'],
