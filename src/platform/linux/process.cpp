@@ -17,6 +17,7 @@
 
 #include "base/file_descriptor.h"
 #include "base/thread.h"
+#include "platform/linux/error_output.h"
 
 namespace zuno {
 
@@ -36,10 +37,10 @@ std::string helper_path(std::string_view name) {
 namespace {
 constexpr int first_file = STDERR_FILENO + 1;
 
-// With `input` as its standard input, else with ours. It gets our standard output and errors, `files` from `first_file`
-// on, and nothing else.
+// It gets our standard output, `input` and `errors` as its other standard streams, `files` from `first_file` on, and
+// nothing else.
 Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arguments, char** environment, int input,
-                    const std::vector<int>& files = {}) {
+                    int errors, const std::vector<int>& files = {}) {
   std::vector<std::string> words{path};
   words.insert(words.end(), arguments.begin(), arguments.end());
   std::vector<char*> pointers;
@@ -56,6 +57,7 @@ Result<pid_t> spawn(const std::string& path, const std::vector<std::string>& arg
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   if (input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&actions, input, STDIN_FILENO);
+  if (errors != STDERR_FILENO) posix_spawn_file_actions_adddup2(&actions, errors, STDERR_FILENO);
   for (size_t i = 0; i < copies.size(); ++i) {
     posix_spawn_file_actions_adddup2(&actions, copies[i].get(), first_file + static_cast<int>(i));
   }
@@ -80,7 +82,7 @@ Result<int> start_program(const std::string& path, const std::vector<std::string
     if (std::ranges::none_of(ours, [&](std::string_view one) { return variable.starts_with(one); })) environment.push_back(*entry);
   }
   environment.push_back(nullptr);
-  return TRY(spawn(path, arguments, environment.data(), STDIN_FILENO));
+  return TRY(spawn(path, arguments, environment.data(), STDIN_FILENO, ErrorOutput::real()));
 }
 
 void end_program(int process) { kill(process, SIGTERM); }
@@ -109,7 +111,7 @@ Result<std::unique_ptr<Companion>> Companion::start(const std::string& path, con
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return std::unexpected(system_error(errno));
   auto ours = std::make_shared<const FileDescriptor>(ends[0]);
   const FileDescriptor theirs(ends[1]);
-  FileDescriptor process(int(syscall(SYS_pidfd_open, TRY(spawn(path, arguments, environ, theirs.get(), files)), 0)));
+  FileDescriptor process(int(syscall(SYS_pidfd_open, TRY(spawn(path, arguments, environ, theirs.get(), STDERR_FILENO, files)), 0)));
   start_detached("zuno-companion", [ours, hear = std::move(hear)] { hear_lines(ours->get(), hear); });
   return std::unique_ptr<Companion>(new Companion(std::move(ours), std::move(process)));
 }

@@ -20,6 +20,7 @@
 #include "base/thread.h"
 #include "platform/desktop.h"
 #include "platform/linux/dialog_looks.h"
+#include "platform/linux/error_output.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/linux/x11_display.h"
@@ -109,6 +110,7 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
                 "(or set QTWEBENGINE_DISABLE_SANDBOX=1 on a test machine)");
   }
 
+  const ErrorOutput messages;
   qInstallMessageHandler(write_qt_message);
   QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
   if (options.software_drawing) QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
