@@ -35,11 +35,7 @@ void add_transitions(App& app) {
 }
 
 void add_direct_takes(App& app) {
-  constexpr std::pair<std::string_view, Transition> takes[] = {{"CutDirect", Transition::Cut},
-                                                               {"ActiveInput", Transition::Cut},
-                                                               {"FadeDirect", Transition::Fade},
-                                                               {"QuickPlay", Transition::Fade}};
-  for (const auto& [name, transition] : takes) {
+  for (const auto& [name, transition] : direct_take_functions()) {
     app.functions.add(name, [&app, transition](const FunctionCall& call) -> Result<> {
       CuePtr cue = TRY(require_input_cue(app, call.input));
       const ChannelPtr screen = TRY(screen_of(app, call));

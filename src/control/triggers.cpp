@@ -100,10 +100,7 @@ class TakeLimit {
  public:
   bool allows(const Trigger& trigger) {
     constexpr size_t most = 10;
-    constexpr std::string_view direct[] = {"cutdirect", "activeinput", "fadedirect", "quickplay"};
-    const std::string_view name = trimmed(trigger.function);
-    const bool is_direct = std::ranges::find(direct, lower_ascii(name)) != std::end(direct);
-    if (!is_direct && !transition_named(name)) return true;
+    if (!takes_to_program(trigger.function)) return true;
     std::lock_guard held(lock_);
     const auto now = Clock::now();
     if (!tried_.empty() && now - tried_.back() >= 1s) closed_ = false;

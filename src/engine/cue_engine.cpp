@@ -229,6 +229,7 @@ void CueEngine::load_preview_at(const Place& place) {
   preview_->start_at(*place.position);
   refresh_preview_render();
 }
+
 // What left Preview or Program a while ago comes back. The photo, camera or address that the operator has replaced since
 // does not: the new one comes, and begins anew.
 void CueEngine::reopen_in_preview(Place place) {
@@ -253,7 +254,6 @@ bool CueEngine::is_replaced(SourceSession& session) {
     });
   });
 }
-
 
 void CueEngine::lend_preview(const CuePtr& to, bool takes_itself) {
   if (!to) return loan_.reset();

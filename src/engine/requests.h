@@ -91,12 +91,12 @@ const JsonShape& json_shape(const EngineSnapshot*);
 
 struct Done {};
 
-// Everything other threads can ask of the engine. `ch` counts channels from 0; a request for one that does not
 // What is not ready this long after the operator asked for it is given up: later it would cover what he has put on air by
 // then.
 constexpr std::chrono::seconds take_limit{8};
 Error not_ready_in_time();
 
+// Everything other threads can ask of the engine. `ch` counts channels from 0; a request for one that does not
 // exist is ignored, and a reply slot in it is dropped unanswered.
 namespace request {
 // The transition is that of a Take: none stands for the cue's own, and without that for the screen's.

@@ -91,4 +91,18 @@ std::optional<Transition> transition_named(std::string_view function) {
   return std::nullopt;
 }
 
+std::span<const std::pair<std::string_view, Transition>> direct_take_functions() {
+  static constexpr std::pair<std::string_view, Transition> takes[] = {{"CutDirect", Transition::Cut},
+                                                                      {"ActiveInput", Transition::Cut},
+                                                                      {"FadeDirect", Transition::Fade},
+                                                                      {"QuickPlay", Transition::Fade}};
+  return takes;
+}
+
+bool takes_to_program(std::string_view function) {
+  const std::string wanted = lower_ascii(trimmed(function));
+  const auto is_wanted = [&](const auto& entry) { return lower_ascii(entry.first) == wanted; };
+  return std::ranges::any_of(transition_functions(), is_wanted) || std::ranges::any_of(direct_take_functions(), is_wanted);
+}
+
 }  // namespace zuno

@@ -55,6 +55,10 @@ class FunctionTable {
 std::span<const std::pair<std::string_view, Transition>> transition_functions();
 // None when the function is another one. Letter case doesn't matter.
 std::optional<Transition> transition_named(std::string_view function);
+// Those that take an input of their own, whatever Preview holds.
+std::span<const std::pair<std::string_view, Transition>> direct_take_functions();
+// Whether the function is one of either kind: it changes the whole picture at once. White space around it doesn't matter.
+bool takes_to_program(std::string_view function);
 
 // What a function makes of its input.
 
