@@ -152,8 +152,8 @@ struct EngineServices {
   std::function<Result<std::unique_ptr<PdfView>>(const std::string& path)> open_pdf;  // may wait
   // Checks that the file is a readable picture and answers the file to show: itself, or its PNG copy. May wait.
   std::function<Result<std::string>(const std::string& path)> displayable_image;
-  // The file to play: the converted copy when there is one, else the path itself. Fails for what is no video or music.
-  // May wait.
+  // The address by which the pages play it: of the converted copy when there is one, else of the file itself. Fails for
+  // what is no video or music. May wait.
   std::function<Result<std::string>(const std::string& path)> playable_video;
   // The 1080p copy for small layers, when the video needs one and it exists. May wait.
   std::function<std::optional<std::string>(const std::string& path)> small_video_copy;

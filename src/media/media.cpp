@@ -96,7 +96,7 @@ void add_media_services(App& app, EngineServices& services) {
     if (app.engine) app.engine->poll();
   });
   app.input_check = [&app](const std::vector<CuePtr>& cues) { run_input_check(app, cues); };
-  app.playable_video = find_playable_video;
+  app.playable_file = find_playable_video;
   app.displayable_image = [](const std::string& path) { return get_displayable_image(path).value_or("").string(); };
   services.open_pdf = [](const std::string& path) { return pdf_renderer().open_view(path); };
   services.displayable_image = [](const std::string& path) -> Result<std::string> {

@@ -78,7 +78,7 @@ Result<std::optional<RenderSpec>> find_picture_for_pages(App& app, const Cue& cu
       return describe_source(cue, path_for_pages(picture));
     }
     case SourceKind::Video: {
-      const auto file = app.playable_video(cue.source);
+      const auto file = app.playable_file(cue.source);
       if (!file) return fail(cue.display_name, file.error());
       return describe_source(cue, path_for_pages(*file));
     }

@@ -202,7 +202,7 @@ void open_ahead(const OutputChannel& screen, const ClipPtr& clip) {
   if (clip) {
     // As the take will find it: by then nobody need look into the file any more.
     const std::string path = clip->path.string();
-    film = RenderVideo{.path = path_for_pages(screen.app.playable_video(path).value_or(path)), .muted = true};
+    film = RenderVideo{.path = path_for_pages(screen.app.playable_file(path).value_or(path)), .muted = true};
   }
   emit_event(window_label("program", screen), "open-ahead", record_to_text(film));
 }

@@ -48,8 +48,9 @@ struct App {
   std::function<std::set<Uuid>(std::optional<uint64_t> except)> seen_by_audience = [](auto) { return std::set<Uuid>(); };
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;
-  // The file that plays for a video: its copy, where it needs one. Fails until that is ready. May wait for the disk.
-  std::function<Result<std::string>(const std::string& path)> playable_video = [](const std::string& path) { return path; };
+  // The file that plays for a video, on the disk: its copy, where it needs one. Fails until that is ready. May wait for
+  // the disk.
+  std::function<Result<std::string>(const std::string& path)> playable_file = [](const std::string& path) { return path; };
   // The file that shows a picture; empty when none can.
   std::function<std::string(const std::string& path)> displayable_image = [](const std::string& path) { return path; };
 
