@@ -20,6 +20,7 @@
 #include "calls/guest_call.h"
 #include "engine/services.h"
 #include "network/live_server.h"
+#include "output/change_input.h"
 #include "output/channel_management.h"
 #include "output/channels.h"
 #include "output/picture_mirror.h"
@@ -301,6 +302,7 @@ void add_call_services(EngineServices& services) {
 
 void set_up_calls(App& app) {
   calls = new Calls(app);
+  on_input_change([&app](const Cue& before, const Cue& now) { rename_call_voice(app, before, now); });
   calls->page = std::make_shared<const GuestPage>(
       GuestPage{read_page_file("call/guest.html").value_or(""), read_page_file("call/call.js").value_or("")});
   add_live_route("/callhost/", serve_host_page);

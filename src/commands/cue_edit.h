@@ -5,29 +5,23 @@
 #include <string_view>
 #include <vector>
 
-#include "state/app.h"
+#include "output/change_input.h"
 
 namespace zuno {
 
 // Edits of the show's inputs that the console, the remote controls and scripts share. Any thread but the UI
 // thread: some of these ask the engine and wait for its answer.
 
-Error cue_not_found();
-
 // Adds the cues at the end of the show, saves and announces it, and starts the input check.
 void append_cues(App& app, std::vector<CuePtr> cues);
 
-// Takes over from `edit` what an editor may change (never the kind, the files, the volume or the layers),
-// repairs values out of range, and brings engine, screens, autosave and input check up to date.
+// Takes over from `edit` what an editor may change (never the kind, the files, the volume or the layers), and repairs
+// values out of range (output/change_input.h).
 Result<> replace_cue(App& app, const Cue& edit);
-// The same for one who changes a part of it: two who do so at once both succeed. `change` runs under the show's lock.
-// `mutes`: every screen that plays it takes over its muting, also one whose own was another than the show's.
+// The same for one who changes a part of it: two who do so at once both succeed. `change` runs under the show's
+// lock. `mutes`: see there.
 Result<> change_cue(App& app, const Uuid& id, const std::function<void(Cue&)>& change, bool mutes = false);
 
-// Loads the cue again in every channel whose Preview holds it. Program stays as it is.
-void reload_cue_in_previews(App& app, const CuePtr& cue);
-// The same for a cue that plays something else now, and for those that have it as a layer; overlays follow, too.
-void reload_source(App& app, const CuePtr& cue);
 // Whether this one can be a layer has changed: those that have it as one say so in the list.
 void recheck_cues_with_layer(App& app, const Uuid& id);
 

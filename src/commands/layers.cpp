@@ -7,14 +7,13 @@
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "containers/probe_mp4.h"
-#include "engine/requests.h"
 #include "live/live_inputs.h"
 #include "media/file_lists.h"
 #include "media/image_file.h"
 #include "media/video_copies.h"
 #include "model/layers.h"
 #include "model/live_key.h"
-#include "output/overlays.h"
+#include "output/change_input.h"
 #include "state/input_check.h"
 
 // Inputs made of other inputs or of several files: multi views, layers over an input, virtual copies, lists.
@@ -37,20 +36,23 @@ std::vector<LayerCfg> usable_layers(const ShowFile& show, const Uuid& owner, con
   return kept;
 }
 
-// Changes the show's cue with that id, or adds `fresh` under it. Answers what stands in the show then.
+// Changes the show's cue with that id, or adds `fresh` under it. Answers the cue as it was; null when it is new.
 template <class Change>
-CuePtr change_or_add(ShowFile& show, const Uuid& id, Cue fresh, Change change, bool& added) {
+CuePtr change_or_add(ShowFile& show, const Uuid& id, Cue fresh, Change change) {
   auto stored = std::ranges::find(show.cues, id, &Cue::id);
-  added = stored == show.cues.end();
+  const bool is_new = stored == show.cues.end();
   fresh.id = id;
-  auto cue = std::make_shared<Cue>(added ? std::move(fresh) : **stored);
+  auto cue = std::make_shared<Cue>(is_new ? std::move(fresh) : **stored);
   change(*cue);
-  if (added) {
-    show.cues.push_back(cue);
-  } else {
-    *stored = cue;
-  }
-  return cue;
+  if (!is_new) return std::exchange(*stored, std::move(cue));
+  show.cues.push_back(std::move(cue));
+  return nullptr;
+}
+
+void announce_new(App& app, const Uuid& id, const std::string& note) {
+  log_message(LogLevel::Info, "zuno::multi", note);
+  app.shared->autosave_and_emit_show();
+  if (const CuePtr cue = app.shared->find_cue(id)) spawn_input_check(app, {cue});
 }
 
 Result<CommandAnswer> save_multi_view(App& app, const CommandArgs& args) {
@@ -64,27 +66,18 @@ Result<CommandAnswer> save_multi_view(App& app, const CommandArgs& args) {
 Result<CommandAnswer> save_input_layers(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<Uuid>("id"));
   const auto layers = TRY(args.get<std::vector<LayerCfg>>("layers"));
-  CuePtr edited;
-  bool set_changed = false;
+  CuePtr before;
   {
     auto show = app.shared->show.lock();
     auto stored = std::ranges::find(show->cues, id, &Cue::id);
     if (stored != show->cues.end()) {
       auto cue = std::make_shared<Cue>(**stored);
-      auto kept = usable_layers(*show, id, layers);
-      set_changed = !std::ranges::equal(kept, cue->input_layers, {}, &LayerCfg::cue, &LayerCfg::cue);
-      cue->input_layers = std::move(kept);
-      *stored = edited = std::move(cue);
+      cue->input_layers = usable_layers(*show, id, layers);
+      before = std::exchange(*stored, std::move(cue));
     }
   }
-  if (!edited) return std::unexpected(no_such_input());
-  app.shared->autosave_and_emit_show();
-  app.engine->send(request::CueUpdated{edited});
-  if (set_changed) {
-    reload_cue_in_previews(app, edited);
-    recheck_cues_with_layer(app, id);
-  }
-  renew_overlays(app, *edited);
+  if (!before) return std::unexpected(no_such_input());
+  input_changed(app, before);
   return Json();
 }
 
@@ -135,30 +128,21 @@ Result<CommandAnswer> save_list(App& app, const CommandArgs& args) {
   const std::string shown_name(is_blank(name) ? (media_list ? "List" : "Photos") : trimmed(name));
   Cue fresh;
   fresh.kind = media_list ? SourceKind::Video : SourceKind::Image;
-  bool added = false;
-  std::optional<bool> new_loop;
-  CuePtr cue;
+  CuePtr before;
   {
     auto show = app.shared->show.lock();
-    cue = change_or_add(
-        *show, id, std::move(fresh),
-        [&](Cue& changed) {
-          if (changed.loop_video != looped) new_loop = looped;
-          changed.source = list.files.front();
-          changed.display_name = shown_name;
-          changed.loop_video = looped;
-          changed.list = list;
-        },
-        added);
+    before = change_or_add(*show, id, std::move(fresh), [&](Cue& changed) {
+      changed.source = list.files.front();
+      changed.display_name = shown_name;
+      changed.loop_video = looped;
+      changed.list = list;
+    });
   }
-  if (added) {
-    log_message(LogLevel::Info, "zuno::lists",
-                trf("Added list \"{}\" ({} files)", "Đã thêm danh sách \"{}\" ({} tệp)", shown_name, list.files.size()));
+  if (before) {
+    input_changed(app, before);
+  } else {
+    announce_new(app, id, trf("Added list \"{}\" ({} files)", "Đã thêm danh sách \"{}\" ({} tệp)", shown_name, list.files.size()));
   }
-  app.shared->autosave_and_emit_show();
-  app.engine->send(request::CueUpdated{cue, {}, new_loop});
-  reload_source(app, cue);
-  spawn_input_check(app, {cue});
   return Json(id.text());
 }
 
@@ -197,8 +181,7 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
   const std::string shown_name(is_blank(name) ? "Multi View" : trimmed(name));
   std::vector<LayerCfg> kept;
   std::vector<std::string> small_videos;
-  bool added = false;
-  CuePtr cue;
+  CuePtr before;
   {
     auto show = app.shared->show.lock();
     kept = usable_layers(*show, id, layers);
@@ -210,32 +193,25 @@ Result<Uuid> save_multi_view_cue(App& app, std::optional<Uuid> given, std::strin
       }
     }
     if (!kept.empty()) {
-      cue = change_or_add(
-          *show, id, Cue{},
-          [&](Cue& changed) {
-            changed.display_name = shown_name;
-            changed.layers = kept;
-            changed.opts.no_proxy = !proxy;
-          },
-          added);
+      before = change_or_add(*show, id, Cue{}, [&](Cue& changed) {
+        changed.display_name = shown_name;
+        changed.layers = kept;
+        changed.opts.no_proxy = !proxy;
+      });
     }
   }
-  if (!cue) {
+  if (kept.empty()) {
     return fail(tr("Add at least one layer (image, PDF, video, camera or network input)",
                    "Hãy thêm ít nhất một lớp (ảnh, PDF, video, camera hoặc input mạng)"));
   }
   if (proxy && !small_videos.empty()) {
     run_blocking([small_videos] { std::ranges::for_each(small_videos, queue_video_conversion); });  // looks at the files
   }
-  if (added) {
-    log_message(LogLevel::Info, "zuno::multi",
-                trf("Added multi-layer input \"{}\"", "Đã thêm input nhiều lớp \"{}\"", shown_name));
+  if (before) {
+    input_changed(app, before);
+  } else {
+    announce_new(app, id, trf("Added multi-layer input \"{}\"", "Đã thêm input nhiều lớp \"{}\"", shown_name));
   }
-  app.shared->autosave_and_emit_show();
-  app.engine->send(request::CueUpdated{cue});
-  reload_cue_in_previews(app, cue);
-  renew_overlays(app, *cue);
-  spawn_input_check(app, {cue});
   return id;
 }
 

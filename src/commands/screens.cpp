@@ -13,6 +13,7 @@
 #include "engine/requests.h"
 #include "media/pdf_planning.h"
 #include "output/arrange.h"
+#include "output/change_input.h"
 #include "output/channel_management.h"
 #include "output/geometry.h"
 #include "output/output_capture.h"
@@ -21,7 +22,6 @@
 #include "output/web_pages.h"
 #include "platform/monitors.h"
 #include "platform/web_window.h"
-#include "state/input_check.h"
 
 // The screens: what each shows, where it lies, and the console's small live picture of it.
 
@@ -137,21 +137,15 @@ Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
   std::error_code ignored;
   const bool is_file = std::filesystem::is_regular_file(std::filesystem::path(url), ignored);
   if (!url.contains("://") && !is_file) url.insert(0, "https://");
-  CuePtr edited;
-  {
-    auto show = app.shared->show.lock();
-    auto stored = std::ranges::find_if(
-        show->cues, [&](const CuePtr& cue) { return cue->id == id && cue->kind == SourceKind::WebPage; });
-    if (stored != show->cues.end()) {
-      auto cue = std::make_shared<Cue>(**stored);
-      cue->source = url;
-      *stored = edited = std::move(cue);
-    }
-  }
-  if (!edited) return std::unexpected(cue_not_found());
-  app.shared->autosave_and_emit_show();
-  app.engine->send(request::LoadPreview{edited, {}, ch});
-  spawn_input_check(app, {edited});  // what was wrong with the old address is settled
+  const CuePtr before = TRY(change_input(app, id, [&](Cue& cue) -> Result<> {
+    if (cue.kind != SourceKind::WebPage) return std::unexpected(cue_not_found());
+    cue.source = url;
+    return {};
+  }));
+  // The Previews that hold it have opened the new address already.
+  const auto shown = app.engine->query(ch);
+  const bool is_there = before->source != url && shown && shown->preview && shown->preview->cue->id == id;
+  if (const CuePtr cue = app.shared->find_cue(id); cue && !is_there) app.engine->send(request::LoadPreview{cue, {}, ch});
   return Json();
 }
 

@@ -47,6 +47,14 @@ std::vector<Uuid> cues_in_picture(const Cue& cue) {
   return cues;
 }
 
+std::vector<CuePtr> cues_with_layer(std::vector<CuePtr> show_cues, const Uuid& id) {
+  std::erase_if(show_cues, [&](const CuePtr& cue) {
+    const std::vector<Uuid> shown = cues_in_picture(*cue);
+    return cue->id == id || std::ranges::find(shown, id) == shown.end();
+  });
+  return show_cues;
+}
+
 bool has_input_layers(const Cue& cue) {
   return !cue.input_layers.empty() && !cue.layers && cue.kind != SourceKind::PowerPoint &&
          cue.kind != SourceKind::WebPage;

@@ -35,6 +35,9 @@ void take_source(Cue& cue, const Cue& from);
 // The cue and those that it shows as layers.
 std::vector<Uuid> cues_in_picture(const Cue& cue);
 
+// Those of the show's cues that have this one as a layer; not itself.
+std::vector<CuePtr> cues_with_layer(std::vector<CuePtr> show_cues, const Uuid& id);
+
 // Whether layers lie over the cue's own picture.
 bool has_input_layers(const Cue& cue);
 // The layout of the whole picture that shows this cue. None when its own picture is one of several layers: its

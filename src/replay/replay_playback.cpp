@@ -91,7 +91,7 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   std::erase_if(cue.triggers, [](const Trigger& trigger) { return trigger.event == "end"; });  // what follows is ours to say
   cue.opts.no_proxy = true;  // gone before a lighter copy is made
   auto shared = std::make_shared<const Cue>(std::move(cue));
-  if (!app.shared->replace_cue(shared)) app.shared->show.lock()->cues.push_back(shared);
+  if (!app.shared->store_cue(shared)) app.shared->show.lock()->cues.push_back(shared);
   ClipPtr before;  // its file may go now
   {
     auto state = replay_state().lock();
@@ -438,7 +438,7 @@ void set_replay_speed(App& app, double speed) {
     if (!cue) continue;
     auto edited = std::make_shared<Cue>(*cue);
     edited->speed = static_cast<float>(speed);
-    app.shared->replace_cue(edited);
+    app.shared->store_cue(edited);
     app.engine->send(request::CueUpdated{std::move(edited)});
   }
 }

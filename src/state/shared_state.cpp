@@ -26,7 +26,7 @@ CuePtr SharedState::find_cue(const Uuid& id) {
 
 std::vector<CuePtr> SharedState::cues() { return show.lock()->cues; }
 
-bool SharedState::replace_cue(CuePtr cue) {
+bool SharedState::store_cue(CuePtr cue) {
   allow_cue_files(*cue);
   auto held = show.lock();
   auto found = std::ranges::find(held->cues, cue->id, [](const CuePtr& old) { return old->id; });

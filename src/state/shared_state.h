@@ -39,8 +39,8 @@ struct SharedState {
   CuePtr find_cue(const Uuid& id);
   // A picture of all cues at this moment.
   std::vector<CuePtr> cues();
-  // Puts `cue` in the place of the one with its id; false when the show has none.
-  bool replace_cue(CuePtr cue);
+  // Puts `cue` in the place of the one with its id; false when the show has none. Tells nobody: output/change_input.h does.
+  bool store_cue(CuePtr cue);
 
   // After a change of the settings, with no lock held: has settings.json written (state/save_queue.h).
   void save_settings();
