@@ -45,6 +45,14 @@ Result<CommandAnswer> cast_name_preview(App& app, const CommandArgs& args) {
   return Json(valid_utf8(name + "." + (shown ? recorder.format : "mp4")));
 }
 
+// Fails with the reason why nothing of this quality would start.
+Result<CommandAnswer> cast_try_encoder(App& app, const CommandArgs& args) {
+  const auto quality = TRY(args.get<EncodeQuality>("quality"));
+  const uint32_t fps = app.shared->settings.lock()->cast.fps;
+  TRY(app.cast->try_encoding(clamp_video_settings(encoder_profile_from_quality("", quality), fps)));
+  return Json();
+}
+
 Result<CommandAnswer> cast_open_folder(App& app, const CommandArgs& args) {
   uint64_t number = TRY(args.get<std::optional<uint64_t>>("n")).value_or(1);
   size_t index = number == 0 ? 0 : number - 1;
@@ -85,6 +93,7 @@ void add_cast_commands(App& app) {
   add("cast_get", [](App& app, const CommandArgs&) -> Result<CommandAnswer> { return run_cast_get(app); });
   add("cast_set", cast_set);
   add("cast_name_preview", cast_name_preview);
+  add("cast_try_encoder", cast_try_encoder, Route::Blocking);
   add("cast_input_step", cast_input_step);
   add("cast_open_folder", cast_open_folder, Route::Blocking);
   // A stop must not overtake its start, nor anyone wait for them.

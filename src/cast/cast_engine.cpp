@@ -122,6 +122,14 @@ bool CastEngine::is_recording_or_streaming() {
   });
 }
 
+Result<> CastEngine::try_encoding(const VideoEncodeSettings& settings) {
+  if (settings.device != EncoderDevice::Gpu || settings.is_for_editing()) return {};
+  const auto encoder = parts_.video_encoder(encoder_settings(settings));
+  if (encoder) return {};
+  return fail(tr("The graphics card cannot encode this - set Encoder to Automatic",
+                 "Card đồ họa không mã hóa được - hãy đặt Bộ mã hóa thành Tự động"), encoder.error());
+}
+
 bool CastEngine::is_pipeline_running(const std::string& name) { return parts_.registry->status_of(name) != nullptr; }
 
 bool CastEngine::is_pipeline_alive(const std::string& name) {

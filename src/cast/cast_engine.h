@@ -27,6 +27,7 @@ class CastEngine {
   // During set-up, before the first start.
   void set_capture_resolver(CaptureResolver resolver) { parts_.resolver = std::move(resolver); }
   void set_audio_source(AudioSourceFactory factory) { parts_.audio_source = std::move(factory); }
+  void set_video_encoder(VideoEncoderFactory factory) { parts_.video_encoder = std::move(factory); }
 
   // Waits until their threads have ended, but for none longer than its order allows. Unknown names are ignored.
   void stop_pipelines(const std::vector<std::string>& names);
@@ -41,6 +42,8 @@ class CastEngine {
   bool is_pipeline_alive(const std::string& name);
   // Something is at work that began with a press of REC or STREAM; sends, which may run all day, don't count.
   bool is_recording_or_streaming();
+  // Why this machine cannot encode so, when only its graphics card may do that; anything else it can.
+  Result<> try_encoding(const VideoEncodeSettings& settings);
   CastStatus status();
 
  private:
@@ -52,7 +55,8 @@ class CastEngine {
   void add_pipeline(const std::string& name, PipelineEntry entry);
   std::shared_ptr<CastRun> current_run();
 
-  EngineParts parts_{std::make_shared<PipelineRegistry>(), {}, {}};
+  EngineParts parts_{std::make_shared<PipelineRegistry>(), {}, {},
+                     [](const VideoEncoderSettings& settings) { return open_video_encoder(settings); }};
   std::shared_mutex stopping_;  // shared by all who stop pipelines, for as long as they do
   std::mutex start_lock_;
   std::weak_ptr<CastRun> run_;

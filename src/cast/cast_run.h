@@ -31,11 +31,14 @@ struct EngineStatus {
 // Tells what shows a source now; called by the video thread at every tick, so it must answer quickly.
 using CaptureResolver = std::function<CaptureTarget(const std::string& source)>;
 
+using VideoEncoderFactory = std::function<Result<std::unique_ptr<VideoEncoder>>(const VideoEncoderSettings&)>;
+
 // What a run of the engine works with.
 struct EngineParts {
   std::shared_ptr<PipelineRegistry> registry;
   CaptureResolver resolver;
   AudioSourceFactory audio_source;
+  VideoEncoderFactory video_encoder;  // for H.264 and HEVC
 };
 
 // One run of the cast engine: the clock, and the threads that make all outgoing pictures ("zuno-cast-video") and

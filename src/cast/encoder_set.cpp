@@ -16,20 +16,10 @@ namespace {
 constexpr std::string_view log_target = "zuno_cast::cast";
 constexpr std::chrono::seconds pause_after_failure{5};
 
-Result<std::unique_ptr<VideoEncoder>> open_encoder(const VideoEncodeSettings& key) {
+Result<std::unique_ptr<VideoEncoder>> open_encoder(const VideoEncoderFactory& factory, const VideoEncodeSettings& key) {
   if (key.prores != ProResProfile::None) return open_prores_encoder(key.width, key.height, key.prores);
   if (key.mjpeg) return open_mjpeg_encoder(key.width, key.height, key.video_kbps);
-  VideoEncoderSettings wanted;
-  wanted.width = key.width;
-  wanted.height = key.height;
-  wanted.fps = key.fps;
-  wanted.kbps = key.video_kbps;
-  wanted.keyframe_secs = key.keyframe_secs;
-  wanted.profile = key.profile;
-  wanted.device = key.device;
-  wanted.vbr = key.vbr;
-  wanted.hevc = key.hevc;
-  return open_video_encoder(wanted);
+  return factory(encoder_settings(key));
 }
 
 std::string_view coding_name(const VideoEncodeSettings& key) {
@@ -88,9 +78,9 @@ bool EncoderSet::is_ready(Slot& one) {
     if (std::chrono::steady_clock::now() < one.next_try) return false;
     one.opening = std::make_shared<Guarded<Opened>>();
     // The encoder's own threads take the name and the precedence of the one that opens it.
-    bool started = start_detached("zuno-encode", [result = one.opening, key = one.key] {
+    bool started = start_detached("zuno-encode", [result = one.opening, key = one.key, factory = run_.parts.video_encoder] {
       prefer_this_thread();
-      auto encoder = open_encoder(key);
+      auto encoder = open_encoder(factory, key);
       *result->lock() = std::move(encoder);
     });
     if (!started) {

@@ -6,10 +6,6 @@ namespace zuno {
 
 namespace {
 
-bool records_pcm(const VideoEncodeSettings& settings) {
-  return settings.mjpeg || settings.prores != ProResProfile::None;
-}
-
 bool accepts_packets(PipelineEntry& entry) { return entry.packets && entry.encode && !entry.status->lock()->ended(); }
 
 bool accepts_sound(PipelineEntry& entry, int64_t time) {
@@ -126,7 +122,7 @@ SoundDemand PipelineRegistry::sound_demand(const CastRun& run) {
   for_each(run, [&](PipelineEntry& entry) {
     demand.raw |= static_cast<bool>(entry.raw_frames);
     if (!entry.encode) return;
-    demand.pcm |= records_pcm(*entry.encode);
+    demand.pcm |= entry.encode->is_for_editing();
     if (!entry.encode->mjpeg) demand.aac_kbps.push_back(entry.encode->audio_kbps);
     if (entry.multitrack) demand.track_kbps.push_back(entry.encode->audio_kbps);
   });
@@ -172,7 +168,7 @@ void PipelineRegistry::deliver_raw_sound(const CastRun& run, const std::vector<i
 
 void PipelineRegistry::deliver_pcm(const CastRun& run, const PcmBlock& block) {
   for_each(run, [&](PipelineEntry& entry) {
-    if (accepts_sound(entry, block.time) && records_pcm(*entry.encode)) send(entry, block);
+    if (accepts_sound(entry, block.time) && entry.encode->is_for_editing()) send(entry, block);
   });
 }
 

@@ -7,6 +7,10 @@
 namespace zuno {
 
 Result<> start_pipeline(CastEngine& engine, PipelineOrder order, const MakePipelineWork& make_work) {
+  // Before there is a file or a viewer that would wait for pictures in vain.
+  if (const auto* encoded = std::get_if<VideoEncodeSettings>(&order.picture)) {
+    TRY(engine.try_encoding(clamp_video_settings(*encoded, order.fps)));
+  }
   // First the old one, then the new: servers and receivers refuse a second sender of the same name.
   if (engine.is_pipeline_alive(order.name)) engine.stop_pipelines({order.name});
 

@@ -25,6 +25,19 @@ VideoEncodeSettings clamp_video_settings(VideoEncodeSettings settings, uint32_t 
   return settings;
 }
 
+VideoEncoderSettings encoder_settings(const VideoEncodeSettings& settings) {
+  return {.width = settings.width,
+          .height = settings.height,
+          .fps = settings.fps,
+          .kbps = settings.video_kbps,
+          .keyframe_secs = settings.keyframe_secs,
+          .profile = settings.profile,
+          .device = settings.device,
+          .vbr = settings.vbr,
+          .hevc = settings.hevc,
+          .in_time = true};
+}
+
 std::string format_video_label(const VideoEncodeSettings& settings) {
   std::string size = fmt::format("{}p{}", settings.height, settings.fps);
   if (settings.mjpeg) return size + " MJPEG";

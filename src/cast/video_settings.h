@@ -32,6 +32,7 @@ struct VideoEncodeSettings {
   bool operator==(const VideoEncodeSettings&) const = default;
 
   PictureRequest picture() const { return {source, width, height}; }
+  bool is_for_editing() const { return mjpeg || prores != ProResProfile::None; }
   // The same without what concerns only the sound: what an encoder is known by.
   VideoEncodeSettings encoder_key() const {
     VideoEncodeSettings key = *this;
@@ -43,6 +44,9 @@ struct VideoEncodeSettings {
 // Into the limits that every pipeline has, uncompressed and encoded. `engine_fps` is the rate of the engine's clock; 0 asks for that rate.
 PictureRequest clamp_picture(PictureRequest picture);
 VideoEncodeSettings clamp_video_settings(VideoEncodeSettings settings, uint32_t engine_fps);
+
+// What the encoder for H.264 and HEVC is opened with. Those of all pipelines work in the same tick: none may hold it up.
+VideoEncoderSettings encoder_settings(const VideoEncodeSettings& settings);
 
 // "1080p30 6.0 Mbps", for log lines and the operator.
 std::string format_video_label(const VideoEncodeSettings& settings);

@@ -23,11 +23,13 @@ struct VideoEncoderSettings {
   EncoderDevice device = EncoderDevice::Auto;
   bool vbr = false;  // peaks up to 1.5 x kbps
   bool hevc = false;
+  // A graphics card that is slow or hangs costs its own pictures then, and never the caller's time.
+  bool in_time = false;
 };
 
-// H.264 or HEVC for live use: each picture's packet comes out of the same call, every key frame carries the
-// parameter sets, colours are BT.709 in limited range. One thread at a time uses an encoder. After an error close it
-// and open another.
+// H.264 or HEVC for live use: each picture's packet comes out of the same call (from a graphics card at times out of a later
+// one), every key frame carries the parameter sets, colours are BT.709 in limited range. One thread at a time uses an
+// encoder. After an error close it and open another.
 class VideoEncoder {
  public:
   virtual ~VideoEncoder() = default;
@@ -41,6 +43,8 @@ class VideoEncoder {
   virtual bool hardware() const = 0;
 };
 
+// The graphics card's when it has one that works, else the processor's; only one of them when the settings name it. A card
+// that fails later is replaced without an error.
 Result<std::unique_ptr<VideoEncoder>> open_video_encoder(const VideoEncoderSettings& settings);
 
 }  // namespace zuno

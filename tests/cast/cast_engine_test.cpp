@@ -1,5 +1,6 @@
 #include "cast/cast_engine.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
@@ -7,11 +8,14 @@
 #include <filesystem>
 #include <fstream>
 
+#include "cast/stream_pipeline.h"
 #include "cast/video_thread.h"
+#include "platform/sockets.h"
 #include "support/encoded_clip.h"
 #include "support/media_probe.h"
 #include "support/own_display.h"
 #include "support/record_screen.h"
+#include "support/stand_in_card.h"
 #include "support/test_window.h"
 
 namespace zuno {
@@ -165,13 +169,76 @@ TEST_F(CastEngineTest, RecordingStaysInItsFileWhileNoNewOneCanBeMade) {
 }
 
 TEST_F(CastEngineTest, EncoderThatCannotBeMadeSaysWhyAndDisturbsNobody) {
+  engine_.set_video_encoder([](const VideoEncoderSettings& settings) -> Result<std::unique_ptr<VideoEncoder>> {
+    if (settings.hevc) return fail("no HEVC here");
+    return open_video_encoder(settings);
+  });
+  VideoEncodeSettings hevc = video();
+  hevc.hevc = true;
+  record("hevc", hevc);
+  record("h264", video());
+  EXPECT_TRUE(eventually([&] { return status("hevc").encoder_problem.has_value() && status("h264").bytes > 0; }));
+  EXPECT_EQ(status("hevc").encoder_problem, "no HEVC here");
+  EXPECT_FALSE(status("h264").encoder_problem);
+}
+
+TEST_F(CastEngineTest, NothingStartsThatOnlyAMissingCardCouldEncode) {
+  engine_.set_video_encoder([](const VideoEncoderSettings& settings) { return open_video_encoder(settings, {}); });
+  PipelineOrder order;
   VideoEncodeSettings gpu = video();
   gpu.device = EncoderDevice::Gpu;
-  record("gpu", gpu);
-  record("cpu", video());
-  EXPECT_TRUE(eventually([&] { return status("gpu").encoder_problem.has_value() && status("cpu").bytes > 0; }));
-  EXPECT_EQ(status("gpu").encoder_problem, "no usable hardware H.264 encoder (none found)");
-  EXPECT_FALSE(status("cpu").encoder_problem);
+  order.picture = gpu;
+  const auto started = start_pipeline(engine_, order, [](PipelineParts) -> Result<std::function<void()>> {
+    ADD_FAILURE() << "a file was begun";
+    return fail("");
+  });
+  EXPECT_EQ(started.error().causes, std::vector<std::string>{"no usable hardware H.264 encoder (none found)"});
+}
+
+// A recording and a stream share the card. It hangs; both go on.
+TEST_F(CastEngineTest, CardThatHangsInTheMiddleLeavesAShortGap) {
+  TestWindow window({0, 0, 1280, 720}, {.color = 0xff0000});
+  static std::atomic<bool> hangs;  // outlives the thread that does so
+  engine_.set_video_encoder([](const VideoEncoderSettings& settings) {
+    return open_video_encoder(settings, {stand_in_card("first card", {.hangs = &hangs}), stand_in_card("second card")});
+  });
+  const uint16_t port = (*listen_tcp("127.0.0.1", 0))->port();
+  const fs::path streamed = folder_ / "streamed.mkv";
+  std::thread viewer([&] {
+    run_and_read(fmt::format("ffmpeg -v error -listen 1 -i rtmp://127.0.0.1:{}/live/key -c copy '{}' 2>&1", port, streamed.string()));
+  });
+  StreamStart stream{.id = "0", .label = "Stream", .url = fmt::format("rtmp://127.0.0.1:{}/live", port), .key = "key", .video = video()};
+  start_stream_pipeline(engine_, 30, AudioCaptureMode::App, std::move(stream)).value();
+  const fs::path recorded = record("show", video());
+  const auto goes_on_with = [&](const std::string& card) {
+    EXPECT_TRUE(eventually([&] { return engine_.status().engine.encoder == card && status("stream:0").state == PipelineState::Live; }));
+    EXPECT_TRUE(engine_.status().engine.all_hardware);
+    const double now = status("show").secs;
+    EXPECT_TRUE(eventually([&] { return status("show").secs > now + 1.5; }));
+  };
+  goes_on_with("first card");
+  hangs = true;
+  goes_on_with("second card");
+  EXPECT_EQ(status("stream:0").state, PipelineState::Live);
+  engine_.stop_all();
+  viewer.join();
+  for (const fs::path& file : {recorded, streamed}) {
+    std::istringstream times(run_and_read("ffprobe -v error -select_streams v -show_entries packet=pts_time -of csv=p=0 '" + file.string() + "'"));
+    double before = -1, longest = 0;
+    for (std::string line; std::getline(times, line);) {
+      const double time = std::atof(line.c_str());
+      if (before >= 0) longest = std::max(longest, time - before);
+      before = time;
+    }
+    EXPECT_GT(longest, 1.5) << file;
+    EXPECT_LT(longest, 3) << file;
+    EXPECT_EQ(decoding_errors(file), "");
+    EXPECT_EQ(probe_media(file)[0]["color_space"], "bt709") << file;
+    const std::string pixel = run_and_read("ffmpeg -v error -sseof -1.2 -i '" + file.string() + "' -vf crop=2:2 -frames:v 1 -f rawvideo -pix_fmt rgb24 - 2>/dev/null");
+    ASSERT_GE(pixel.size(), 3u);
+    EXPECT_GT(static_cast<uint8_t>(pixel[0]), 240) << file;
+    EXPECT_LT(static_cast<uint8_t>(pixel[1]), 15) << file;
+  }
 }
 
 TEST_F(CastEngineTest, EachRecordingThatJoinsAnEncoderGetsAKeyFrame) {

@@ -1,7 +1,8 @@
 // What is recorded or sent, and in which quality: the choices and fields that recorders and streams share.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { clampInt, el, fillSelect } from '../common/core.js';
+import { errorText } from '../common/commands.js';
+import { clampInt, el, fillSelect, setHidden, setText } from '../common/core.js';
 import { castInfo } from './recording.js';
 
 let PRESETS = [
@@ -122,9 +123,20 @@ export function fillQuality(box, quality, changed) {
       ? el('select', { 'data-quality': name })
       : el('input', { type: 'number', min: 300, max: 60000, step: 100, value, 'data-quality': name });
     if (choices[name]) fillSelect(field, choices[name], value);
-    field.onchange = changed;
+    field.onchange = () => { changed(); tryEncoder(box); };
     return el('label', { class: 'field' }, el('span', {}, t(text)), field);
-  }));
+  }), el('p', { class: 'note bad', role: 'status', hidden: true }));
+  tryEncoder(box);
+}
+
+// Says beside the choice that the graphics card cannot do it: nothing would start with that.
+async function tryEncoder(box) {
+  const quality = readQuality(box), note = box.querySelector('[role=status]');
+  const problem = quality.encoder === 'gpu' && await invoke('cast_try_encoder', { quality }).then(() => '', errorText);
+  if (JSON.stringify(readQuality(box)) !== JSON.stringify(quality)) return;  // another choice since
+  if (problem) box.closest('details').open = true;
+  setText(note, problem || '');
+  setHidden(note, !problem);
 }
 
 export function readQuality(box) {
