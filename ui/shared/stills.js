@@ -37,6 +37,7 @@ async function smallFrame(address, patience) {
   try {
     await new Promise((resolve, reject) => {
       video.requestVideoFrameCallback(resolve);
+      video.onloadedmetadata = () => video.videoWidth || reject(new Error('there is only sound'));
       video.onerror = reject;
       setTimeout(reject, patience);
     });
