@@ -3,6 +3,10 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <optional>
+#include <thread>
 
 #include "base/strings.h"
 #include "base/text.h"
@@ -49,6 +53,33 @@ Result<DataTable> load_address(std::string_view location) {
                    "xuất bản dạng CSV)"));
   }
   return parse_text_table(text);
+}
+
+// None for a file that is not there.
+std::optional<std::filesystem::file_time_type> last_written(const std::string& path) {
+  std::error_code missing;
+  const auto time = std::filesystem::last_write_time(path, missing);
+  if (missing) return {};
+  return time;
+}
+
+// Another program may still be writing: half of a name would be on air. So the file has to rest first, for as long as its
+// writer may stop for breath; one that never rests is read all the same.
+template <class Read>
+Result<DataTable> read_at_rest(const std::string& path, Read read) {
+  constexpr auto rest = 700ms, patience = 3000ms;
+  const auto limit = std::chrono::steady_clock::now() + patience;
+  for (;;) {
+    const auto written = last_written(path);
+    const auto age = written ? std::filesystem::file_time_type::clock::now() - *written : rest;
+    const bool is_late = std::chrono::steady_clock::now() >= limit;
+    if (age < 0ms || age >= rest || is_late) {
+      Result<DataTable> table = read();
+      if (is_late || last_written(path) == written) return table;
+    } else {
+      std::this_thread::sleep_for(rest - age);
+    }
+  }
 }
 
 Result<DataTable> load_file(const std::string& path, std::string_view sheet) {
@@ -98,7 +129,8 @@ Result<DataTable> load_data_source(const DataSource& source) {
   if (source.kind == "url" || location.starts_with("http://") || location.starts_with("https://")) {
     return load_address(location);
   }
-  return load_file(std::string(location), source.sheet);
+  const std::string path(location);
+  return read_at_rest(path, [&] { return load_file(path, source.sheet); });
 }
 
 }  // namespace zuno

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <chrono>
 #include <fstream>
+#include <thread>
 
 #include "data/cell_format.h"
 #include "data/data_source.h"
@@ -97,6 +99,19 @@ TEST(Workbook, ReadsWhatDifferentProgramsWrite) {
 
   std::ofstream(path, std::ios::binary) << "no archive";
   EXPECT_EQ(read_xlsx_table(path, "").error().full(), "Cannot read the Excel file (is it a valid .xlsx?)");
+}
+
+TEST(DataSource, WaitsUntilAFileIsWritten) {
+  TemporaryFolder folder;
+  const std::string path = folder.path() / "guests.csv";
+  std::ofstream file(path);
+  file << "Name\nAn Ngu" << std::flush;
+  std::thread writer([&file] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    file << "yen\n" << std::flush;
+  });
+  EXPECT_EQ(load_data_source({"1", "", "file", path, "", 0})->rows, std::vector<TableRow>{{"An Nguyen"}});
+  writer.join();
 }
 
 TEST(DataSource, RefusesWhatWouldNeverEnd) {
