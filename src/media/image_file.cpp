@@ -192,7 +192,8 @@ PageView look_at(const std::filesystem::path& path, std::string_view beginning) 
   PageView view{.orientation = orientation_left_to_us(path)};
   const auto size = read_image_size(path);
   const bool gets_smaller_copy = size && uint64_t{size->width} * size->height > most_shown_pixels;
-  if (!beginning.starts_with("RIFF") && !gets_smaller_copy) view.is_shown = is_sound_picture(path);
+  const bool is_strict = beginning.starts_with("\x89PNG") || beginning.starts_with("GIF8") || beginning.starts_with("BM");
+  if (is_strict && !gets_smaller_copy) view.is_shown = is_sound_picture(path);
   (*known.lock())[path] = {*facts, view};
   return view;
 }
