@@ -350,6 +350,13 @@ const fit=()=>{for(const n of document.querySelectorAll('[data-fits]')){
 fit();addEventListener('resize',fit);new MutationObserver(fit).observe(document.body,{subtree:true,childList:true});`,
   };
 
+  // How far each of the shadows lies that make the depth of letters with a gradient. A shadow has all those before it in
+  // itself, so each goes twice as far as the last. The browser cuts off parts of pixels: less than one would be no shadow.
+  function dropsOf(depth) {
+    const count = Math.min(5, Math.ceil(Math.log2(depth / 0.1 + 1))), first = depth / (2 ** count - 1);
+    return Array.from({ length: count }, (_, i) => `max(1px, ${short(first * 2 ** i)}vw + .5px)`);
+  }
+
   // Rules for the letters: `face` for their fill, `back` for what lies behind them.
   function lettersOf(item) {
     const front = colour(item.color, '#ffffff'), depth = number(item.depth, 0, 3, 0);
@@ -360,7 +367,7 @@ fit();addEventListener('resize',fit);new MutationObserver(fit).observe(document.
       : '';
     let back = '';
     if (item.textGrad) {
-      const drops = depth ? Array(Math.min(steps, 8)).fill(`drop-shadow(${step}vw ${step}vw 0 ${deep})`) : [];
+      const drops = depth ? dropsOf(depth).map((drop) => `drop-shadow(${drop} ${drop} 0 ${deep})`) : [];
       if (item.shadow) drops.push(`drop-shadow(${shadowOf(item, 0.15, 0.5)})`);
       if (drops.length) back = `filter:${drops.join(' ')};`;
     } else {
