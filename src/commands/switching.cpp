@@ -160,9 +160,7 @@ Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
 Result<CommandAnswer> set_input_volume(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<Uuid>("id"));
   const uint8_t volume = std::min<uint8_t>(TRY(args.get<uint8_t>("volume")), 100);
-  for (const ChannelPtr& channel : list_channels(app)) {
-    change_overlays(*channel, id, [&](OverlayItem& item) { item.volume = volume; });
-  }
+  for (const ChannelPtr& channel : list_channels(app)) set_overlay_volume(*channel, id, volume);
   return keep_slider(app, id, [&](Cue& cue) { return std::exchange(cue.volume, volume) != volume; });
 }
 

@@ -57,6 +57,26 @@ void append_layers(App& app, const std::vector<ResolvedLayer>& layers, std::vect
   }
 }
 
+// False when nothing differs.
+bool change_each_overlay(OutputChannel& channel, const std::function<void(OverlayItem&)>& change) {
+  bool changed = false;
+  {
+    auto state = channel.state.lock();
+    for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
+      for (auto& item : *slots) {
+        if (!item) continue;
+        const OverlayItem before = *item;
+        change(*item);
+        changed |= *item != before;
+      }
+    }
+  }
+  if (!changed) return false;
+  push_overlays(channel);
+  emit_output_status(channel);
+  return true;
+}
+
 // How long the overlay window stays after an item was taken out: its transition, and some time for a title's own way
 // out and to draw.
 std::chrono::milliseconds leave_time(App& app, size_t slot) {
@@ -172,22 +192,18 @@ void renew_overlays(App& app, const Cue& cue) {
 }
 
 bool change_overlays(OutputChannel& channel, const Uuid& cue, const std::function<void(OverlayItem&)>& change) {
-  bool changed = false;
-  {
-    auto state = channel.state.lock();
-    for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
-      for (auto& item : *slots) {
-        if (!item || item->cue_id != cue) continue;
-        const OverlayItem before = *item;
-        change(*item);
-        changed |= *item != before;
-      }
+  return change_each_overlay(channel, [&](OverlayItem& item) {
+    if (item.cue_id == cue) change(item);
+  });
+}
+
+void set_overlay_volume(OutputChannel& channel, const Uuid& cue, uint8_t volume) {
+  change_each_overlay(channel, [&](OverlayItem& item) {
+    if (item.cue_id == cue) item.volume = volume;
+    for (OverlayItem& layer : item.subs) {
+      if (layer.cue_id == cue) layer.volume = volume;
     }
-  }
-  if (!changed) return false;
-  push_overlays(channel);
-  emit_output_status(channel);
-  return true;
+  });
 }
 
 void push_overlays(OutputChannel& channel) {

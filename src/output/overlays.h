@@ -28,6 +28,8 @@ void on_overlay_change(OverlayChange listener);
 void renew_overlays(App& app, const Cue& cue);
 // Changes the cue's items wherever they lie in the channel's slots, without loading them anew; false when nothing differs.
 bool change_overlays(OutputChannel& channel, const Uuid& cue, const std::function<void(OverlayItem&)>& change);
+// The volume of a film or of music, also where it is one layer of an item.
+void set_overlay_volume(OutputChannel& channel, const Uuid& cue, uint8_t volume);
 // Sends the overlay page its slots and their transitions.
 void push_overlays(OutputChannel& channel);
 // Stores the show's overlay transitions, slot by slot, and sends them to every channel.

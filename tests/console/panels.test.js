@@ -113,7 +113,7 @@
       await until('the mixer', () => $('mixStrips').children.length > 1);
       const place = () => $('mixStrips').querySelector('[data-id=ppt]').getBoundingClientRect().left, before = place();
       overlay(music);
-      const strip = () => $('mixStrips').querySelector(`[data-id="music:${music.id}"]`);
+      const strip = () => $('mixStrips').querySelector(`[data-id="over:${music.id}"]`);
       await until('the strip', strip);
       same(place(), before);
       strip().querySelector('.fader').value = 30;

@@ -7,7 +7,6 @@ import { call } from '../common/commands.js';
 import { holdable, showSlider } from '../common/sliders.js';
 import { reportTiles } from '../common/tile-places.js';
 import { updateCue } from '../inputs/input-commands.js';
-import { isAudioFile } from '../inputs/input-look.js';
 import { openAudioInput, openDuck, openMasterFx } from './mixer-dialogs.js';
 import { mixer, mixState, readMixer } from './mixer-state.js';
 
@@ -80,11 +79,12 @@ function webStrip(channel, several) {
   };
 }
 
-// Music that plays under the pictures.
-function musicStrips() {
-  const playing = S.outputs.flatMap(({ overlays }) => overlays).map(item => item && findCue(item.cueId));
-  return [...new Set(playing)].filter(cue => cue && isAudioFile(cue)).map(cue => ({
-    id: 'music:' + cue.id,
+// Music that plays under the pictures, and films that lie over Program, alone or as a layer of what lies there.
+function overlayStrips() {
+  const items = S.outputs.flatMap(({ overlays }) => overlays).filter(Boolean);
+  const shown = items.flatMap(item => item.subs?.length ? item.subs : item).map(({ cueId }) => findCue(cueId));
+  return [...new Set(shown)].filter(cue => cue?.kind === 'Video').map(cue => ({
+    id: 'over:' + cue.id,
     name: cue.displayName,
     vol: cue.volume ?? 100,
     mute: cue.muted,
@@ -159,7 +159,7 @@ function strips() {
   return [
     ...onAir.filter(({ program: { cue, info } }) => ['Video', 'Stream'].includes(cue.kind) && info.video && !isCaptured(cue))
       .map(channel => videoStrip(channel, several)),
-    ...musicStrips(),
+    ...overlayStrips(),
     slidesStrip(),
     ...onAir.filter(({ program }) => program.cue.kind === 'Canva' && !isCall(program.cue) &&
         !(findCue(program.cue.id) ?? program.cue).title)
