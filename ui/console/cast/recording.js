@@ -156,6 +156,7 @@ function drawEncoder(status) {
         audio: status.audio || '-',
       });
   setText($('castEncBar'), text);
+  setTitle($('castEncBar'), text);
   setText($('castEnc'), text);
 }
 
