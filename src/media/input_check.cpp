@@ -65,6 +65,7 @@ InputFinding check_sequence(const std::string& folder) {
 InputFinding check_web_page(const Cue& cue) {
   if (cue.title && (*cue.title)["template"] == Json("sequence")) return check_sequence((*cue.title)["folder"].text_or(""));
   if (is_file(cue.source) || parse_call_source(cue.source)) return {};
+  if (cue.source.starts_with('/')) return remark(CueHealth::Error, trf("File not found: {}", "Không tìm thấy tệp: {}", cue.source));
   const std::string address = lower_case(cue.source);
   if (!address.starts_with("https://") && !address.starts_with("http://")) {
     return remark(CueHealth::Error, tr("The web address must start with https:// or http://",

@@ -64,6 +64,7 @@ TEST_F(Engine, keeps_program_on_air_when_a_file_is_broken) {
            {cue(SourceKind::Image, file("broken.png")), "no picture"},
            {cue(SourceKind::Video, "/no/such.mp4"), "file not found: /no/such.mp4"},
            {cue(SourceKind::Pdf, "/no/such.pdf"), "file not found: /no/such.pdf"},
+           {cue(SourceKind::WebPage, "/no/such.html"), "file not found: /no/such.html"},
            {cue(SourceKind::WebPage, "ftp://somewhere"), "The web address must start with https:// or http://"},
            {cue(SourceKind::PowerPoint, file("talk.pptx")), "Presentations cannot be shown yet"},
            {cue(SourceKind::Stream, "srt://somewhere:9000"), "Network inputs cannot be shown yet"},

@@ -56,6 +56,7 @@ TEST_F(InputCheckTest, SaysWhatIsWrongWithAnInput) {
       {view({{layer->id, {}}, {slides->id, {}}}), text(Warning, {"2 layers", "1 layers refer to removed inputs"})},
       {view({}), text(Bad, {"0 layers", "No layer input exists any more"})},
       {cue(SourceKind::WebPage, "example.org"), text(Bad, {"The web address must start with https:// or http://"})},
+      {cue(SourceKind::WebPage, none), text(Bad, {"File not found: " + none})},
       {cue(SourceKind::WebPage, photo), text(Ok, {})},
       {design({}), text(Warning, {"No fallback MP4 in case the network drops"})},
       {design(none), text(Warning, {"Fallback MP4 not found: " + none})},

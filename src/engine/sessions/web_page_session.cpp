@@ -29,6 +29,13 @@ bool is_near(std::string_view url) {
          (first == 172 && second >= 16 && second < 32);
 }
 
+std::string why_missing(const Cue& cue) {
+  if (cue.title) return std::string(tr("The pictures of this input were not found", "Không tìm thấy ảnh của input này"));
+  if (cue.source.starts_with('/')) return trf("file not found: {}", "không tìm thấy tệp {}", cue.source);
+  return std::string(tr("The web address must start with https:// or http://",
+                        "Địa chỉ web phải bắt đầu bằng https:// hoặc http://"));
+}
+
 }  // namespace
 
 WebPageSession::WebPageSession(CuePtr played, bool live, ContextPtr context)
@@ -116,9 +123,7 @@ bool WebPageSession::poll() {
   if (auto found = looking_.take()) {
     state_ = found->value_or(false) ? SessionState::Ready : SessionState::Error;
     if (state_ == SessionState::Error) {
-      error_ = cue()->title ? tr("The pictures of this input were not found", "Không tìm thấy ảnh của input này")
-                            : tr("The web address must start with https:// or http://",
-                                 "Địa chỉ web phải bắt đầu bằng https:// hoặc http://");
+      error_ = why_missing(*cue());
     }
     changed = true;
   }
