@@ -23,7 +23,7 @@ Result<> ReturnPicture::show(uint64_t screen) {
   std::lock_guard held(lock_);
   const std::vector<ChannelPtr> screens = list_channels(app_);
   if (screens.empty()) return fail("not ready");
-  const uint64_t wanted = screens[std::min<uint64_t>(screen, screens.size() - 1)]->window_number;
+  const ScreenId wanted = screens[std::min<uint64_t>(screen, screens.size() - 1)]->window_number;
   if (shown_ == wanted && app_.mix_cast->is_pipeline_alive(pipeline_)) return {};
 
   TRY(start_live_output(app_, pipeline_, "Call return", {wanted, 1280, 720, 2500}, get_live_channel(channel_)));

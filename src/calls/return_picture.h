@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/result.h"
+#include "model/screen_id.h"
 
 namespace zuno {
 
@@ -27,7 +28,7 @@ class ReturnPicture {
   App& app_;
   const std::string pipeline_, channel_;
   std::mutex lock_;
-  std::optional<uint64_t> shown_;  // the window number of the screen
+  std::optional<ScreenId> shown_;
 };
 
 // The live channel of a room's return picture.

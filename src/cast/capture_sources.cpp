@@ -42,6 +42,16 @@ Guarded<std::map<std::string, HiddenScreen>> hidden_screens;
 // Held while a hidden screen is made or taken down, which waits for windows; never together with another lock.
 std::mutex making;
 
+ScreenId screen_of_preview(App& app, const CaptureSource& source) {
+  return source.window.value_or(source.screen ? screen_at(app, *source.screen) : no_screen);
+}
+
+// By what a hidden screen is found. Two texts can mean one Preview, and one text another Preview than before.
+std::string key_of(App& app, std::string_view text) {
+  const CaptureSource source = parse_capture_source(text);
+  return source.form == SourceForm::Preview ? fmt::format("pvw:@{}", screen_of_preview(app, source)) : normal_source(text);
+}
+
 ChannelPtr find_hidden_screen(const std::string& source) {
   auto screens = hidden_screens.lock();
   auto found = screens->find(source);
@@ -76,7 +86,7 @@ void resend_picture(const ChannelPtr& channel) {
 // Until its page has the first picture a new hidden screen is black, and a recording must not begin with that.
 void wait_for_first_picture(App& app, const CaptureSource& source, const HiddenScreen& screen) {
   if (source.form == SourceForm::Preview) {
-    const auto previewed = app.engine->query(*source.screen, std::chrono::seconds(1));
+    const auto previewed = app.engine->query(screen_of_preview(app, source), std::chrono::seconds(1));
     if (previewed && !previewed->preview) return;
   }
   const std::string page = window_label("program", *screen.channel);
@@ -97,11 +107,9 @@ Result<request::SetVirtualOutput> hidden_screen_request(App& app, const CaptureS
   wanted.key = text;
   if (source.form == SourceForm::Preview) {
     if (!source.screen) return fail("bad source");
-    if (*source.screen >= list_channels(app).size()) {
-      return fail(tr("That screen no longer exists", "Màn hình đó không còn"));
-    }
     wanted.kind = VirtualOutputKind::PreviewMirror;
-    wanted.ch = *source.screen;
+    wanted.screen = screen_of_preview(app, source);
+    if (!find_channel(app, wanted.screen)) return fail(tr("That screen no longer exists", "Màn hình đó không còn"));
     return wanted;
   }
   wanted.kind = VirtualOutputKind::Input;
@@ -153,8 +161,11 @@ Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
 std::string keep_to_screen(App& app, std::string_view text) {
   std::string kept = normal_source(text);
   const CaptureSource source = parse_capture_source(kept);
-  if (!source.screen || source.window || source.form == SourceForm::Preview) return kept;
-  if (const ChannelPtr screen = get_channel(app, *source.screen)) kept += fmt::format("@{}", screen->window_number);
+  if (!source.screen || source.window) return kept;
+  // The first screen's Program stands in for a missing one, its Preview never does.
+  const uint64_t place = *source.screen;
+  const ChannelPtr screen = source.form == SourceForm::Preview ? find_channel(app, screen_at(app, place)) : get_channel(app, place);
+  if (screen) kept += fmt::format("@{}", screen->window_number);
   return kept;
 }
 
@@ -174,7 +185,7 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
     return draw_in_full_size(channel, drawing_size(*channel, source.form, size));
   }
 
-  std::string key = normal_source(text);
+  const std::string key = key_of(app, text);
   std::unique_lock one_at_a_time(making);
   if (!find_hidden_screen(key)) {
     if (!is_window_capture_supported()) {
@@ -208,7 +219,7 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
   }
   if (source.form == SourceForm::Multiview) return WindowPicture{.window = first_wall_window()};
   const bool is_hidden = source.form == SourceForm::Preview || source.form == SourceForm::Input;
-  const ChannelPtr channel = is_hidden ? find_hidden_screen(normal_source(text)) : find_screen(app, source);
+  const ChannelPtr channel = is_hidden ? find_hidden_screen(key_of(app, text)) : find_screen(app, source);
   auto picture = channel ? find_output_picture(*channel, source.form == SourceForm::Clean) : std::nullopt;
   if (!picture) return {};
   if (source.form == SourceForm::UprightSlice) picture->upright = source.position;

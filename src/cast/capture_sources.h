@@ -8,7 +8,7 @@
 
 #include "base/result.h"
 #include "capture/frame_reader.h"
-#include "cast/source_text.h"
+#include "model/source_text.h"
 
 namespace zuno {
 

@@ -9,7 +9,7 @@
 #include "base/log.h"
 #include "base/strings.h"
 #include "base/text.h"
-#include "cast/source_text.h"
+#include "model/source_text.h"
 #include "containers/file_names.h"
 #include "output/channels.h"
 #include "state/app.h"

@@ -27,7 +27,7 @@ class SlotChoice {
   bool stands() const { return (*counts().lock())[slot_] == number_; }
 
  private:
-  using Slot = std::tuple<uint64_t, bool, uint64_t>;
+  using Slot = std::tuple<ScreenId, bool, uint64_t>;
   static Guarded<std::map<Slot, uint64_t>>& counts() {
     static auto& all = *new Guarded<std::map<Slot, uint64_t>>;
     return all;

@@ -28,7 +28,7 @@ void add_transitions(App& app) {
   for (const auto& [name, transition] : transition_functions()) {
     app.functions.add(name, [&app, transition](const FunctionCall& call) -> Result<> {
       const ChannelPtr screen = TRY(screen_of(app, call));
-      app.engine->send(request::ProgramCommand{screen->index, Action::Take, transition});
+      app.engine->send(request::ProgramCommand{screen->window_number, Action::Take, transition});
       return {};
     });
   }
@@ -39,7 +39,7 @@ void add_direct_takes(App& app) {
     app.functions.add(name, [&app, transition](const FunctionCall& call) -> Result<> {
       CuePtr cue = TRY(require_input_cue(app, call.input));
       const ChannelPtr screen = TRY(screen_of(app, call));
-      app.engine->send(request::TakeCue{screen->index, std::move(cue), transition});
+      app.engine->send(request::TakeCue{screen->window_number, std::move(cue), transition});
       return {};
     });
   }
@@ -54,7 +54,7 @@ void add_program_actions(App& app) {
   for (const auto& [name, action] : actions) {
     app.functions.add(name, [&app, action](const FunctionCall& call) -> Result<> {
       const ChannelPtr screen = TRY(screen_of(app, call));
-      app.engine->send(request::ProgramCommand{screen->index, action});
+      app.engine->send(request::ProgramCommand{screen->window_number, action});
       return {};
     });
   }
@@ -63,7 +63,7 @@ void add_program_actions(App& app) {
 Result<> preview_input(App& app, const FunctionCall& call) {
   CuePtr cue = TRY(require_input_cue(app, call.input));
   const ChannelPtr screen = TRY(screen_of(app, call));
-  app.engine->send(request::LoadPreview{std::move(cue), {}, screen->index});
+  app.engine->send(request::LoadPreview{std::move(cue), {}, screen->window_number});
   return {};
 }
 
@@ -74,13 +74,13 @@ Result<> preview_neighbour(App& app, const FunctionCall& call, bool forward) {
   const size_t count = state.cues.size(), place = state.preview_number();
   if (count == 0) return fail("no inputs");
   const size_t next = forward ? place % count : place >= 2 ? place - 2 : count - 1;
-  app.engine->send(request::LoadPreview{state.cues[next], {}, screen->index});
+  app.engine->send(request::LoadPreview{state.cues[next], {}, screen->window_number});
   return {};
 }
 
 Result<> play(App& app, const FunctionCall& call, bool on) {
   const ChannelPtr screen = TRY(screen_of(app, call));
-  app.engine->send(request::PlayProgram{screen->index, on});
+  app.engine->send(request::PlayProgram{screen->window_number, on});
   return {};
 }
 
@@ -88,7 +88,7 @@ Result<> select_index(App& app, const FunctionCall& call) {
   const auto number = read_unsigned(call.value);
   if (!number) return fail("Value must be an item number");
   const ChannelPtr screen = TRY(screen_of(app, call));
-  app.engine->send(request::ProgramGoto{screen->index, static_cast<uint32_t>(std::max<uint64_t>(*number, 1))});
+  app.engine->send(request::ProgramGoto{screen->window_number, static_cast<uint32_t>(std::max<uint64_t>(*number, 1))});
   return {};
 }
 
@@ -97,13 +97,13 @@ Result<> set_position(App& app, const FunctionCall& call) {
   if (!seconds || std::isinf(*seconds)) return fail("Value must be seconds");
   const double position = *seconds > 0 ? *seconds : 0;  // not a number is the start, too
   const ChannelPtr screen = TRY(screen_of(app, call));
-  app.engine->send(request::VideoControl{VideoSeek{position}, screen->index, true});
+  app.engine->send(request::VideoControl{VideoSeek{position}, screen->window_number, true});
   return {};
 }
 
 Result<> loop(App& app, const FunctionCall& call, bool on) {
   const ChannelPtr screen = TRY(screen_of(app, call));
-  app.engine->send(request::VideoControl{VideoLoop{on}, screen->index, true});
+  app.engine->send(request::VideoControl{VideoLoop{on}, screen->window_number, true});
   return {};
 }
 
@@ -172,7 +172,7 @@ void add_program_functions(App& app) {
   add("LoopOff", [](App& app, const FunctionCall& call) { return loop(app, call, false); });
   add("EndProgram", [](App& app, const FunctionCall& call) -> Result<> {
     const ChannelPtr screen = TRY(screen_of(app, call));
-    app.engine->send(request::EndProgram{screen->index});
+    app.engine->send(request::EndProgram{screen->window_number});
     return {};
   });
   add("FadeToBlack", fade_to_black);

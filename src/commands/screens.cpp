@@ -40,7 +40,7 @@ Result<CommandAnswer> set_screen_source(App& app, const CommandArgs& args) {
     cue = app.shared->find_cue(*id);
     if (!cue) return std::unexpected(cue_not_found());
   }
-  app.engine->send(request::SetScreenSource{cue, ch, index.value_or(cue ? cue->start_index : 1), source});
+  app.engine->send(request::SetScreenSource{cue, screen_at(app, ch), index.value_or(cue ? cue->start_index : 1), source});
   return Json();
 }
 
@@ -82,10 +82,10 @@ bool lies_in_console_tile(OutputChannel& channel) {
 }
 
 // These screens have pictures of another size now. Looks at the documents' files, which may lie on a slow drive.
-Rest draw_pages_again(App& app, std::vector<uint64_t> resized, std::function<CommandAnswer()> answer) {
+Rest draw_pages_again(App& app, std::vector<ScreenId> resized, std::function<CommandAnswer()> answer) {
   const auto draw = [&app, resized = std::move(resized), answer = std::move(answer)]() -> Result<CommandAnswer> {
     replan_pdf_prerender(app);
-    for (uint64_t ch : resized) app.engine->send(request::RefreshProgram{ch});
+    for (ScreenId screen : resized) app.engine->send(request::RefreshProgram{screen});
     return answer();  // as things are by now
   };
   return {draw, "documents"};
@@ -122,9 +122,9 @@ Result<CommandAnswer> set_program_anchor(App& app, const CommandArgs& args) {
   }
   // Out of sight (a dialog is open) is no new size to draw pages for.
   if (tile.x < -29999) return Json();
-  std::vector<uint64_t> resized;
-  for (uint64_t ch = 0; ch < channels.size(); ++ch) {
-    if (compute_output_size(*channels[ch]) != before[ch]) resized.push_back(ch);
+  std::vector<ScreenId> resized;
+  for (size_t i = 0; i < channels.size(); ++i) {
+    if (compute_output_size(*channels[i]) != before[i]) resized.push_back(channels[i]->window_number);
   }
   if (resized.empty()) return Json();
   return draw_pages_again(app, std::move(resized), [] { return Json(); });
@@ -143,9 +143,10 @@ Result<CommandAnswer> set_web_url(App& app, const CommandArgs& args) {
     return {};
   }));
   // The Previews that hold it have opened the new address already.
-  const auto shown = app.engine->query(ch);
+  const ScreenId screen = screen_at(app, ch);
+  const auto shown = app.engine->query(screen);
   const bool is_there = before->source != url && shown && shown->preview && shown->preview->cue->id == id;
-  if (const CuePtr cue = app.shared->find_cue(id); cue && !is_there) app.engine->send(request::LoadPreview{cue, {}, ch});
+  if (const CuePtr cue = app.shared->find_cue(id); cue && !is_there) app.engine->send(request::LoadPreview{cue, {}, screen});
   return Json();
 }
 
@@ -167,7 +168,15 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
   apply_output_settings(*channel, settings);
   outputs_changed(app);
   if (compute_output_size(*channel) == before) return statuses(app);
-  return draw_pages_again(app, {ch}, [&app] { return statuses(app); });
+  return draw_pages_again(app, {channel->window_number}, [&app] { return statuses(app); });
+}
+
+// "Screen 3", with the first number that no screen's name has: the operator tells them apart by nothing else.
+std::string free_screen_name(const std::vector<OutputSettings>& screens) {
+  for (size_t number = screens.size() + 1, tried = 0;; number = ++tried) {
+    std::string name = trf("Screen {}", "Màn {}", number);
+    if (std::ranges::find(screens, name, &OutputSettings::name) == screens.end()) return name;
+  }
 }
 
 Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
@@ -175,7 +184,7 @@ Result<CommandAnswer> add_output(App& app, const CommandArgs&) {
   {
     auto show = app.shared->show.lock();
     OutputSettings added;
-    added.name = trf("Screen {}", "Màn {}", show->outputs.size() + 1);
+    added.name = free_screen_name(show->outputs);
     show->outputs.push_back(std::move(added));
     outputs = show->outputs;
   }

@@ -263,7 +263,7 @@ Result<CommandAnswer> recover(App& app, const CommandArgs& args) {
       log_message(LogLevel::Info, "zuno",
                   trf("Recovery: loading '{}' #{} into Preview on Screen {}", "Khôi phục: đưa '{}' #{} vào Preview Màn {}",
                       cue->display_name, item.index, item.ch + 1));
-      app.engine->send(request::LoadPreview{cue, std::max(1u, item.index), item.ch});
+      app.engine->send(request::LoadPreview{cue, std::max(1u, item.index), screen_at(app, item.ch)});
     }
   }
   emit_event("main", "recovery", "null");

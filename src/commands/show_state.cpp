@@ -18,13 +18,13 @@ std::optional<ShownInput> input_on(const std::optional<BusState>& bus) {
   return ShownInput{bus->cue->id, bus->info.item_index, bus->info.item_count};
 }
 
-std::optional<ChannelSnapshot> channel_state(App& app, uint64_t ch, Freshness freshness) {
+std::optional<ChannelSnapshot> channel_state(App& app, ScreenId screen, Freshness freshness) {
   if (freshness == Freshness::Answered) {
-    if (auto answer = app.engine->query(ch, std::chrono::milliseconds(1000))) return answer;
+    if (auto answer = app.engine->query(screen, std::chrono::milliseconds(1000))) return answer;
   }
   const EngineSnapshotPtr latest = app.engine->latest();
-  if (ch >= latest->channels.size()) return {};
-  return latest->channels[ch];
+  const auto found = std::ranges::find(latest->channels, screen, &ChannelSnapshot::window);
+  return found == latest->channels.end() ? std::nullopt : std::optional(*found);
 }
 
 void add_inputs_seen(const std::optional<BusState>& bus, std::set<Uuid>& seen) {
@@ -40,7 +40,7 @@ void add_inputs_seen(const OverlaySlots& overlays, std::set<Uuid>& seen) {
   }
 }
 
-std::set<Uuid> inputs_seen_by_audience(App& app, std::optional<uint64_t> except) {
+std::set<Uuid> inputs_seen_by_audience(App& app, std::optional<ScreenId> except) {
   std::set<Uuid> seen;
   const EngineSnapshotPtr state = app.engine->latest();  // outlives the loop
   for (const ChannelSnapshot& screen : state->channels) {
@@ -103,7 +103,7 @@ std::vector<std::string> list_what_runs(App& app) {
 ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshness) {
   ShowState state;
   if (screen) state.ch = screen->index;
-  if (auto seen = channel_state(app, state.ch, freshness)) {
+  if (auto seen = channel_state(app, screen ? screen->window_number : no_screen, freshness)) {
     state.program = input_on(seen->program);
     state.preview = input_on(seen->preview);
     add_inputs_seen(seen->program, state.seen_on_program);
@@ -144,7 +144,7 @@ ShowState read_show_state(App& app, const ChannelPtr& screen, Freshness freshnes
 
 void offer_show_state(App& app) {
   add_running([&app] { return list_what_runs(app); });
-  app.seen_by_audience = [&app](std::optional<uint64_t> except) { return inputs_seen_by_audience(app, except); };
+  app.seen_by_audience = [&app](std::optional<ScreenId> except) { return inputs_seen_by_audience(app, except); };
   app.show_state = [&app](Freshness freshness) {
     return read_show_state(app, get_active_channel(app), freshness);
   };

@@ -38,21 +38,22 @@ Result<CommandAnswer> run_command(App& app, const CommandArgs& args) {
     TRY(set_curtain(*channel, curtain_after(action, get_curtain_mode(*channel))));
     return Json();
   }
+  const ScreenId screen = screen_at(app, ch);
   if (action != Action::Take) {
-    app.engine->send(request::ProgramCommand{ch, action});
+    app.engine->send(request::ProgramCommand{screen, action});
     return Json();
   }
   // With a cue, that one is taken instead of what Preview holds.
   const auto id = TRY(args.get<std::optional<Uuid>>("cueId"));
   if (!id) {
-    app.engine->send(request::ProgramCommand{ch, action, transition});
+    app.engine->send(request::ProgramCommand{screen, action, transition});
     return Json();
   }
   CuePtr cue = app.shared->find_cue(*id);
   if (!cue) return std::unexpected(cue_not_found());
   const auto index = TRY(args.get<std::optional<uint32_t>>("index"));
   const auto position = TRY(args.get<std::optional<double>>("position"));
-  app.engine->send(request::TakeCue{ch, cue, transition, index, position});
+  app.engine->send(request::TakeCue{screen, cue, transition, index, position});
   return Json();
 }
 
@@ -63,7 +64,7 @@ Result<CommandAnswer> move_tbar(App& app, const CommandArgs& args) {
   const auto pos = TRY(args.get<double>("pos"));
   Json payload = Json::Object{{"phase", phase}};
   if (phase == "begin") {
-    auto state = app.engine->query(ch);
+    auto state = app.engine->query(screen_at(app, ch));
     const bool has_preview = state && state->preview && state->preview->cue;
     payload["render"] = has_preview ? record_to_json(state->preview->render) : Json();
     const auto layout = has_preview ? clone_input_layout(*state->preview->cue) : std::nullopt;
@@ -121,14 +122,14 @@ Result<CommandAnswer> keep_slider(App& app, const Uuid& id, const std::function<
 }
 
 Result<CommandAnswer> control_video(App& app, const CommandArgs& args) {
-  const auto ch = TRY(args.get<uint64_t>("ch"));
+  const ScreenId screen = screen_at(app, TRY(args.get<uint64_t>("ch")));
   const auto program = TRY(args.get<bool>("program"));
   const auto op = TRY(args.get<VideoOp>("op"));
   const auto id = TRY(args.get<std::optional<Uuid>>("cue"));
-  app.engine->send(request::VideoControl{op, ch, program, id});
+  app.engine->send(request::VideoControl{op, screen, program, id});
   if (!id) return Json();
   request::CueUpdated update;
-  if (program) update.ch = ch;
+  if (program) update.screen = screen;
   return keep_slider(app, *id, [&](Cue& cue) { return keep_in_cue(cue, op); }, std::move(update));
 }
 
@@ -153,7 +154,7 @@ Result<CommandAnswer> control_web_sound(App& app, const CommandArgs& args) {
     }
   }
   set_web_page_volume(*channel);
-  return keep_slider(app, id, change, {nullptr, muted, {}, volume, ch});
+  return keep_slider(app, id, change, {nullptr, muted, {}, volume, channel->window_number});
 }
 
 // The volume of a film or of music, wherever it plays now and for the next time.
@@ -175,36 +176,36 @@ void add_switching_commands(App& app) {
   add("input_volume", set_input_volume);
 
   add("select_preview", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    const auto ch = TRY(args.get<uint64_t>("ch"));
+    const ScreenId screen = screen_at(app, TRY(args.get<uint64_t>("ch")));
     const auto id = TRY(args.get<Uuid>("id"));
     const auto index = TRY(args.get<std::optional<uint32_t>>("index"));
     CuePtr cue = app.shared->find_cue(id);
     if (!cue) return std::unexpected(cue_not_found());
-    app.engine->send(request::LoadPreview{cue, index, ch});
+    app.engine->send(request::LoadPreview{cue, index, screen});
     return Json();
   });
   add("preview_goto", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    const auto ch = TRY(args.get<uint64_t>("ch"));
-    app.engine->send(request::PreviewGoto{ch, TRY(args.get<uint32_t>("index"))});
+    const ScreenId screen = screen_at(app, TRY(args.get<uint64_t>("ch")));
+    app.engine->send(request::PreviewGoto{screen, TRY(args.get<uint32_t>("index"))});
     return Json();
   });
   add("preview_step", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    const auto ch = TRY(args.get<uint64_t>("ch"));
-    app.engine->send(request::PreviewStep{ch, TRY(args.get<bool>("forward"))});
+    const ScreenId screen = screen_at(app, TRY(args.get<uint64_t>("ch")));
+    app.engine->send(request::PreviewStep{screen, TRY(args.get<bool>("forward"))});
     return Json();
   });
   add("program_goto", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    const auto ch = TRY(args.get<uint64_t>("ch"));
-    app.engine->send(request::ProgramGoto{ch, TRY(args.get<uint32_t>("index"))});
+    const ScreenId screen = screen_at(app, TRY(args.get<uint64_t>("ch")));
+    app.engine->send(request::ProgramGoto{screen, TRY(args.get<uint32_t>("index"))});
     return Json();
   });
   add("end_program", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    app.engine->send(request::EndProgram{TRY(args.get<uint64_t>("ch"))});
+    app.engine->send(request::EndProgram{screen_at(app, TRY(args.get<uint64_t>("ch")))});
     return Json();
   });
   add("aux_step", [](App& app, const CommandArgs& args) -> Result<CommandAnswer> {
-    const auto ch = TRY(args.get<uint64_t>("ch"));
-    app.engine->send(request::AuxStep{ch, TRY(args.get<bool>("forward"))});
+    const ScreenId screen = screen_at(app, TRY(args.get<uint64_t>("ch")));
+    app.engine->send(request::AuxStep{screen, TRY(args.get<bool>("forward"))});
     return Json();
   });
 }

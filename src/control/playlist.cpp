@@ -154,9 +154,9 @@ class Turn {
     const std::string name(is_blank(item.transition) ? "Fade" : trimmed(item.transition));
     taken_ = Clock::now();
     if (const auto transition = transition_named(name)) {
-      return take({.ch = screen_->index, .cue = cue, .transition = transition, .from_start = true, .lent = true});
+      return take({.screen = screen_->window_number, .cue = cue, .transition = transition, .from_start = true, .lent = true});
     }
-    app_.engine->send(request::LoadPreview{.cue = cue, .index = {}, .ch = screen_->index, .lent = true});
+    app_.engine->send(request::LoadPreview{.cue = cue, .index = {}, .screen = screen_->window_number, .lent = true});
     if (!wait_for(cue, &ChannelSnapshot::preview)) return false;
     if (auto done = app_.functions.run(name, "", "", screen_->window_number); !done) log_warn(target, "Playlist: {}", done.error().full());
     return true;
@@ -189,7 +189,7 @@ class Turn {
   bool wait_for(const CuePtr& cue, std::optional<BusState> ChannelSnapshot::* bus,
                 const std::function<bool(const ChannelSnapshot&)>& watch = {}) {
     for (const auto end = taken_ + longest_load; Clock::now() < end && !is_screen_gone();) {
-      const auto state = app_.engine->query(screen_->index);
+      const auto state = app_.engine->query(screen_->window_number);
       const auto is_there = [&](const std::optional<BusState>& shown, SessionState as) {
         return shown && shown->cue->id == cue->id && shown->info.state == as;
       };
@@ -319,7 +319,7 @@ void stop_playlist() {
   });
   runner().turned.notify_all();
   // The next entry may still be opening.
-  if (screen) screen->app.engine->send(request::EndLoan{screen->index});
+  if (screen) screen->app.engine->send(request::EndLoan{screen->window_number});
 }
 
 void jump_playlist(const ChannelPtr& screen, int offset) {
@@ -385,7 +385,7 @@ PlaylistStatus save_playlist(App& app, Playlist playlist) {
 }
 
 void follow_films(EngineServices& services) {
-  services.is_followed_at_end = [](const Uuid& cue, uint64_t window) {
+  services.is_followed_at_end = [](const Uuid& cue, ScreenId window) {
     std::lock_guard held(runner().lock);
     const Runner& all = runner();
     return all.status.running && all.followed == cue && all.screen && all.screen->window_number == window;

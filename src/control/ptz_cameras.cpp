@@ -219,7 +219,7 @@ Result<PtzCam> find_ptz_camera(App& app, std::string_view key) {
   return fail(trf("PTZ camera not found: {}", "Không tìm thấy camera PTZ: {}", trimmed(key)));
 }
 
-bool is_camera_on_air(App& app, std::string_view key, std::optional<uint64_t> except) {
+bool is_camera_on_air(App& app, std::string_view key, std::optional<ScreenId> except) {
   const std::set<Uuid> seen = app.seen_by_audience(except);
   auto show = app.shared->show.lock();
   const PtzCam* camera = find_ptz_camera(show->ptz, key);

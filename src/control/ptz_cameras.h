@@ -13,7 +13,7 @@ namespace zuno {
 Result<PtzCam> find_ptz_camera(App& app, std::string_view key);
 // Whether the audience sees it on any screen but the one with this window number: full, in a box, as an overlay, by any of
 // its inputs.
-bool is_camera_on_air(App& app, std::string_view key, std::optional<uint64_t> except = {});
+bool is_camera_on_air(App& app, std::string_view key, std::optional<ScreenId> except = {});
 
 // Puts the command behind those that the camera has not had yet. Any thread, never waits. `holder` holds a button or a
 // stick down for it, and may go before letting go.

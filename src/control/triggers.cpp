@@ -44,7 +44,7 @@ class Run {
 struct Job {
   CuePtr cue;
   Trigger trigger;
-  std::optional<uint64_t> window;
+  std::optional<ScreenId> window;
   bool swapped = false;
   std::shared_ptr<Run> run = {};
   Clock::time_point began = {};
@@ -138,7 +138,7 @@ void add_held_back(const std::vector<CueEvent>& events, std::vector<Job>& jobs) 
 
 void drop_shows_before(const Job& off, std::optional<size_t> slot);
 
-bool is_operators_screen(App& app, std::optional<uint64_t> window) {
+bool is_operators_screen(App& app, std::optional<ScreenId> window) {
   const EngineSnapshotPtr state = app.engine->latest();
   const uint64_t active = app.active_channel;
   return active < state->channels.size() && state->channels[active].window == window;
@@ -261,7 +261,7 @@ void add_program_events(const EngineSnapshot& before, const EngineSnapshot& now,
 
 void add_preview_events(const EngineSnapshot& now, uint64_t active, std::vector<CueEvent>& events) {
   if (active >= now.channels.size()) return;
-  const uint64_t window = now.channels[active].window;
+  const ScreenId window = now.channels[active].window;
   for (const PreviewArrival& arrival : now.previewed) {
     if (arrival.window != window && !arrival.taken) continue;
     events.push_back({arrival.cue, "pvw", arrival.window, arrival.from_program});

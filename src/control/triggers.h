@@ -17,7 +17,7 @@ void start_triggers(App& app, EngineServices& services);
 struct CueEvent {
   Uuid cue;
   std::string_view event;
-  std::optional<uint64_t> window = {};  // of the screen; its functions act there, whatever the operator works on
+  std::optional<ScreenId> window = {};  // of the screen; its functions act there, whatever the operator works on
   // The cue came into Preview only because another took its place on Program: a camera on air must not move for it.
   bool swapped = false;
 };

@@ -6,7 +6,7 @@
 #include <set>
 
 #include "base/strings.h"
-#include "cast/source_text.h"
+#include "model/source_text.h"
 
 namespace zuno {
 namespace {

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "model/screen_id.h"
 #include "model/settings.h"
 #include "model/show.h"
 
@@ -20,14 +21,14 @@ struct WantedSend {
   std::string owner_name;
   std::string target;    // the name of its source in the network, the card, or the address, which may hold a passphrase
   std::string mode;      // of a card
-  std::string source;    // what it shows (cast/source_text.h)
+  std::string source;    // what it shows (model/source_text.h)
   std::string address;   // what the input plays: after another choice it's another send
   uint32_t width = 0, height = 0;  // 0 for a card, which goes by its mode
   bool operator==(const WantedSend&) const = default;
 };
 
 struct SendingScreen {
-  uint64_t window_number = 0;
+  ScreenId window_number = no_screen;
   OutputSettings settings;
 };
 

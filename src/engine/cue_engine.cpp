@@ -182,7 +182,7 @@ std::pair<RenderSpec, CuePtr> CueEngine::preview_view() {
 // Preview
 
 void CueEngine::load_preview(CuePtr cue, std::optional<uint32_t> index, bool taken) {
-  if (!previews(*cue)) preview_arrivals_.push_back({cue->id, program_ && program_->cue()->id == cue->id, 0, taken});
+  if (!previews(*cue)) preview_arrivals_.push_back({cue->id, program_ && program_->cue()->id == cue->id, no_screen, taken});
   open_preview(std::move(cue), index, {});
 }
 

@@ -25,6 +25,16 @@ struct Overloaded : Functions... {
   using Functions::operator()...;
 };
 
+ScreenId screen_of(const EngineRequest& request) {
+  return std::visit(
+      [](const auto& named) {
+        if constexpr (requires { named.screen.has_value(); }) return named.screen.value_or(no_screen);
+        else if constexpr (requires { named.screen; }) return named.screen;
+        else return no_screen;
+      },
+      request);
+}
+
 std::string_view activity_of(const EngineRequest& request) {
   return std::visit(
       Overloaded{
@@ -62,7 +72,7 @@ void EngineLoop::add_channel(const std::shared_ptr<OutputChannel>& output) {
   channels_.push_back({screen->window_number(), make_engine(screen)});
 }
 
-EngineLoop::Channel* EngineLoop::find_channel(std::optional<uint64_t> window) {
+EngineLoop::Channel* EngineLoop::find_channel(ScreenId window) {
   auto found = std::ranges::find_if(channels_, [&](const Channel& channel) { return channel.window == window; });
   return found == channels_.end() ? nullptr : &*found;
 }
@@ -112,7 +122,7 @@ void EngineLoop::serve(PostedRequest& posted) {
 }
 
 void EngineLoop::handle(PostedRequest& posted) {
-  Channel* channel = find_channel(posted.window);
+  Channel* channel = find_channel(screen_of(posted.request));
   CueEngine* engine = channel ? &channel->engine : nullptr;
   std::visit(
       Overloaded{
@@ -160,7 +170,7 @@ void EngineLoop::handle(PostedRequest& posted) {
           },
           [&](request::CueUpdated& wanted) {
             if (!wanted.cue) return;
-            for (Channel& each : channels_) each.engine.update_cue(wanted, wanted.ch && &each != channel);
+            for (Channel& each : channels_) each.engine.update_cue(wanted, wanted.screen && &each != channel);
             for (VirtualOutput& each : virtual_outputs_) {
               if (each.engine) each.engine->update_cue(wanted);
             }
@@ -197,7 +207,7 @@ void EngineLoop::handle(PostedRequest& posted) {
             state.window = channel->window;
             wanted.reply.send(std::move(state));
           },
-          [&](request::SetVirtualOutput& wanted) { set_virtual_output(wanted, posted.window); },
+          [&](request::SetVirtualOutput& wanted) { set_virtual_output(wanted); },
           [&](request::RemoveVirtualOutput& wanted) { remove_virtual_output(wanted.key); },
           [&](request::VirtualOutputStep& wanted) {
             VirtualOutput* output = find_virtual_output(wanted.key);
@@ -219,9 +229,9 @@ void EngineLoop::remove_channel(Channel* channel) {
   removed.engine.clear();
 }
 
-void EngineLoop::set_virtual_output(request::SetVirtualOutput& wanted, std::optional<uint64_t> window) {
+void EngineLoop::set_virtual_output(request::SetVirtualOutput& wanted) {
   remove_virtual_output(wanted.key);
-  VirtualOutput output{wanted.kind, window, wanted.key, links_.services->screen(wanted.output), {}, {}};
+  VirtualOutput output{wanted.kind, wanted.screen, wanted.key, links_.services->screen(wanted.output), {}, {}};
   if (wanted.cue) {
     output.engine.emplace(make_engine(output.screen));
     output.engine->insists_on_input = true;
@@ -240,7 +250,7 @@ void EngineLoop::remove_virtual_output(const std::string& key) {
 void EngineLoop::update_virtual_outputs() {
   for (VirtualOutput& output : virtual_outputs_) {
     if (output.kind != VirtualOutputKind::PreviewMirror) continue;
-    Channel* channel = find_channel(output.window);
+    Channel* channel = find_channel(output.mirrored);
     auto [view, cue] = channel ? channel->engine.preview_view() : std::pair<RenderSpec, CuePtr>();
     ShownView now(std::move(view), cue);
     if (output.shown == now) continue;

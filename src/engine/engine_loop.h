@@ -37,13 +37,13 @@ class EngineLoop {
  private:
   using Clock = std::chrono::steady_clock;
   struct Channel {
-    uint64_t window;
+    ScreenId window;
     CueEngine engine;
   };
   // A hidden output that a recording or a stream takes its picture from.
   struct VirtualOutput {
     VirtualOutputKind kind;
-    std::optional<uint64_t> window;  // of the channel whose Preview a PreviewMirror shows
+    ScreenId mirrored;  // the screen whose Preview a PreviewMirror shows
     std::string key;
     std::shared_ptr<OutputScreen> screen;
     std::optional<CueEngine> engine;  // plays the cue of an Input
@@ -51,13 +51,13 @@ class EngineLoop {
   };
 
   CueEngine make_engine(const std::shared_ptr<OutputScreen>& screen);
-  Channel* find_channel(std::optional<uint64_t> window);
+  Channel* find_channel(ScreenId window);
   VirtualOutput* find_virtual_output(const std::string& key);
 
   void serve(PostedRequest& posted);
   void handle(PostedRequest& posted);
   void remove_channel(Channel* channel);
-  void set_virtual_output(request::SetVirtualOutput& wanted, std::optional<uint64_t> window);
+  void set_virtual_output(request::SetVirtualOutput& wanted);
   void remove_virtual_output(const std::string& key);
   void update_virtual_outputs();
   void stop(request::Stop& request);
@@ -74,7 +74,7 @@ class EngineLoop {
   std::vector<VirtualOutput> virtual_outputs_;
   EngineSnapshotPtr published_;
   RecoveryBudget recovery_;
-  std::set<uint64_t> recovering_;  // windows of the channels whose slide show is being started again
+  std::set<ScreenId> recovering_;  // the screens whose slide show is being started again
   Clock::time_point last_tick_ = Clock::now();
   bool stopped_ = false;
 };

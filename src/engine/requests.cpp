@@ -12,19 +12,7 @@ using std::chrono::steady_clock;
 
 constexpr std::chrono::seconds stop_limit{10};
 
-std::optional<uint64_t> channel_of(const EngineRequest& request) {
-  return std::visit(
-      [](const auto& named) -> std::optional<uint64_t> {
-        if constexpr (requires { named.ch; }) {
-          return named.ch;
-        } else {
-          return {};
-        }
-      },
-      request);
-}
-
-CuePtr program_of(const EngineSnapshot& state, uint64_t window) {
+CuePtr program_of(const EngineSnapshot& state, ScreenId window) {
   auto channel = std::ranges::find(state.channels, window, &ChannelSnapshot::window);
   return channel != state.channels.end() && channel->program ? channel->program->cue : nullptr;
 }
@@ -33,7 +21,7 @@ CuePtr program_of(const EngineSnapshot& state, uint64_t window) {
 
 std::vector<ProgramChange> program_changes(const EngineSnapshot& before, const EngineSnapshot& now) {
   std::vector<ProgramChange> changes;
-  auto compare = [&](uint64_t window) {
+  auto compare = [&](ScreenId window) {
     ProgramChange change{window, program_of(before, window), program_of(now, window)};
     const bool same = change.before && change.now ? change.before->id == change.now->id : change.before == change.now;
     if (!same) changes.push_back(std::move(change));
@@ -51,9 +39,7 @@ Error not_ready_in_time() {
 }
 
 SendResult EngineHandle::post(EngineRequest request) {
-  std::optional<uint64_t> ch = channel_of(request);
-  std::optional<uint64_t> window = ch ? window_of_channel_(*ch) : std::nullopt;
-  return requests_.send({std::move(request), window, steady_clock::now()});
+  return requests_.send({std::move(request), steady_clock::now()});
 }
 
 void EngineHandle::send(EngineRequest request) {
@@ -68,10 +54,10 @@ void EngineHandle::poll() {
   if (!board_->poll_queued.exchange(true)) post(request::Poll{});
 }
 
-std::optional<ChannelSnapshot> EngineHandle::query(uint64_t ch, std::chrono::milliseconds limit) {
+std::optional<ChannelSnapshot> EngineHandle::query(ScreenId screen, std::chrono::milliseconds limit) {
   auto deadline = steady_clock::now() + limit;
   auto [slot, answer] = make_channel<std::optional<ChannelSnapshot>>();
-  send(request::Query{std::move(slot), ch});
+  send(request::Query{std::move(slot), screen});
   auto received = answer.receive_until(deadline);
   return received ? std::move(*received) : std::nullopt;
 }

@@ -15,6 +15,7 @@
 #include "engine/engine_watch.h"
 #include "engine/news_bell.h"
 #include "engine/session.h"
+#include "model/screen_id.h"
 #include "model/settings.h"
 
 namespace zuno {
@@ -49,7 +50,7 @@ struct ChannelSnapshot {
   std::optional<std::string> last_error;
   ScreenSource source = ScreenSource::Program;
   std::optional<BusState> aux;  // the input that the screen shows directly
-  uint64_t window = 0;          // the channel's window number; not part of the JSON form
+  ScreenId window = no_screen;  // not part of the JSON form
   bool operator==(const ChannelSnapshot&) const = default;
 };
 
@@ -58,7 +59,7 @@ struct ChannelSnapshot {
 struct PreviewArrival {
   Uuid cue;
   bool from_program = false;  // a take brought it there, or it was on Program when it was asked for
-  uint64_t window = 0;        // the channel's window number
+  ScreenId window = no_screen;
   bool taken = false;         // it was only on its way to Program
 };
 
@@ -79,8 +80,8 @@ using EngineSnapshotPtr = std::shared_ptr<const EngineSnapshot>;
 // The channels on whose Program another cue is than before, or none any more. An edit of the cue is no change, and
 // neither is another page of it.
 struct ProgramChange {
-  uint64_t window = 0;  // the channel's window number
-  CuePtr before, now;   // null: Program was, or is, empty
+  ScreenId window = no_screen;
+  CuePtr before, now;  // null: Program was, or is, empty
 };
 std::vector<ProgramChange> program_changes(const EngineSnapshot& before, const EngineSnapshot& now);
 
@@ -96,15 +97,15 @@ struct Done {};
 constexpr std::chrono::seconds take_limit{8};
 Error not_ready_in_time();
 
-// Everything other threads can ask of the engine. `ch` counts channels from 0; a request for one that does not
-// exist is ignored, and a reply slot in it is dropped unanswered.
+// Everything other threads can ask of the engine. A request for a screen that is not there (any more) is ignored, and a
+// reply slot in it is dropped unanswered.
 namespace request {
 // The transition is that of a Take: none stands for the cue's own, and without that for the screen's.
-struct ProgramCommand { uint64_t ch; Action action; std::optional<Transition> transition = {}; };
+struct ProgramCommand { ScreenId screen; Action action; std::optional<Transition> transition = {}; };
 // Takes this cue to Program, at this item and second or at its start, whatever Preview holds: it is loaded there and
 // taken as soon as it is ready, within the limit. It stays there when it fails; loading another cue meanwhile calls it off.
 struct TakeCue {
-  uint64_t ch;
+  ScreenId screen;
   CuePtr cue;
   std::optional<Transition> transition = {};
   std::optional<uint32_t> item = {};
@@ -119,34 +120,35 @@ struct TakeCue {
 // its item.
 // `lent`: Preview is the way of this cue to Program and no more. After its take, or when it fails, Preview holds again what
 // the operator had there, unless he has loaded something else meanwhile.
-struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; uint64_t ch; bool again = false, lent = false; };
-struct PreviewGoto { uint64_t ch; uint32_t index; };
-struct PreviewStep { uint64_t ch; bool forward; };
-struct ProgramGoto { uint64_t ch; uint32_t index; };
+struct LoadPreview { CuePtr cue; std::optional<uint32_t> index; ScreenId screen; bool again = false, lent = false; };
+struct PreviewGoto { ScreenId screen; uint32_t index; };
+struct PreviewStep { ScreenId screen; bool forward; };
+struct ProgramGoto { ScreenId screen; uint32_t index; };
 // Program plays from now on, or stands, whatever it does when the request's turn comes.
-struct PlayProgram { uint64_t ch; bool on; };
-struct EndProgram { uint64_t ch; };
+struct PlayProgram { ScreenId screen; bool on; };
+struct EndProgram { ScreenId screen; };
 // The cue that Preview is lent to is no longer wanted.
-struct EndLoan { uint64_t ch; };
+struct EndLoan { ScreenId screen; };
 // `cue`: the input that is meant on Program. Without it the command is also for one that was just taken and still opens.
-struct VideoControl { VideoOp op; uint64_t ch; bool program; std::optional<Uuid> cue = {}; };
+struct VideoControl { VideoOp op; ScreenId screen; bool program; std::optional<Uuid> cue = {}; };
 // `muted`, `looped` and `volume` only when this edit changed them: else what was chosen on the playing source stays.
-// `ch`: they were set on this screen, and what the others play keeps its own.
+// `screen`: they were set on this screen, and what the others play keeps its own.
 struct CueUpdated {
   CuePtr cue;
   std::optional<bool> muted = {}, looped = {};
   std::optional<uint8_t> volume = {};
-  std::optional<uint64_t> ch = {};
+  std::optional<ScreenId> screen = {};
 };
-struct SetScreenSource { CuePtr cue; uint64_t ch; uint32_t index; ScreenSource source; };
-struct AuxStep { uint64_t ch; bool forward; };
+struct SetScreenSource { CuePtr cue; ScreenId screen; uint32_t index; ScreenSource source; };
+struct AuxStep { ScreenId screen; bool forward; };
 struct AddOutput { std::shared_ptr<OutputChannel> output; };
-struct RemoveOutput { ReplySlot<Done> reply; uint64_t ch; };  // always answered; the last channel stays
+struct RemoveOutput { ReplySlot<Done> reply; ScreenId screen; };  // always answered; the last channel stays
 struct Refresh {};
-struct RefreshProgram { uint64_t ch; };
-struct Query { ReplySlot<std::optional<ChannelSnapshot>> reply; uint64_t ch; };
+struct RefreshProgram { ScreenId screen; };
+struct Query { ReplySlot<std::optional<ChannelSnapshot>> reply; ScreenId screen; };
 struct Poll {};  // not counted as pending; sent by EngineHandle::poll
-struct SetVirtualOutput { VirtualOutputKind kind; uint64_t ch; std::string key; CuePtr cue; std::shared_ptr<OutputChannel> output; };
+// `screen`: whose Preview a PreviewMirror shows.
+struct SetVirtualOutput { VirtualOutputKind kind; ScreenId screen; std::string key; CuePtr cue; std::shared_ptr<OutputChannel> output; };
 struct RemoveVirtualOutput { std::string key; };
 struct VirtualOutputStep { std::string key; bool forward; };
 struct Stop { ReplySlot<Done> reply; };
@@ -159,11 +161,9 @@ using EngineRequest =
                  request::RemoveOutput, request::Refresh, request::RefreshProgram, request::Query, request::Poll,
                  request::SetVirtualOutput, request::RemoveVirtualOutput, request::VirtualOutputStep, request::Stop>;
 
-// A request on its way. The channel it names is bound to its window number when it is sent: places in the list
-// move while a channel is being removed.
+// A request on its way.
 struct PostedRequest {
   EngineRequest request;
-  std::optional<uint64_t> window;
   std::chrono::steady_clock::time_point sent;
 };
 
@@ -180,16 +180,15 @@ struct EngineBoard {
 // Hold no lock of the show, the settings or a channel while you wait for an answer.
 class EngineHandle {
  public:
-  using WindowOfChannel = std::function<std::optional<uint64_t>(uint64_t ch)>;
-  EngineHandle(Sender<PostedRequest> requests, WindowOfChannel window_of_channel, std::shared_ptr<EngineBoard> board)
-      : requests_(std::move(requests)), window_of_channel_(std::move(window_of_channel)), board_(std::move(board)) {}
+  EngineHandle(Sender<PostedRequest> requests, std::shared_ptr<EngineBoard> board)
+      : requests_(std::move(requests)), board_(std::move(board)) {}
 
   // Never waits.
   void send(EngineRequest request);
   // Tells the engine that something it waits for may be ready. Cheap, however often it is called.
   void poll();
-  // The channel's state after every request sent before this one; none after the limit or without that channel.
-  std::optional<ChannelSnapshot> query(uint64_t ch, std::chrono::milliseconds limit = std::chrono::seconds(15));
+  // The screen's state after every request sent before this one; none after the limit or without that screen.
+  std::optional<ChannelSnapshot> query(ScreenId screen, std::chrono::milliseconds limit = std::chrono::seconds(15));
   // Ends the engine for good: it handles what is queued, clears every channel and stops. Waits up to 10 s.
   // Only the exit calls this; to wait for earlier requests, use query.
   void stop();
@@ -203,7 +202,6 @@ class EngineHandle {
   SendResult post(EngineRequest request);
 
   Sender<PostedRequest> requests_;
-  WindowOfChannel window_of_channel_;
   std::shared_ptr<EngineBoard> board_;
 };
 

@@ -13,6 +13,7 @@
 #include "base/result.h"
 #include "engine/session.h"
 #include "model/cue.h"
+#include "model/screen_id.h"
 
 // How the engine reaches what lies above it. Set-up fills these in; an empty function means that the feature is
 // not there, and the sources that need it say so. Unless a line says "may wait", a call comes from the engine
@@ -29,7 +30,7 @@ using EngineSnapshotPtr = std::shared_ptr<const EngineSnapshot>;
 // One channel's screen.
 class OutputScreen : public OutputSink {
  public:
-  virtual uint64_t window_number() const = 0;  // names its windows and never changes
+  virtual ScreenId window_number() const = 0;
   virtual bool takes_slide_shows() { return true; }  // whether a window of another program can be put into it
   virtual Size picture_size() = 0;             // pixels of the picture it shows; PDF pages are made for exactly this
   // The design in its Preview page window has reached presentation mode.
@@ -119,8 +120,8 @@ class SlideShow {
 struct SlideShowOrder {
   std::string path, name;
   DeckPlace place;      // where it begins
-  Size size;            // of the output
-  uint64_t screen = 0;  // its window number
+  Size size;  // of the output
+  ScreenId screen = no_screen;
   std::function<void()> wake;
 };
 
@@ -132,7 +133,7 @@ struct LiveInputStatus {
 // The film of the cue on Program has come to its end.
 struct VideoEnd {
   CuePtr cue;
-  uint64_t window = 0;  // number of the screen's window
+  ScreenId window = no_screen;
   FilmEnd how = FilmEnd::Over;
   std::chrono::steady_clock::time_point taken;  // when the cue came on air
 };
@@ -140,13 +141,10 @@ struct VideoEnd {
 struct EngineServices {
   // Screens.
   std::function<std::shared_ptr<OutputScreen>(const std::shared_ptr<OutputChannel>&)> screen;
-  // The window number of the channel at this place of the console's list. Requests are bound to it when they
-  // are sent, so that none hits the neighbour while a channel is being removed.
-  std::function<std::optional<uint64_t>(uint64_t ch)> window_of_channel;
-  // Window numbers of the channels whose overlay page shows anything.
-  std::function<std::vector<uint64_t>()> windows_with_overlays;
-  // The name that the operator gave the screen with this window number.
-  std::function<std::string(uint64_t window)> screen_name;
+  // The screens whose overlay page shows anything.
+  std::function<std::vector<ScreenId>()> windows_with_overlays;
+  // The name that the operator gave it.
+  std::function<std::string(ScreenId window)> screen_name;
 
   // Files and documents.
   std::function<Result<std::unique_ptr<PdfView>>(const std::string& path)> open_pdf;  // may wait
@@ -164,8 +162,8 @@ struct EngineServices {
   std::function<Result<std::unique_ptr<DeckView>>(const std::string& path, uint32_t slide)> open_deck;  // may wait
   std::function<std::unique_ptr<SlideShow>(SlideShowOrder order)> start_slide_show;
   // Whether this screen may run a show: there is one show at a time, and none without the program for it.
-  std::function<bool(uint64_t window)> can_run_slide_show;
-  std::function<std::optional<uint64_t>()> slide_show_screen;  // the window number of the screen that runs one
+  std::function<bool(ScreenId window)> can_run_slide_show;
+  std::function<std::optional<ScreenId>()> slide_show_screen;  // the screen that runs one
   std::function<bool()> preparing_decks;
   std::function<std::vector<std::string>()> waiting_slide_shows;  // sources of those that are open and start at once
 
@@ -180,7 +178,7 @@ struct EngineServices {
 
   // Whether something else comes on this screen's Program when this input's film has ended. Then a film that repeats
   // stands at its last picture: its beginning would flash.
-  std::function<bool(const Uuid& cue, uint64_t window)> is_followed_at_end;
+  std::function<bool(const Uuid& cue, ScreenId window)> is_followed_at_end;
   // Who wants to know when a film on Program has come to its end, at its mark, its last picture or that of its list.
   // Called on the engine thread: hand on what takes time.
   std::vector<std::function<void(const VideoEnd& end)>> video_ended;

@@ -25,7 +25,7 @@ Result<> start_engine(App& app, EngineServices given, const std::vector<std::sha
   auto services = std::make_shared<const EngineServices>(std::move(given));
   auto board = std::make_shared<EngineBoard>();
   auto [requests, inbox] = make_channel<PostedRequest>();
-  app.engine = std::make_shared<EngineHandle>(std::move(requests), services->window_of_channel, board);
+  app.engine = std::make_shared<EngineHandle>(std::move(requests), board);
   auto wake = [engine = std::weak_ptr(app.engine)] {
     if (auto handle = engine.lock()) handle->poll();
   };

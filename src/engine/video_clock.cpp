@@ -12,7 +12,7 @@ namespace zuno {
 
 void send_video_times(EngineHandle& engine, const EngineServices& services) {
   auto state = engine.latest();
-  for (uint64_t window : services.windows_with_overlays()) {
+  for (ScreenId window : services.windows_with_overlays()) {
     auto channel = std::ranges::find(state->channels, window, &ChannelSnapshot::window);
     bool video = channel != state->channels.end() && channel->program && channel->program->cue->kind == SourceKind::Video;
     auto time = video ? get_video_time(fmt::format("program-{}", window)) : std::nullopt;

@@ -150,10 +150,11 @@ std::vector<LogLine> keep(const std::string& label, const std::string& name, Vid
   return lines;
 }
 
-std::optional<uint64_t> program_window(std::string_view label) {
+std::optional<ScreenId> program_window(std::string_view label) {
   constexpr std::string_view kind = "program-";
   if (!label.starts_with(kind)) return {};
-  return read_unsigned(label.substr(kind.size()), UINT64_MAX);
+  const auto number = read_unsigned(label.substr(kind.size()), UINT64_MAX);
+  return number ? std::optional(ScreenId{*number}) : std::nullopt;
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "live/desktop_capture.h"
 #include "live/mix_input.h"
 #include "model/live_key.h"
+#include "model/source_text.h"
 #include "network/live_input.h"
 #include "network/live_server.h"
 #include "output/channel_management.h"

@@ -6,6 +6,7 @@
 
 #include "base/guarded.h"
 #include "base/result.h"
+#include "model/screen_id.h"
 #include "network/live_channel.h"
 #include "network/live_muxer.h"
 
@@ -15,7 +16,7 @@ struct App;
 
 // The Program of a screen in this size.
 struct ScreenPicture {
-  uint64_t window;  // the screen's window number: its place in the list may change
+  ScreenId window;
   uint32_t width, height, kbps;
 };
 

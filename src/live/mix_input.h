@@ -8,6 +8,7 @@
 
 #include "base/guarded.h"
 #include "base/result.h"
+#include "model/screen_id.h"
 #include "network/live_channel.h"
 #include "network/live_muxer.h"
 #include "output/followed_screen.h"
@@ -38,7 +39,7 @@ class MixInput {
   const std::shared_ptr<Guarded<LiveMuxer>> muxer_ = std::make_shared<Guarded<LiveMuxer>>();
   std::mutex lock_;  // guards what follows
   FollowedScreen screen_;
-  std::optional<uint64_t> shown_;  // the window number of the screen that it shows now
+  std::optional<ScreenId> shown_;  // the screen that it shows now
 };
 
 }  // namespace zuno

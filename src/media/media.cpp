@@ -58,7 +58,7 @@ void reload_previews(App& app, const std::string& path, bool can_play_now) {
     const Cue& cue = *channel.preview->cue;
     const bool failed = channel.preview->info.state == SessionState::Error && can_play(cue, path);
     if (!failed && !(can_play_now && (cue.source == path || has_layer_with(app, cue, path)))) continue;
-    app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.ch, true});
+    app.engine->send(request::LoadPreview{channel.preview->cue, {}, channel.window, true});
   }
 }
 

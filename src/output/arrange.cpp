@@ -200,7 +200,7 @@ class PlacingThread {
 
   std::mutex lock_;
   std::condition_variable changed_;
-  std::map<uint64_t, Asked> asked_;
+  std::map<ScreenId, Asked> asked_;
   bool running_ = false, busy_ = false;
 };
 

@@ -77,9 +77,10 @@ void input_changed(App& app, const CuePtr& before, bool mutes) {
   if (mutes || before->muted != now->muted) update.muted = now->muted;
   if (before->loop_video != now->loop_video) update.looped = now->loop_video;
   app.engine->send(update);
-  const uint64_t channels = list_channels(app).size();
   for (const CuePtr& each : showing) {
-    for (uint64_t ch = 0; ch < channels; ++ch) app.engine->send(request::LoadPreview{each, {}, ch, true});
+    for (const ChannelPtr& screen : list_channels(app)) {
+      app.engine->send(request::LoadPreview{each, {}, screen->window_number, true});
+    }
   }
   // Also where it is recorded or streamed by itself.
   for (const ChannelPtr& channel : list_all_channels(app)) refresh_output_for_cue(*channel, *now, update.muted.has_value());

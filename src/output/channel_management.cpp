@@ -5,11 +5,10 @@
 #include <thread>
 
 #include "base/log.h"
-#include "base/numbers.h"
 #include "base/text.h"
 #include "base/worker_pool.h"
 #include "engine/requests.h"
-#include "model/call_source.h"
+#include "model/source_text.h"
 #include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/status.h"
@@ -48,7 +47,7 @@ ChannelPtr take_out_channel(App& app, uint64_t ch) {
   if (count < 2 || ch >= count) return nullptr;
   if (app.engine) {
     auto removed = make_channel<Done>();
-    app.engine->send(request::RemoveOutput{std::move(removed.sender), ch});
+    app.engine->send(request::RemoveOutput{std::move(removed.sender), screen_at(app, ch)});
     removed.receiver.receive_for(15s);  // a hung engine does not keep the screen
   }
   return app.outputs->take_out(ch);
@@ -64,32 +63,6 @@ void close_channel(const ChannelPtr& channel, uint64_t ch) {
   log_info("zuno", "{}", trf("Removed output {} (Screen {})", "Đã bỏ kênh {} (Màn {})", get_output_settings(*channel).name, ch + 1));
 }
 
-}  // namespace
-
-std::string source_after_removal(const std::string& source, uint64_t removed) {
-  if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
-    --call->screen;
-    return call->text();
-  }
-  struct Picture {
-    std::string_view beginning;
-    uint64_t first = 0;  // screen
-    bool goes_out = true;
-  };
-  constexpr Picture pictures[] = {{"mix:", 0, false}, {"desk://output/", 1, false}, {"pgm:"}, {"clean:"},
-                                  {"vpgm:"}, {"vfit:"}, {"pvw:"}};
-  for (const auto& [beginning, first, goes_out] : pictures) {
-    if (!source.starts_with(beginning)) continue;
-    const std::string_view rest = std::string_view(source).substr(beginning.size()), place = rest.substr(0, rest.find(':'));
-    const auto number = read_unsigned(place, UINT64_MAX);
-    if (number && *number > removed + first) return fmt::format("{}{}{}", beginning, *number - 1, rest.substr(place.size()));
-    // The screen that moves up may be for the speaker's eyes only.
-    if (number == removed && goes_out) return fmt::format("{}0{}", beginning, rest.substr(place.size()));
-  }
-  return source;
-}
-
-namespace {
 // The guests of calls go on seeing their screen, and inputs go on showing theirs.
 void keep_screens_of_inputs(ShowFile& show, uint64_t removed) {
   for (CuePtr& cue : show.cues) {

@@ -17,8 +17,6 @@ void keep_places(std::vector<OutputSettings>& opened, const std::vector<OutputSe
                  const std::vector<MonitorInfo>& monitors, const std::string& console_monitor);
 // The operator removes a screen from the show.
 Result<> remove_output_channel(App& app, uint64_t ch);
-// The source of an input or an output that names a screen by its place in the list, once the one at `removed` has left it.
-std::string source_after_removal(const std::string& source, uint64_t removed);
 // Makes a channel (at most the last) the active one; re-arranges and reports those whose mark changed.
 void set_active_channel(App& app, uint64_t active_channel);
 

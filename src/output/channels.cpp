@@ -53,7 +53,7 @@ void OutputChannels::register_virtual(ChannelPtr channel) {
   virtual_channels_.push_back(std::move(channel));
 }
 
-void OutputChannels::remove_virtual(uint64_t window_number) {
+void OutputChannels::remove_virtual(ScreenId window_number) {
   std::unique_lock held(lock_);
   std::erase_if(virtual_channels_, [&](const ChannelPtr& channel) { return channel->window_number == window_number; });
 }
@@ -73,7 +73,12 @@ ChannelPtr get_channel(App& app, uint64_t ch) {
   return channels[ch < channels.size() ? ch : 0];
 }
 
-ChannelPtr find_channel(App& app, uint64_t window_number) {
+ScreenId screen_at(App& app, uint64_t ch) {
+  const std::vector<ChannelPtr> channels = list_channels(app);
+  return ch < channels.size() ? channels[ch]->window_number : no_screen;
+}
+
+ChannelPtr find_channel(App& app, ScreenId window_number) {
   const std::vector<ChannelPtr> channels = list_channels(app);
   const auto found = std::ranges::find(channels, window_number, [](const ChannelPtr& each) { return each->window_number; });
   return found == channels.end() ? nullptr : *found;
@@ -101,11 +106,11 @@ ChannelPtr find_channel_by_web_label(App& app, std::string_view label) {
 
 ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings) {
   static std::atomic<uint64_t> next_number{0};
-  auto channel = std::make_shared<OutputChannel>(app, next_number++, ch, false);
+  auto channel = std::make_shared<OutputChannel>(app, ScreenId{next_number++}, ch, false);
   channel->active = ch == 0;
 
   // A thread of its own, so that a hung slide show holds up nothing but its own host.
-  auto host = create_host_window(fmt::format("Zuno PowerPoint host {}", channel->window_number + 1));
+  auto host = create_host_window(fmt::format("Zuno PowerPoint host {}", format_as(channel->window_number) + 1));
   if (host) {
     channel->host_window = host->window;
   } else {
@@ -124,7 +129,7 @@ ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings&
 
 ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height) {
   static std::atomic<uint64_t> next_number{1000};
-  auto channel = std::make_shared<OutputChannel>(app, next_number++, OutputChannel::no_index, true);
+  auto channel = std::make_shared<OutputChannel>(app, ScreenId{next_number++}, OutputChannel::no_index, true);
   channel->detached = true;
   auto monitors = list_monitors();
   auto state = channel->state.lock();
@@ -151,7 +156,7 @@ std::optional<InputLayout> get_program_layout(OutputChannel& channel) {
   return cue ? clone_input_layout(*cue) : std::nullopt;
 }
 
-std::string window_label(std::string_view kind, uint64_t window_number) {
+std::string window_label(std::string_view kind, ScreenId window_number) {
   return fmt::format("{}-{}", kind, window_number);
 }
 

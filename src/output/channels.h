@@ -16,6 +16,7 @@
 #include "base/guarded.h"
 #include "base/result.h"
 #include "model/render.h"
+#include "model/screen_id.h"
 #include "model/show.h"
 #include "output/overlay_item.h"
 #include "output/picture_mirror.h"
@@ -93,11 +94,11 @@ class OutputChannel : public std::enable_shared_from_this<OutputChannel> {
  public:
   static constexpr uint64_t no_index = UINT64_MAX;  // of a virtual channel, and of one that has been removed
 
-  OutputChannel(App& app, uint64_t window_number, uint64_t index, bool is_virtual)
+  OutputChannel(App& app, ScreenId window_number, uint64_t index, bool is_virtual)
       : app(app), window_number(window_number), is_virtual(is_virtual), index(index) {}
 
   App& app;
-  const uint64_t window_number;  // names the windows ("program-3"); never used twice
+  const ScreenId window_number;
   const bool is_virtual;
   WindowId host_window = 0;  // holds a slide show's window; 0 when it could not be made. Fixed once shared.
 
@@ -125,7 +126,7 @@ class OutputChannels {
 
   std::vector<ChannelPtr> virtual_list() const;
   void register_virtual(ChannelPtr channel);
-  void remove_virtual(uint64_t window_number);
+  void remove_virtual(ScreenId window_number);
 
  private:
   mutable std::shared_mutex lock_;
@@ -139,8 +140,10 @@ std::vector<ChannelPtr> list_all_channels(App& app);
 void register_virtual_channel(const ChannelPtr& channel);
 // The channel with that number, channel 0 past the end, null only before the first one exists.
 ChannelPtr get_channel(App& app, uint64_t ch);
-// Null when there is none with this window number (any more).
-ChannelPtr find_channel(App& app, uint64_t window_number);
+// The screen at that place, `no_screen` past the end: what the page says of a screen is meant for the one that stands there now.
+ScreenId screen_at(App& app, uint64_t ch);
+// Null when that screen is gone.
+ChannelPtr find_channel(App& app, ScreenId window_number);
 // The channel that the console works on; null only before the first one exists.
 ChannelPtr get_active_channel(App& app);
 // The screen on which a function acts: the one that its call comes from, else the one that the console works on.
@@ -164,11 +167,11 @@ CurtainMode get_curtain_mode(OutputChannel& channel);
 std::optional<InputLayout> get_program_layout(OutputChannel& channel);
 
 // "program-3" for the kind "program" of the channel with window number 3.
-std::string window_label(std::string_view kind, uint64_t window_number);
+std::string window_label(std::string_view kind, ScreenId window_number);
 inline std::string window_label(std::string_view kind, const OutputChannel& channel) {
   return window_label(kind, channel.window_number);
 }
-inline std::string format_program_label(uint64_t window_number) { return window_label("program", window_number); }
+inline std::string format_program_label(ScreenId window_number) { return window_label("program", window_number); }
 // The label of the web window that is on Program, or on Preview, at this moment.
 std::string web_window_label(OutputChannel& channel, bool preview);
 

@@ -34,14 +34,14 @@ using namespace std::chrono_literals;
 struct DrawnCurtains {
   std::mutex lock;
   std::condition_variable changed;
-  std::map<uint64_t, uint64_t> events;
+  std::map<ScreenId, uint64_t> events;
 
-  void note(uint64_t window, uint64_t event) {
+  void note(ScreenId window, uint64_t event) {
     std::lock_guard held(lock);
     events[window] = std::max(events[window], event);
     changed.notify_all();
   }
-  void wait_for(uint64_t window, uint64_t event, std::chrono::milliseconds limit) {
+  void wait_for(ScreenId window, uint64_t event, std::chrono::milliseconds limit) {
     std::unique_lock held(lock);
     changed.wait_for(held, limit, [&] { return events[window] >= event; });
   }

@@ -19,7 +19,7 @@ class FollowedScreen {
 
  private:
   uint64_t place_;
-  std::optional<uint64_t> window_;
+  std::optional<ScreenId> window_;
 };
 
 }  // namespace zuno

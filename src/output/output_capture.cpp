@@ -117,7 +117,7 @@ std::optional<std::vector<uint8_t>> capture_output_jpeg(OutputChannel& channel, 
     uint64_t version = 0;
     std::vector<uint8_t> jpeg;
   };
-  using Key = std::tuple<uint64_t, int32_t, int32_t>;
+  using Key = std::tuple<ScreenId, int32_t, int32_t>;
   static auto& packed = *new Guarded<std::map<Key, Packed>>;
 
   const auto shown = find_output_picture(channel);

@@ -38,13 +38,13 @@ struct WindowKind {
 };
 constexpr std::string_view blank = "about:blank";
 
-Result<> create_missing(uint64_t number, std::initializer_list<WindowKind> kinds) {
+Result<> create_missing(ScreenId number, std::initializer_list<WindowKind> kinds) {
   for (const WindowKind& kind : kinds) {
     WebWindowOptions options;
     options.label = window_label(kind.kind, number);
     if (has_web_window(options.label)) continue;
     options.page = kind.page;
-    options.title = fmt::format("{} {}", kind.title, number + 1);
+    options.title = fmt::format("{} {}", kind.title, format_as(number) + 1);
     options.rect = Rect{-32000, -32000, 1280, 720};  // arranging brings it to its place
     options.frame = options.focusable = false;
     options.always_on_top = kind.on_top;
@@ -56,13 +56,13 @@ Result<> create_missing(uint64_t number, std::initializer_list<WindowKind> kinds
 }
 }  // namespace
 
-Result<> create_output_windows(uint64_t window_number) {
+Result<> create_output_windows(ScreenId window_number) {
   return create_missing(window_number, {{"program", "program.html", "Zuno Program", true, false},
                                         {"curtain", "curtain.html", "Zuno Curtain", true, false},
                                         {"canva", blank, "Zuno Canva", false, false}});
 }
 
-Result<> create_output_windows_when_ready(uint64_t window_number) {
+Result<> create_output_windows_when_ready(ScreenId window_number) {
   wait_for_initial_outputs();
   std::lock_guard held(window_creation_lock());
   return create_output_windows(window_number);
@@ -109,7 +109,7 @@ void hurry_extra_windows(OutputChannel& channel, std::string_view missing_kind) 
   spawn_extra_windows_thread(channel, std::chrono::milliseconds(0));
 }
 
-void close_output_windows(uint64_t window_number) {
+void close_output_windows(ScreenId window_number) {
   for (std::string_view kind : {"program", "curtain", "canva", "canvapvw", "overlay"}) {
     destroy_web_window(window_label(kind, window_number));
   }

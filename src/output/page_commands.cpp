@@ -37,7 +37,7 @@ static void go_on_with_film(OutputChannel& channel) {
   if (!film || screen->program->info.video.value_or(VideoFlags{}).ended) return;
   const auto report = find_video_report(window_label("program", channel), film->path);
   if (!report || report->run != fmt::format("{}/{}", film->restart, film->seek)) return;
-  channel.app.engine->send(request::VideoControl{VideoSeek{report->position_now()}, channel.index, true});
+  channel.app.engine->send(request::VideoControl{VideoSeek{report->position_now()}, channel.window_number, true});
 }
 
 static void program_page_loaded(OutputChannel& channel) {

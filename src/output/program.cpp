@@ -194,7 +194,7 @@ class ChannelScreen final : public OutputScreen {
     return set_program_render(*channel_, view, cue, transition);
   }
   void show_preview(const RenderSpec& view) override { set_preview_web_page(*channel_, view); }
-  uint64_t window_number() const override { return channel_->window_number; }
+  ScreenId window_number() const override { return channel_->window_number; }
   bool takes_slide_shows() override { return channel_->host_window != 0 && !channel_->is_virtual; }
   Size picture_size() override { return compute_output_size(*channel_); }
   bool canva_preview_ready() override {
@@ -213,23 +213,16 @@ class ChannelScreen final : public OutputScreen {
 void add_output_services(App& app, EngineServices& services) {
   prepare_designs();
   services.screen = [](const ChannelPtr& channel) { return std::make_shared<ChannelScreen>(channel); };
-  services.window_of_channel = [&app](uint64_t ch) -> std::optional<uint64_t> {
-    auto channels = list_channels(app);
-    if (ch >= channels.size()) return std::nullopt;
-    return channels[ch]->window_number;
-  };
   services.windows_with_overlays = [&app] {
-    std::vector<uint64_t> windows;
+    std::vector<ScreenId> windows;
     for (const ChannelPtr& channel : list_channels(app)) {
       if (is_overlay_window_needed(*channel)) windows.push_back(channel->window_number);
     }
     return windows;
   };
-  services.screen_name = [&app](uint64_t window) -> std::string {
-    for (const ChannelPtr& channel : list_channels(app)) {
-      if (channel->window_number == window) return get_output_settings(*channel).name;
-    }
-    return "";
+  services.screen_name = [&app](ScreenId window) {
+    const ChannelPtr channel = find_channel(app, window);
+    return channel ? get_output_settings(*channel).name : "";
   };
 }
 

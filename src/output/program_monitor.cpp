@@ -38,7 +38,7 @@ std::optional<Rect> find_monitor_place(const std::optional<Rect>& tile, const Re
 }
 
 void place_program_monitor(OutputChannel& channel, const WindowOrder& order) {
-  static uint64_t shown_screen = OutputChannel::no_index;  // its window number
+  static ScreenId shown_screen = no_screen;
   const auto picture = order.monitor.window ? find_output_picture(channel) : std::nullopt;
   const Rect& tile = order.monitor.rect;
   if (picture && mirror()->show(*picture, {tile.w, tile.h})) {
@@ -48,7 +48,7 @@ void place_program_monitor(OutputChannel& channel, const WindowOrder& order) {
   } else if (shown_screen == channel.window_number) {
     hide_window(mirror()->window());
     mirror()->rest();
-    shown_screen = OutputChannel::no_index;
+    shown_screen = no_screen;
     note_showing(false);
   }
 }

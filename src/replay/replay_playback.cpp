@@ -105,7 +105,7 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   return Prepared{std::move(shared), std::move(clip)};
 }
 
-std::optional<ChannelSnapshot> shown_on(const EngineSnapshot& state, uint64_t window) {
+std::optional<ChannelSnapshot> shown_on(const EngineSnapshot& state, ScreenId window) {
   const auto found = std::ranges::find(state.channels, window, &ChannelSnapshot::window);
   return found == state.channels.end() ? std::nullopt : std::optional(*found);
 }
@@ -135,7 +135,7 @@ void note_way_back(const std::optional<ChannelSnapshot>& shown) {
   replay_state().lock()->screens[shown->window].left = left;
 }
 void note_way_back(const ChannelPtr& screen) {
-  const auto shown = screen->app.engine->query(screen->index, 1s);
+  const auto shown = screen->app.engine->query(screen->window_number, 1s);
   note_way_back(shown ? shown : shown_on(screen));  // it is busy: what it told last
 }
 
@@ -154,13 +154,12 @@ void take(const ChannelPtr& screen, request::TakeCue wanted) {
   const std::string old = before && before->program ? before->program->cue->source : "";
   if (!old.starts_with(replay_folder().string() + "/") || old == wanted.cue->source) return;
   wanted.again = true;  // what the operator takes meanwhile comes on air
-  start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old, number]() mutable {
+  start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old, number] {
     for (const auto end = Clock::now() + longest_load; Clock::now() < end;) {
       std::this_thread::sleep_for(usual_load);
       const auto now = shown_on(screen);
       const bool is_newest = replay_state().lock()->screens[screen->window_number].takes == number;
       if (!is_newest || !now || !now->program || now->program->cue->source != old) return;
-      wanted.ch = screen->index;
       if (!now->preview || now->preview->cue->id != wanted.cue->id) screen->app.engine->send(wanted);
     }
   });
@@ -172,11 +171,11 @@ Result<> go_back(const ChannelPtr& screen) {
   if (!left) return {};
   CuePtr cue = app.shared->find_cue(left->cue->id);
   if (!cue) cue = left->cue;
-  take(screen, {.ch = screen->index, .cue = cue, .transition = Transition::Cut, .item = left->item,
+  take(screen, {.screen = screen->window_number, .cue = cue, .transition = Transition::Cut, .item = left->item,
                 .position = left->position, .inner_place = left->inner_place, .lent = true, .returns = true});
   // It comes back as it was left, whatever else a take does with it. The engine keeps these until it is on air.
-  if (left->position && cue->opts.restart) app.engine->send(request::VideoControl{VideoSeek{*left->position}, screen->index, true});
-  if (left->toggled) app.engine->send(request::ProgramCommand{screen->index, Action::PlayPause});
+  if (left->position && cue->opts.restart) app.engine->send(request::VideoControl{VideoSeek{*left->position}, screen->window_number, true});
+  if (left->toggled) app.engine->send(request::ProgramCommand{screen->window_number, Action::PlayPause});
   return {};
 }
 
@@ -249,8 +248,8 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
   App& app = screen->app;
   const Prepared prepared = TRY(prepare_input(app, row, item, speed, to_program));
   if (!to_program) {
-    app.engine->send(request::LoadPreview{prepared.cue, {}, screen->index});
-    app.engine->send(request::VideoControl{VideoSpeed{prepared.cue->speed}, screen->index, false});
+    app.engine->send(request::LoadPreview{prepared.cue, {}, screen->window_number});
+    app.engine->send(request::VideoControl{VideoSpeed{prepared.cue->speed}, screen->window_number, false});
   } else {
     const ReplayOnAir on_air{prepared.clip, Clock::now(), replay_state().lock()->next_id};
     std::optional<ReplayOnAir> before = on_air;
@@ -263,7 +262,7 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
       more = here.queue && !here.queue->items.empty();
     }
     if (more) start_detached("zuno-replay-next", [screen, on_air] { take_next_in_time(screen, on_air); });
-    take(screen, {.ch = screen->index, .cue = prepared.cue, .transition = Transition::Cut, .from_start = true, .lent = true});
+    take(screen, {.screen = screen->window_number, .cue = prepared.cue, .transition = Transition::Cut, .from_start = true, .lent = true});
   }
   emit_replay_state(app);
   return {};
@@ -272,7 +271,7 @@ Result<> play(const ChannelPtr& screen, Row row, const ReplayItem& item, double 
 // Once the first view is on air, the next one goes to Preview: loaded there before, it would call the take off.
 void follow_replay_channel_b(const ChannelPtr& screen, const ReplayOnAir& first, const ReplayItem& next, double speed) {
   const auto is_there = [&] {
-    const auto now = screen->app.engine->query(screen->index, 1s);  // the same clip may have been on air before the take
+    const auto now = screen->app.engine->query(screen->window_number, 1s);  // the same clip may have been on air before the take
     return now && !now->coming && now->program && now->program->cue->source == first.clip->path.string();
   };
   for (const auto end = Clock::now() + take_limit; Clock::now() < end && !is_there(); std::this_thread::sleep_for(80ms)) {

@@ -12,6 +12,7 @@
 #include "base/guarded.h"
 #include "base/json.h"
 #include "model/cue.h"
+#include "model/screen_id.h"
 #include "replay/clip_file.h"
 
 namespace zuno {
@@ -97,7 +98,7 @@ struct ReplayState {
   std::optional<Mark> mark_in;
   ReplayChannels selection = ReplayChannels::A;
   std::array<Channel, 4> channels;
-  std::map<uint64_t, ReplayScreen> screens;  // by window number
+  std::map<ScreenId, ReplayScreen> screens;
   std::optional<ReplayExport> exported;
 
   // The newest without an id; null when there is none.

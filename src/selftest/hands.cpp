@@ -62,7 +62,7 @@ ShowBefore::ShowBefore(Step& step)
     : step_(step), show_(*step.app.shared->show.lock()), first_(get_output_settings(*get_channel(step.app, 0))) {}
 
 ShowBefore::~ShowBefore() {
-  step_.app.engine->send(request::EndProgram{0});
+  step_.app.engine->send(request::EndProgram{screen_at(step_.app, 0)});
   (void)wait_for_channel(step_, [](const ChannelSnapshot& state) { return !state.program; });
   const ChannelPtr screen = get_channel(step_.app, 0);
   (void)set_curtain(*screen, CurtainMode::None);
@@ -115,7 +115,7 @@ Result<CuePtr> edit_input(Step& step, const CuePtr& cue, const std::function<voi
 }
 
 Result<ChannelSnapshot> read_channel(Step& step) {
-  auto state = step.app.engine->query(step.screen);
+  auto state = step.app.engine->query(screen_at(step.app, step.screen));
   if (!state) return fail("engine khong tra loi");
   return std::move(*state);
 }
@@ -142,7 +142,7 @@ Result<> press(Step& step, Action action, std::optional<Transition> transition) 
 Result<> preview(Step& step, const CuePtr& cue, std::optional<uint32_t> item) {
   const CuePtr stored = step.app.shared->find_cue(cue->id);
   if (!stored) return fail("khong co cue");
-  step.app.engine->send(request::LoadPreview{stored, item, step.screen});
+  step.app.engine->send(request::LoadPreview{stored, item, screen_at(step.app, step.screen)});
   const auto loaded = [&](const ChannelSnapshot& state) {
     return state.preview && state.preview->cue->id == cue->id && state.preview->info.state >= SessionState::Ready;
   };

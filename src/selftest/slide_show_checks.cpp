@@ -81,7 +81,7 @@ class QuickRecovery {
 
 Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   const ChannelPtr channel = get_channel(step.app, 0);
-  step.app.engine->send(request::ProgramGoto{0, 3});
+  step.app.engine->send(request::ProgramGoto{first_screen(step), 3});
   const ChannelSnapshot before = TRY(wait_for_channel(step, [&](const ChannelSnapshot& state) {
     return state.program && state.program->cue->id == cue && state.program->info.item_index == 3 &&
            !state.program->info.in_transition;
@@ -93,7 +93,7 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
 
   kill(process, SIGSTOP);
   const auto first = keep(step, "17_hang_before");
-  step.app.engine->send(request::ProgramCommand{0, Action::NextStep});
+  step.app.engine->send(request::ProgramCommand{first_screen(step), Action::NextStep});
   std::this_thread::sleep_for(1500ms);
   const auto frozen = keep(step, "18_hang_frozen");
   CurtainMode during = get_curtain_mode(*channel);

@@ -76,6 +76,8 @@ class OnScreen {
   const uint64_t before_;
 };
 
+ScreenId first_screen(const Step& step);
+
 // Asks every 50 ms; false after `limit`.
 bool wait_until(const std::function<bool()>& reached, std::chrono::milliseconds limit);
 

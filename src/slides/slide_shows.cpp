@@ -84,7 +84,7 @@ std::optional<SlideShows::Owner> SlideShows::owner() {
   return owners->empty() ? std::nullopt : std::optional(owners->back());
 }
 
-std::optional<uint64_t> SlideShows::screen() {
+std::optional<ScreenId> SlideShows::screen() {
   const auto newest = owner();
   return newest ? std::optional(newest->screen) : std::nullopt;
 }

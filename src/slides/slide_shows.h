@@ -25,7 +25,7 @@ class SlideShows {
 
   std::unique_ptr<SlideShow> start(SlideShowOrder order);
   // The screen whose show runs; the next one may already be starting there.
-  std::optional<uint64_t> screen();
+  std::optional<ScreenId> screen();
   std::vector<std::string> waiting();
   // Where this deck's show left the air, when it waits since then or has failed there.
   std::optional<DeckPlace> goes_on_at(const PreparedDeck& deck);
@@ -64,7 +64,8 @@ class SlideShows {
   using ShowPtr = std::shared_ptr<Show>;
   class Handle;
   struct Owner {
-    uint64_t screen = 0, serial = 0;
+    ScreenId screen = no_screen;
+    uint64_t serial = 0;
     std::string path;
     Clock::time_point since;
   };

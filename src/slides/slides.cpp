@@ -144,7 +144,7 @@ void add_slide_services(App& app, EngineServices& services) {
   };
   services.start_slide_show = [all](SlideShowOrder order) { return all->shows.start(std::move(order)); };
   services.slide_show_screen = [all] { return all->shows.screen(); };
-  services.can_run_slide_show = [all, installed = is_powerpoint_installed()](uint64_t window) {
+  services.can_run_slide_show = [all, installed = is_powerpoint_installed()](ScreenId window) {
     return installed && all->shows.screen().value_or(window) == window;
   };
   services.preparing_decks = [all] { return all->preparation.busy(); };

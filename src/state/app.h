@@ -45,7 +45,7 @@ struct App {
   // The show as remote controls, lamps and key pictures see it, with the screen that the operator works on.
   std::function<ShowState(Freshness freshness)> show_state = [](Freshness) { return ShowState(); };
   // On any screen but the one with this window number: the inputs on Program with their layers, and the overlays.
-  std::function<std::set<Uuid>(std::optional<uint64_t> except)> seen_by_audience = [](auto) { return std::set<Uuid>(); };
+  std::function<std::set<Uuid>(std::optional<ScreenId> except)> seen_by_audience = [](auto) { return std::set<Uuid>(); };
   // Checks the sources of cues; spawn_input_check calls it (state/input_check.h).
   std::function<void(std::vector<CuePtr>)> input_check;
   // The file that plays for a video, on the disk: its copy, where it needs one. Fails until that is ready. May wait for

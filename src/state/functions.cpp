@@ -25,7 +25,7 @@ Result<> FunctionTable::check() const {
 }
 
 Result<> FunctionTable::run(std::string_view name, std::string_view input, std::string_view value,
-                            std::optional<uint64_t> window) const {
+                            std::optional<ScreenId> window) const {
   const FunctionCall call{std::string(name), lower_ascii(name), std::string(input), std::string(value), window};
   if (auto found = entries_.find(call.op); found != entries_.end()) return found->second(call);
   for (const auto& [beginning, body] : families_) {

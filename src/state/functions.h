@@ -12,6 +12,7 @@
 
 #include "base/result.h"
 #include "model/cue.h"
+#include "model/screen_id.h"
 
 namespace zuno {
 
@@ -24,9 +25,9 @@ struct FunctionCall {
   std::string name;  // as the caller wrote it
   std::string op;    // with small letters A to Z, by which it was found
   std::string input, value;
-  // The window number of the screen that the call comes from; without one it is meant for the screen that the operator
+  // The screen that the call comes from; without one it is meant for the screen that the operator
   // works on. See screen_of (output/channels.h).
-  std::optional<uint64_t> window = {};
+  std::optional<ScreenId> window = {};
 };
 
 // The functions of all features, each entered by the feature that owns what it does, during set-up; read-only
@@ -44,7 +45,7 @@ class FunctionTable {
   Result<> check() const;
   // Letter case doesn't matter, white space does: callers remove what people type. Any thread but the UI thread.
   Result<> run(std::string_view name, std::string_view input, std::string_view value,
-               std::optional<uint64_t> window = {}) const;
+               std::optional<ScreenId> window = {}) const;
 
  private:
   std::map<std::string, Body, std::less<>> entries_, families_;

@@ -31,7 +31,7 @@ struct Drawing {
 
 struct Pen {
   InkState state;
-  std::map<uint64_t, Drawing> drawings;  // by window number
+  std::map<ScreenId, Drawing> drawings;
 };
 
 Guarded<Pen>& pen() {
@@ -39,7 +39,7 @@ Guarded<Pen>& pen() {
   return one;
 }
 
-std::optional<Position> program_position(const EngineSnapshot& state, uint64_t window) {
+std::optional<Position> program_position(const EngineSnapshot& state, ScreenId window) {
   const auto channel = std::ranges::find(state.channels, window, &ChannelSnapshot::window);
   if (channel == state.channels.end() || !channel->program) return {};
   Position position{channel->program->cue->id, channel->program->info.item_index};

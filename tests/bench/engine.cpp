@@ -31,8 +31,8 @@ namespace {
 
 class Screen : public OutputScreen {
  public:
-  explicit Screen(uint64_t window) : window_(window) {}
-  uint64_t window_number() const override { return window_; }
+  explicit Screen(uint64_t window) : window_{window} {}
+  ScreenId window_number() const override { return window_; }
   Size picture_size() override { return {1920, 1080}; }
   bool canva_preview_ready() override { return false; }
   Result<> step_web_page(bool, bool) override { return {}; }
@@ -40,7 +40,7 @@ class Screen : public OutputScreen {
   void show_preview(const RenderSpec&) override {}
 
  private:
-  uint64_t window_;
+  const ScreenId window_;
 };
 
 class LongDocument : public PdfView {
@@ -117,9 +117,8 @@ int main() {
   services.screen = [](const std::shared_ptr<OutputChannel>& output) {
     return std::shared_ptr<OutputScreen>(output, reinterpret_cast<Screen*>(output.get()));
   };
-  services.window_of_channel = [](uint64_t ch) { return ch; };
-  services.windows_with_overlays = [] { return std::vector<uint64_t>(); };
-  services.screen_name = [](uint64_t) { return std::string("Screen"); };
+  services.windows_with_overlays = [] { return std::vector<ScreenId>(); };
+  services.screen_name = [](ScreenId) { return std::string("Screen"); };
   services.open_pdf = [](const std::string&) -> Result<std::unique_ptr<PdfView>> { return std::make_unique<LongDocument>(); };
   services.displayable_image = [](const std::string& path) -> Result<std::string> { return path; };
   services.online = [] { return true; };
@@ -138,11 +137,11 @@ int main() {
     slowest_take = 0;
     for (int i = 0; i < rounds; ++i) {
       std::this_thread::sleep_for(10ms);
-      app.engine->send(request::LoadPreview{cue(SourceKind::Image, fmt::format("{}.png", i)), {}, 0});
-      wait_for([&] { return app.engine->query(0)->preview->info.state == SessionState::Ready; });
+      app.engine->send(request::LoadPreview{cue(SourceKind::Image, fmt::format("{}.png", i)), {}, ScreenId{0}});
+      wait_for([&] { return app.engine->query(ScreenId{0})->preview->info.state == SessionState::Ready; });
       int before = takes;
       auto began = Clock::now();
-      app.engine->send(request::ProgramCommand{0, Action::TakeNow});
+      app.engine->send(request::ProgramCommand{ScreenId{0}, Action::TakeNow});
       wait_for([&] { return takes != before; });
       times.add(Clock::now() - began);
     }
@@ -190,13 +189,13 @@ int main() {
   busy = false;
   for (std::thread& writer : writers) writer.join();
 
-  app.engine->send(request::LoadPreview{cue(SourceKind::Pdf, "long.pdf"), {}, 0});
-  wait_for([&] { return app.engine->query(0)->preview->info.state == SessionState::Ready; });
-  app.engine->send(request::ProgramCommand{0, Action::TakeNow});
+  app.engine->send(request::LoadPreview{cue(SourceKind::Pdf, "long.pdf"), {}, ScreenId{0}});
+  wait_for([&] { return app.engine->query(ScreenId{0})->preview->info.state == SessionState::Ready; });
+  app.engine->send(request::ProgramCommand{ScreenId{0}, Action::TakeNow});
   for (uint64_t ch = 1; ch < 8; ++ch) {
-    app.engine->send(request::LoadPreview{cue(SourceKind::Image, "idle.png"), {}, ch});
-    wait_for([&] { return app.engine->query(ch)->preview->info.state == SessionState::Ready; });
-    app.engine->send(request::ProgramCommand{ch, Action::TakeNow});
+    app.engine->send(request::LoadPreview{cue(SourceKind::Image, "idle.png"), {}, ScreenId{ch}});
+    wait_for([&] { return app.engine->query(ScreenId{ch})->preview->info.state == SessionState::Ready; });
+    app.engine->send(request::ProgramCommand{ScreenId{ch}, Action::TakeNow});
   }
   std::this_thread::sleep_for(1s);
   double used = processor_seconds();

@@ -7,7 +7,7 @@
 #include "cast/cast_engine.h"
 #include "cast/recording_control.h"
 #include "cast/recording_plan.h"
-#include "cast/source_text.h"
+#include "model/source_text.h"
 #include "cast/streaming_control.h"
 #include "containers/file_names.h"
 #include "model/cast_config.h"
@@ -44,7 +44,7 @@ class RecordingSettingsTest : public testing::Test {
 
   void add_screen(std::string name) {
     uint64_t number = list_channels(app_).size();
-    auto channel = std::make_shared<OutputChannel>(app_, number, number, false);
+    auto channel = std::make_shared<OutputChannel>(app_, ScreenId{number}, number, false);
     channel->state.lock()->settings.name = std::move(name);
     app_.outputs->append(channel);
   }
@@ -80,8 +80,9 @@ TEST(SourceText, Forms) {
            Case{"vpgm:1", {.form = SourceForm::UprightSlice, .screen = 1}},
            Case{"vpgm:1:half", {.form = SourceForm::UprightSlice, .screen = 1}},
            Case{"vpgm:0:150", {.form = SourceForm::UprightSlice, .screen = 0, .position = 100}},
-           Case{"pgm:1@7", {.screen = 1, .window = 7}},
-           Case{"vpgm:1:20@7", {.form = SourceForm::UprightSlice, .screen = 1, .window = 7, .position = 20}},
+           Case{"pgm:1@7", {.screen = 1, .window = ScreenId{7}}},
+           Case{"vpgm:1:20@7", {.form = SourceForm::UprightSlice, .screen = 1, .window = ScreenId{7}, .position = 20}},
+           Case{"pvw:1@7", {.form = SourceForm::Preview, .screen = 1, .window = ScreenId{7}}},
            Case{"pvw:a", {.form = SourceForm::Preview}},
            Case{"in:42", {.form = SourceForm::Input, .id = "42"}},
            Case{"mon:DP-1", {.form = SourceForm::Monitor, .id = "DP-1"}},

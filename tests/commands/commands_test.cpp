@@ -44,11 +44,10 @@ class Commands : public testing::Test {
     *app_->shared->settings.lock() = default_app_settings();
     auto requests = make_channel<PostedRequest>();
     requests_ = std::move(requests.receiver);
-    app_->engine = std::make_shared<EngineHandle>(
-        std::move(requests.sender), [](uint64_t ch) { return 10 + ch; }, board_);
+    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender), board_);
     app_->outputs = std::make_shared<OutputChannels>();
     for (uint64_t ch = 0; ch < 2; ++ch) {
-      app_->outputs->append(std::make_shared<OutputChannel>(*app_, 10 + ch, ch, false));
+      app_->outputs->append(std::make_shared<OutputChannel>(*app_, ScreenId{10 + ch}, ch, false));
     }
     engine_ = std::thread([this] { answer_queries(); });
     EngineServices services;
@@ -70,7 +69,7 @@ class Commands : public testing::Test {
     while (auto got = requests_.receive()) {
       if (auto* query = std::get_if<request::Query>(&got->request)) {
         ChannelSnapshot snapshot;
-        snapshot.ch = query->ch;
+        snapshot.window = query->screen;
         if (CuePtr cue = preview_.copy()) snapshot.preview = BusState{cue, {}, {}};
         query->reply.send(snapshot);
       } else {
@@ -81,7 +80,7 @@ class Commands : public testing::Test {
 
   template <class Request>
   std::vector<Request> sent() {
-    app_->engine->query(0);  // everything sent before has arrived then
+    app_->engine->query(ScreenId{10});  // everything sent before has arrived then
     std::vector<Request> found;
     for (const EngineRequest& request : *sent_.lock()) {
       if (auto* wanted = std::get_if<Request>(&request)) found.push_back(*wanted);
@@ -287,7 +286,7 @@ TEST_F(Commands, ATakeIsOneRequestWithAllThatBelongsToIt) {
   run("command", R"({"ch":1,"cmd":"Take","transition":"Fade","cueId":")" + id + R"(","index":3,"position":1.5})");
   auto takes = sent<request::TakeCue>();
   ASSERT_EQ(takes.size(), 1u);
-  EXPECT_EQ(takes[0].ch, 1u);
+  EXPECT_EQ(takes[0].screen, ScreenId{11});
   EXPECT_EQ(takes[0].cue, cue);
   EXPECT_EQ(takes[0].transition, Transition::Fade);
   EXPECT_EQ(takes[0].item, 3u);
@@ -316,7 +315,7 @@ TEST_F(Commands, LoopMuteAndVolumeStayWithTheCue) {
   EXPECT_EQ(stored->volume, 100);
   EXPECT_TRUE(stored->loop_video);
   EXPECT_EQ(sent<request::VideoControl>().size(), 3u);
-  EXPECT_EQ(sent<request::CueUpdated>().at(0).ch, 0u);
+  EXPECT_EQ(sent<request::CueUpdated>().at(0).screen, ScreenId{10});
 }
 
 TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
@@ -326,9 +325,9 @@ TEST_F(Commands, TheCopyInPreviewHearsOfTheSoundThatIsSetOnAir) {
   const auto told = sent<request::CueUpdated>();
   ASSERT_EQ(told.size(), 2u);
   EXPECT_EQ(told[0].muted, true);
-  EXPECT_EQ(told[0].ch, 0u);
+  EXPECT_EQ(told[0].screen, ScreenId{10});
   EXPECT_EQ(told[1].volume, 30);
-  EXPECT_FALSE(told[1].ch);
+  EXPECT_FALSE(told[1].screen);
 }
 
 TEST_F(Commands, AWallNoticesTwoEditsBetweenTwoLooks) {

@@ -30,10 +30,9 @@ class OperatorFunctions : public testing::Test {
     *app_->shared->settings.lock() = default_app_settings();
     auto requests = make_channel<PostedRequest>();
     requests_ = std::move(requests.receiver);
-    app_->engine = std::make_shared<EngineHandle>(
-        std::move(requests.sender), [](uint64_t ch) { return ch; }, std::make_shared<EngineBoard>());
+    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender), std::make_shared<EngineBoard>());
     app_->outputs = std::make_shared<OutputChannels>();
-    app_->outputs->append(std::make_shared<OutputChannel>(*app_, 0, 0, false));
+    app_->outputs->append(std::make_shared<OutputChannel>(*app_, ScreenId{0}, 0, false));
     app_->cast = std::make_shared<CastEngine>();
     app_->audio = std::make_shared<AudioMixer>(app_->shared);
     engine_ = std::thread([this] { answer_queries(); });
@@ -86,7 +85,7 @@ class OperatorFunctions : public testing::Test {
   // The only request, or event, since the last look.
   template <class Request>
   Request sent() {
-    app_->engine->query(0);
+    app_->engine->query(ScreenId{0});
     const auto all = std::exchange(*sent_.lock(), {});
     EXPECT_EQ(all.size(), 1u);
     const Request* only = all.size() == 1 ? std::get_if<Request>(&all[0]) : nullptr;
@@ -135,30 +134,32 @@ TEST_F(OperatorFunctions, SwitchAsTheConsoleDoes) {
 }
 
 TEST_F(OperatorFunctions, ActOnTheScreenTheyAreCalledFrom) {
-  app_->outputs->append(std::make_shared<OutputChannel>(*app_, 7, 1, false));
-  const auto run_on = [&](std::string_view name, std::optional<uint64_t> window) {
+  app_->outputs->append(std::make_shared<OutputChannel>(*app_, ScreenId{7}, 1, false));
+  const auto run_on = [&](std::string_view name, std::optional<ScreenId> window) {
     const auto done = app_->functions.run(name, "2", "1", window);
     return done ? "" : done.error().full();
   };
   struct Case {
     uint64_t active;
-    std::optional<uint64_t> window;
-    uint64_t ch;
+    std::optional<ScreenId> window;
+    ScreenId screen;
   };
-  for (const auto& [active, window, ch] : {Case{0, {}, 0}, Case{1, {}, 1}, Case{0, 7, 1}, Case{1, 0, 0}}) {
+  constexpr ScreenId first{0}, second{7};
+  for (const auto& [active, window, screen] :
+       {Case{0, {}, first}, Case{1, {}, second}, Case{0, second, second}, Case{1, first, first}}) {
     app_->active_channel = active;
     EXPECT_EQ(run_on("CutDirect", window), "");
-    EXPECT_EQ(sent<request::TakeCue>().ch, ch);
+    EXPECT_EQ(sent<request::TakeCue>().screen, screen);
     EXPECT_EQ(run_on("Cut", window), "");
-    EXPECT_EQ(sent<request::ProgramCommand>().ch, ch);
+    EXPECT_EQ(sent<request::ProgramCommand>().screen, screen);
     EXPECT_EQ(run_on("PreviewInputNext", window), "");
-    EXPECT_EQ(sent<request::LoadPreview>().ch, ch);
+    EXPECT_EQ(sent<request::LoadPreview>().screen, screen);
   }
   app_->outputs->take_out(0);
-  EXPECT_EQ(run_on("CutDirect", 7), "");
-  EXPECT_EQ(sent<request::TakeCue>().ch, 0u);
-  EXPECT_EQ(run_on("CutDirect", 0), "its screen has been removed");
-  EXPECT_EQ(run_on("SetZoom", 0), "");  // needs none
+  EXPECT_EQ(run_on("CutDirect", second), "");
+  EXPECT_EQ(sent<request::TakeCue>().screen, second);
+  EXPECT_EQ(run_on("CutDirect", first), "its screen has been removed");
+  EXPECT_EQ(run_on("SetZoom", first), "");  // needs none
 }
 
 TEST_F(OperatorFunctions, AskTheConsoleForWhatItDoesItself) {
@@ -212,7 +213,7 @@ TEST_F(OperatorFunctions, SayWhatIsWrongAndChangeNothing) {
                            {"OverlayInput01", "", "", "input not found: "}}) {
     EXPECT_EQ(run(each.name, each.input, each.value), each.error) << each.name;
   }
-  app_->engine->query(0);
+  app_->engine->query(ScreenId{0});
   EXPECT_TRUE(sent_.lock()->empty());
   EXPECT_EQ(event(), "0 events");
 }
@@ -229,10 +230,10 @@ TEST_F(OperatorFunctions, FindTheMixerByName) {
   EXPECT_FALSE(app_->shared->cues()[1]->muted);
   EXPECT_EQ(run("AudioOff", "2"), "");
   EXPECT_TRUE(app_->shared->cues()[1]->muted);
-  app_->engine->query(0);
+  app_->engine->query(ScreenId{0});
   sent_.lock()->clear();
   EXPECT_EQ(run("AudioOff", "2"), "");  // a screen may have let it be heard since
-  app_->engine->query(0);
+  app_->engine->query(ScreenId{0});
   EXPECT_EQ(std::get<request::CueUpdated>(sent_.lock()->at(0)).muted, true);
   EXPECT_EQ(run("SoloOn", "a"), "");
   EXPECT_TRUE(settings().audio_inputs[0].solo);
@@ -250,12 +251,12 @@ TEST_F(OperatorFunctions, TallyKnowsCamerasInAPictureAlsoWhileTheEngineIsBusy) {
   auto view = std::make_shared<Cue>();
   view->layers = {{copy->id, {}}};
   auto published = std::make_shared<EngineSnapshot>();
-  published->channels.push_back(ChannelSnapshot{.preview = BusState{cues_[0], {}, {}}, .program = BusState{view, {}, {}}});
+  published->channels.push_back(ChannelSnapshot{.preview = BusState{cues_[0], {}, {}}, .program = BusState{view, {}, {}}, .window = ScreenId{0}});
   auto board = std::make_shared<EngineBoard>();
   *board->latest.lock() = published;
   const auto engine = app_->engine;
   auto unread = make_channel<PostedRequest>();
-  app_->engine = std::make_shared<EngineHandle>(unread.sender, [](uint64_t ch) { return ch; }, board);
+  app_->engine = std::make_shared<EngineHandle>(unread.sender, board);
   for (Freshness freshness : {Freshness::Published, Freshness::Answered}) {
     EXPECT_EQ(build_tally_text(app_->show_state(freshness)), "211");
   }

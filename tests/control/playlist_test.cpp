@@ -49,9 +49,8 @@ class PlaylistOnAir : public testing::Test {
   void SetUp() override {
     setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
     auto requests = make_channel<PostedRequest>();
-    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender), [](uint64_t ch) { return ch; },
-                                                  std::make_shared<EngineBoard>());
-    screen_ = std::make_shared<OutputChannel>(*app_, 0, 0, false);
+    app_->engine = std::make_shared<EngineHandle>(std::move(requests.sender), std::make_shared<EngineBoard>());
+    screen_ = std::make_shared<OutputChannel>(*app_, ScreenId{0}, 0, false);
     engine_ = std::thread([this, requests = std::move(requests.receiver)]() mutable { work(requests); });
   }
   void TearDown() override {

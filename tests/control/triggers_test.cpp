@@ -21,14 +21,15 @@ using testing::IsEmpty;
 using namespace std::chrono_literals;
 
 // The functions write down that they were called; the engine is only what it publishes.
+constexpr ScreenId first{10}, second{11};
+
 class Triggers : public testing::Test {
  protected:
   void SetUp() override {
     setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
     app_ = new App;  // the triggers' thread lives as long as the program
     app_->outputs = std::make_shared<OutputChannels>();
-    app_->engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender,
-                                                  [](uint64_t ch) { return ch; }, board_);
+    app_->engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender, board_);
     for (const char* name : {"Say", "PTZRecall"}) {
       app_->functions.add(name, [this, name = std::string(name)](const FunctionCall& call) -> Result<> {
         windows_.lock()->push_back(call.window);
@@ -59,7 +60,7 @@ class Triggers : public testing::Test {
                ScreenSource source = ScreenSource::Program) {
     auto state = std::make_shared<EngineSnapshot>();
     for (const auto& [program, preview] : screens) {
-      ChannelSnapshot channel{.ch = state->channels.size(), .source = source, .window = 10 + state->channels.size()};
+      ChannelSnapshot channel{.ch = state->channels.size(), .source = source, .window = ScreenId{format_as(first) + state->channels.size()}};
       if (program) channel.program = BusState{program, {}, {}};
       if (preview) channel.preview = BusState{preview, {}, {}};
       state->channels.push_back(std::move(channel));
@@ -92,7 +93,7 @@ class Triggers : public testing::Test {
   App* app_ = nullptr;
   EngineServices services_;
   Guarded<std::vector<std::string>> calls_;
-  Guarded<std::vector<std::optional<uint64_t>>> windows_;  // where each call came from
+  Guarded<std::vector<std::optional<ScreenId>>> windows_;  // where each call came from
 };
 
 TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
@@ -116,10 +117,10 @@ TEST_F(Triggers, FollowProgramOfEveryScreenInOrder) {
 TEST_F(Triggers, ActOnTheScreenOfTheirEvent) {
   const CuePtr film = add_cue({{"in", "Say", "", "in", 0}, {"end", "Say", "", "end", 0}, {"out", "Say", "", "out", 0}});
   publish({{nullptr, nullptr}, {film, nullptr}});
-  for (const auto& tell : services_.video_ended) tell({film, 11, FilmEnd::Over, {}});
+  for (const auto& tell : services_.video_ended) tell({film, second, FilmEnd::Over, {}});
   publish({{nullptr, nullptr}});  // the screen is removed
   EXPECT_THAT(calls(), ElementsAre("Say in", "Say end", "Say out"));
-  EXPECT_THAT(windows_.copy(), ElementsAre(11, 11, 11, std::nullopt));
+  EXPECT_THAT(windows_.copy(), ElementsAre(second, second, second, std::nullopt));
 }
 
 TEST_F(Triggers, WaitFromTheMomentOfTheirEvent) {
@@ -132,9 +133,9 @@ TEST_F(Triggers, WaitFromTheMomentOfTheirEvent) {
 
 TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
   const CuePtr a = add_cue({{"pvw", "Say", "", "a", 0}}), b = add_cue({{"pvw", "Say", "", "b", 0}});
-  publish({{nullptr, a}, {nullptr, b}}, {{a->id, false, 10}, {b->id, false, 11}});
+  publish({{nullptr, a}, {nullptr, b}}, {{a->id, false, first}, {b->id, false, second}});
   EXPECT_THAT(calls(), ElementsAre("Say a"));
-  publish({{nullptr, a}, {b, nullptr}}, {{b->id, false, 11, true}});  // a playlist runs there
+  publish({{nullptr, a}, {b, nullptr}}, {{b->id, false, second, true}});  // a playlist runs there
   EXPECT_THAT(calls(), ElementsAre("Say b"));
   app_->active_channel = 1;  // choosing another screen loads nothing
   publish({{nullptr, a}, {nullptr, b}});
@@ -143,16 +144,16 @@ TEST_F(Triggers, OfPreviewBelongToTheChosenScreen) {
 
 TEST_F(Triggers, OfOverlaysCountOnEveryScreen) {
   const CuePtr name = add_cue({{"ovlOut", "Say", "", "gone", 0}});
-  const auto other = std::make_shared<OutputChannel>(*app_, 11, 1, false);
+  const auto other = std::make_shared<OutputChannel>(*app_, second, 1, false);
   other->state.lock()->program_overlays[0].emplace().cue_id = name->id;
   set_overlay_slot(*other, 0, false, {});
   EXPECT_THAT(calls(), ElementsAre("Say gone"));
-  EXPECT_EQ(windows_.lock()->front(), 11);
+  EXPECT_EQ(windows_.lock()->front(), second);
 }
 
 TEST_F(Triggers, OfPreviewComeBeforeThoseOfATakeThatFollowsAtOnce) {
   const CuePtr cue = add_cue({{"in", "Say", "", "in", 0}, {"pvw", "Say", "", "pvw", 0}});
-  publish({{cue, nullptr}}, {{cue->id, false, 10}});
+  publish({{cue, nullptr}}, {{cue->id, false, first}});
   EXPECT_THAT(calls(), ElementsAre("Say pvw", "Say in"));
 }
 
@@ -170,8 +171,8 @@ TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
   app_->shared->show.lock()->ptz = {{"a", "Cam A", "host", 0, "", 1, input->id.text()},
                                     {"b", "Cam B", "host", 0, "", 1, ""}};
   std::set<Uuid> seen;
-  uint64_t screen = 10;
-  app_->seen_by_audience = [&](std::optional<uint64_t> except) { return except == screen ? std::set<Uuid>() : seen; };
+  ScreenId screen = first;
+  app_->seen_by_audience = [&](std::optional<ScreenId> except) { return except == screen ? std::set<Uuid>() : seen; };
   app_->functions.add("PTZPreset", [this](const FunctionCall& call) -> Result<> {
     calls_.lock()->push_back("PTZPreset " + call.value);
     return {};
@@ -179,21 +180,21 @@ TEST_F(Triggers, MoveNoCameraThatIsOnAir) {
 
   for (const auto& on_air : {input, preset, copy}) {  // alone or in a box of another picture
     seen = {on_air->id};
-    publish({{nullptr, preset}}, {{preset->id, true, 10}});
+    publish({{nullptr, preset}}, {{preset->id, true, first}});
     EXPECT_THAT(calls("PTZPreset", "Cam A"), IsEmpty()) << "the cut brought it there";
     publish({{preset, nullptr}});
     EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "cut back to it";
   }
-  publish({{nullptr, preset}}, {{preset->id, false, 10}});
+  publish({{nullptr, preset}}, {{preset->id, false, first}});
   EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "the operator sees what he does";
   seen = {slides->id};  // they send the camera somewhere, and do not show it
-  publish({{nullptr, preset}}, {{preset->id, true, 10}});
+  publish({{nullptr, preset}}, {{preset->id, true, first}});
   EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2"));
   seen = {input->id};
-  publish({{input, nullptr}, {nullptr, preset}}, {{preset->id, false, 11, true}});
+  publish({{input, nullptr}, {nullptr, preset}}, {{preset->id, false, second, true}});
   EXPECT_THAT(calls("PTZPreset", "Cam A"), IsEmpty()) << "a playlist runs on another screen";
-  screen = 11;
-  publish({{nullptr, nullptr}, {input, preset}}, {{preset->id, false, 11, true}});
+  screen = second;
+  publish({{nullptr, nullptr}, {input, preset}}, {{preset->id, false, second, true}});
   EXPECT_THAT(calls("PTZPreset", "Cam A"), ElementsAre("PTZPreset 2")) << "its entry before showed the camera, too";
 }
 
@@ -215,7 +216,7 @@ TEST_F(Triggers, ThatPutATitleOnGoWhenTheInputHasTakenItOff) {
                               {"ovlIn", "OverlayInput3Off", "", "", 0}});
   publish({{cue, nullptr}});
   publish({{nullptr, nullptr}});
-  run_triggers(*app_, {{cue->id, "ovlIn", 10}});  // another stands in that slot by now
+  run_triggers(*app_, {{cue->id, "ovlIn", first}});  // another stands in that slot by now
   wait_for_calls(3);
   EXPECT_THAT(calls(), ElementsAre("OverlayInput1Off", "OverlayInput2In", "OverlayInput1In"));
 }

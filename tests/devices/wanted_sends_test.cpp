@@ -32,7 +32,7 @@ TEST(WantedSends, AScreenKeepsItsNumberAndNoTwoSourcesHaveOneName) {
   hall.decklink_mode = "";
   CastConfig config;
   config.ndi_name = "  ";
-  const auto sends = list_wanted_sends(config, true, {{4, stage}, {7, hall}, {9, {}}}, {});
+  const auto sends = list_wanted_sends(config, true, {{ScreenId{4}, stage}, {ScreenId{7}, hall}, {ScreenId{9}, {}}}, {});
   EXPECT_THAT(listed(sends), ElementsAre("ndi Zuno pgm:0", "ndiout:4 Zuno Stage window:4", "omtout:4 Zuno Stage window:4",
                                          "ndiout:7 Zuno Stage 2 window:7", "omtout:7 Zuno 2 window:7",
                                          "dlout:7 Mini window:7"));
@@ -45,7 +45,7 @@ TEST(WantedSends, OnlyASrtAddressInSmallLettersIsOne) {
     OutputSettings screen;
     screen.srt = true;
     screen.srt_url = address;
-    EXPECT_EQ(list_wanted_sends({}, false, {{0, screen}}, {}).size(), sends ? 1u : 0u) << address;
+    EXPECT_EQ(list_wanted_sends({}, false, {{ScreenId{0}, screen}}, {}).size(), sends ? 1u : 0u) << address;
   }
 }
 
@@ -57,10 +57,10 @@ TEST(WantedSends, GoOnWhileTheirScreenGetsAnotherNameAndCardsWithAnyCommonSize) 
   screen.srt_url = "srt://host:9";
   screen.decklink = "Mini";
   CastConfig config;
-  const auto before = list_wanted_sends(config, false, {{4, screen}}, {});
+  const auto before = list_wanted_sends(config, false, {{ScreenId{4}, screen}}, {});
   ASSERT_EQ(before.size(), 3u);
   const auto go_on = [&] {
-    const auto now = list_wanted_sends(config, false, {{4, screen}}, {});
+    const auto now = list_wanted_sends(config, false, {{ScreenId{4}, screen}}, {});
     std::vector<std::string> names;
     for (size_t i = 0; i < now.size(); ++i) {
       if (can_go_on(before[i], now[i])) names.push_back(now[i].pipeline);

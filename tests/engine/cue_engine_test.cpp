@@ -25,7 +25,7 @@ void program_a(Stage& s) { s.on_program("A"); }
 void program_a_preview_b(Stage& s) { s.on_program("A"), s.load("B"); }
 void take(Stage& s) { s.command(Action::Take); }
 void wipe(Stage& s) { s.command(Action::Take, Transition::Wipe); }
-void fade_to_b(Stage& s) { s.engine.load_and_take({0, s.cue("B"), Transition::Fade}); }
+void fade_to_b(Stage& s) { s.engine.load_and_take({no_screen, s.cue("B"), Transition::Fade}); }
 
 const std::vector<Case> cases{
     // Loading Preview
@@ -79,7 +79,7 @@ const std::vector<Case> cases{
      {"A!: open at 1", "A!: from 2.5 s", "screen: A#1", "A!: on air", "A!: gone"}},
     {"take_same_video_from_its_start",
      [](Stage& s) { s.sources["A"].position = 2.5, s.on_program("A"); },
-     [](Stage& s) { s.engine.load_and_take({.ch = 0, .cue = s.cue("A"), .from_start = true}); },
+     [](Stage& s) { s.engine.load_and_take({.screen = no_screen, .cue = s.cue("A"), .from_start = true}); },
      {"A: item 1", "tile: A#1", "A!: open at 1", "A!: anew", "screen: A#1", "A!: on air", "A!: gone"}},
     {"take_of_a_film_that_has_ended_begins_it_anew",  // Preview stands at its start, from where no jump is needed
      [](Stage& s) { s.sources["A"].position = 0, s.on_program("A"), s.sources["A"].ended = true; }, take,
@@ -302,7 +302,7 @@ const std::vector<Case> cases{
     // A cue taken directly
     {"direct_take", program_a, fade_to_b,
      {"A: gone", "B: open at 1", "tile: B#1", "B!: open at 1", "screen: B#1 by Fade", "B!: on air", "A!: gone"}},
-    {"direct_take_at_an_item_and_a_second", load_a, [](Stage& s) { s.engine.load_and_take({0, s.cue("A"), {}, 4, 2.5}); },
+    {"direct_take_at_an_item_and_a_second", load_a, [](Stage& s) { s.engine.load_and_take({no_screen, s.cue("A"), {}, 4, 2.5}); },
      {"A: item 4", "tile: A#4", "A!: open at 4", "A!: from 2.5 s", "screen: A#4", "A!: on air"}},
     {"direct_take_waits_for_its_source", program_a,
      [](Stage& s) {
@@ -510,11 +510,11 @@ TEST(CueEngine, knows_what_came_into_preview) {
   EXPECT_EQ(arrivals(), "B from Program ") << "it is on air";
   // C goes through at once, and B has only made room for it.
   stage.engine.lend_preview(stage.cue("C"), true);
-  stage.engine.load_and_take({0, stage.cue("C")});
+  stage.engine.load_and_take({no_screen, stage.cue("C")});
   EXPECT_TRUE(stage.engine.previews(*stage.cue("B")));
   EXPECT_EQ(arrivals(), "C to Program ");
   stage.engine.lend_preview(stage.cue("A"), true);
-  stage.engine.load_and_take({.ch = 0, .cue = stage.cue("A"), .returns = true});
+  stage.engine.load_and_take({.screen = no_screen, .cue = stage.cue("A"), .returns = true});
   EXPECT_EQ(arrivals(), "") << "its camera stays where the operator has moved it since";
 }
 
@@ -565,7 +565,7 @@ TEST(CueEngine, brings_back_nothing_that_was_replaced) {
 
   stage.engine.lend_preview(stage.cue("C"), true);  // to a playlist
   stage.edited = stage.cue("A", "newest file");
-  stage.engine.load_and_take({0, stage.cue("C")});
+  stage.engine.load_and_take({no_screen, stage.cue("C")});
   EXPECT_EQ(preview(), "newest file");
 }
 

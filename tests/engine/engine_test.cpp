@@ -25,7 +25,7 @@ TEST_F(Engine, shows_a_picture_and_says_so) {
   EXPECT_THAT(screens[1]->files(), ElementsAre("a.png"));
   EXPECT_THAT(screens[0]->files(), IsEmpty());
   EXPECT_EQ(app.engine->latest()->channels[1].program->cue, a);
-  EXPECT_EQ(app.engine->latest()->channels[1].window, 2u);
+  EXPECT_EQ(app.engine->latest()->channels[1].window, screen_id(1));
 
   std::string json = last_event("engine");
   EXPECT_TRUE(json.starts_with(R"({"channels":[{"ch":0,"preview":null,"program":null,"lastError":null,)"
@@ -88,30 +88,28 @@ TEST_F(Engine, removes_a_screen_while_the_others_play_on) {
     put_on_air(clips[ch], ch);
   }
   auto [slot, removed] = make_channel<Done>();
-  send(request::RemoveOutput{std::move(slot), 0});
+  send(request::RemoveOutput{std::move(slot), screen_id()});
   ASSERT_TRUE(removed.receive_for(10s));
-  // The console still counts the removed screen: its commands must not reach the neighbour.
-  send(request::EndProgram{0});
-  EXPECT_FALSE(app.engine->query(0));
+  // Whoever still holds the removed screen must not reach its neighbour.
+  send(request::EndProgram{screen_id()});
+  EXPECT_FALSE(app.engine->query(screen_id()));
   EXPECT_EQ(query(1).program->cue, clips[1]);
-  *world.listed.lock() = {screens[1], screens[2]};
 
   // Each goes by the reports of its own window.
   std::this_thread::sleep_for(200ms);  // reports right after a command are about the time before it
   report(1, clips[0]->source, 11);
   report(2, clips[1]->source, 3);
   report(3, clips[2]->source, 11);
-  EXPECT_TRUE(eventually([&] { return !video_on(1).playing; }));
-  EXPECT_EQ(video_on(1).seek_to, 10);
-  EXPECT_TRUE(video_on(0).playing);
+  EXPECT_TRUE(eventually([&] { return !video_on(2).playing; }));
+  EXPECT_EQ(video_on(2).seek_to, 10);
+  EXPECT_TRUE(video_on(1).playing);
 
   // A screen added later gets a number of its own.
   screens.push_back(std::make_shared<FakeScreen>(4));
-  world.listed.lock()->push_back(screens.back());
   send(request::AddOutput{output(screens.back())});
-  put_on_air(picture("a.png"), 2);
-  EXPECT_EQ(query(2).window, 4u);
-  EXPECT_EQ(query(1).program->cue, clips[2]);
+  put_on_air(picture("a.png"), 3);
+  EXPECT_EQ(query(3).ch, 2u);
+  EXPECT_EQ(query(2).program->cue, clips[2]);
 }
 
 TEST_F(Engine, tells_who_follows_program_of_every_cue_that_comes_and_goes) {
@@ -124,10 +122,10 @@ TEST_F(Engine, tells_who_follows_program_of_every_cue_that_comes_and_goes) {
   put_on_air(a);
   put_on_air(b, 1);
   put_on_air(b);
-  send(request::EndProgram{0});
+  send(request::EndProgram{screen_id()});
   query();
   auto [slot, removed] = make_channel<Done>();
-  send(request::RemoveOutput{std::move(slot), 1});
+  send(request::RemoveOutput{std::move(slot), screen_id(1)});
   ASSERT_TRUE(removed.receive_for(10s));
   EXPECT_TRUE(eventually([&] { return world.program_changes.lock()->size() == 5; }));
   EXPECT_THAT(world.program_changes.copy(),
@@ -137,11 +135,11 @@ TEST_F(Engine, tells_who_follows_program_of_every_cue_that_comes_and_goes) {
 TEST_F(Engine, keeps_the_last_screen) {
   start(1);
   auto [slot, answer] = make_channel<Done>();
-  send(request::RemoveOutput{std::move(slot), 0});
+  send(request::RemoveOutput{std::move(slot), screen_id()});
   EXPECT_TRUE(answer.receive_for(10s));
-  EXPECT_TRUE(app.engine->query(0));
+  EXPECT_TRUE(app.engine->query(screen_id()));
   auto began = std::chrono::steady_clock::now();
-  EXPECT_FALSE(app.engine->query(1));
+  EXPECT_FALSE(app.engine->query(ScreenId{9}));
   EXPECT_LT(std::chrono::steady_clock::now() - began, 10s);
 }
 
@@ -161,14 +159,14 @@ TEST_F(Engine, lets_no_slow_source_hold_up_a_screen) {
 TEST_F(Engine, mirrors_preview_and_plays_inputs_on_virtual_outputs) {
   start(1);
   auto mirror = std::make_shared<FakeScreen>(1000), input = std::make_shared<FakeScreen>(1001);
-  send(request::SetVirtualOutput{VirtualOutputKind::PreviewMirror, 0, "pvw", nullptr, output(mirror)});
+  send(request::SetVirtualOutput{VirtualOutputKind::PreviewMirror, screen_id(), "pvw", nullptr, output(mirror)});
   CuePtr a = picture("a.png"), b = picture("b.png");
   for (const CuePtr& each : {a, b}) {
     load(each);
     EXPECT_TRUE(eventually([&] { return file_of(mirror->last()) == each->display_name; }));
   }
   send(request::Refresh{});
-  send(request::SetVirtualOutput{VirtualOutputKind::Input, 0, "in", a, output(input)});
+  send(request::SetVirtualOutput{VirtualOutputKind::Input, screen_id(), "in", a, output(input)});
   EXPECT_TRUE(eventually([&] { return file_of(input->last()) == "a.png"; }));
   query();
   const auto mirrored = mirror->files();
@@ -187,7 +185,7 @@ TEST_F(Engine, mirrors_preview_and_plays_inputs_on_virtual_outputs) {
 TEST_F(Engine, plays_an_input_by_itself_as_soon_as_it_can_be_opened) {
   start(1);
   auto input = std::make_shared<FakeScreen>(1001);
-  send(request::SetVirtualOutput{VirtualOutputKind::Input, 0, "in", video("phone.mov"), output(input)});
+  send(request::SetVirtualOutput{VirtualOutputKind::Input, screen_id(), "in", video("phone.mov"), output(input)});
   ASSERT_TRUE(eventually([&] { return recorder().logged("being converted"); }));
   file("phone.mov", "converted");
   EXPECT_TRUE(eventually([&] { return file_of(input->last()) == "phone.mov"; }));
@@ -206,7 +204,7 @@ TEST_F(Engine, ends_for_good_and_leaves_what_was_on_air_on_record) {
   send(request::Refresh{});
   EXPECT_TRUE(recorder().logged("Engine thread has stopped"));
   EXPECT_EQ(app.engine->pending(), 0);
-  EXPECT_FALSE(app.engine->query(0));
+  EXPECT_FALSE(app.engine->query(screen_id()));
 }
 
 TEST_F(Engine, tells_overlay_pages_the_time_of_the_video) {
@@ -216,10 +214,10 @@ TEST_F(Engine, tells_overlay_pages_the_time_of_the_video) {
   put_on_air(picture("a.png"), 1);
   report(1, clip->source, 70, 60, false);
   report(2, clip->source, 3, 60, false);
-  *world.with_overlays.lock() = {1};
+  *world.with_overlays.lock() = {screen_id(0)};
   EXPECT_TRUE(eventually([&] { return last_event("video-time") == R"({"pos":60.0,"dur":60.0,"playing":false})"; }))
       << last_event("video-time");
-  *world.with_overlays.lock() = {2};
+  *world.with_overlays.lock() = {screen_id(1)};
   EXPECT_TRUE(eventually([&] { return last_event("video-time") == "null"; }));
 }
 

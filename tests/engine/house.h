@@ -36,8 +36,8 @@ inline std::string file_of(const RenderSpec& view) {
 
 class FakeScreen : public OutputScreen {
  public:
-  explicit FakeScreen(uint64_t window) : window_(window) {}
-  uint64_t window_number() const override { return window_; }
+  explicit FakeScreen(uint64_t window) : window_{window} {}
+  ScreenId window_number() const override { return window_; }
   Size picture_size() override { return size; }
   bool canva_preview_ready() override { return canva_ready; }
   Result<> step_web_page(bool live, bool forward) override {
@@ -66,7 +66,7 @@ class FakeScreen : public OutputScreen {
   Guarded<std::vector<std::string>> steps;
 
  private:
-  uint64_t window_;
+  const ScreenId window_;
 };
 
 // Pages become ready when the test says so.
@@ -124,9 +124,8 @@ testing::AssertionResult eventually(Test test, std::chrono::seconds limit = std:
 // What the threads of one engine reach. They may outlive the test by a moment, so it is never given back.
 struct World {
   App app;
-  Guarded<std::vector<std::shared_ptr<FakeScreen>>> listed;  // the channel list as the console sees it
   Guarded<FakeRenderer> renderer;
-  Guarded<std::vector<uint64_t>> with_overlays;
+  Guarded<std::vector<ScreenId>> with_overlays;
   Guarded<std::vector<std::string>> ended, program_changes;
   std::atomic<bool> pdf_is_slow{false}, online{true};
 };
@@ -145,7 +144,6 @@ class House : public testing::Test {
 
   void start(size_t channels) {
     for (size_t i = 0; i < channels; ++i) screens.push_back(std::make_shared<FakeScreen>(i + 1));
-    *world.listed.lock() = screens;
     std::vector<std::shared_ptr<OutputChannel>> outputs;
     for (const auto& screen : screens) outputs.push_back(output(screen));
     ASSERT_TRUE(start_engine(app, services(), outputs));
@@ -157,13 +155,8 @@ class House : public testing::Test {
     services.screen = [](const std::shared_ptr<OutputChannel>& output) {
       return std::shared_ptr<OutputScreen>(output, reinterpret_cast<FakeScreen*>(output.get()));
     };
-    services.window_of_channel = [&world](uint64_t ch) -> std::optional<uint64_t> {
-      auto list = world.listed.lock();
-      if (ch >= list->size()) return {};
-      return (*list)[ch]->window_number();
-    };
     services.windows_with_overlays = [&world] { return world.with_overlays.copy(); };
-    services.screen_name = [](uint64_t window) { return fmt::format("Screen {}", window); };
+    services.screen_name = [](ScreenId window) { return fmt::format("Screen {}", window); };
     services.open_pdf = [&world](const std::string&) -> Result<std::unique_ptr<PdfView>> {
       while (world.pdf_is_slow) std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return std::make_unique<FakePdfView>(world.renderer);
@@ -218,24 +211,26 @@ class House : public testing::Test {
   std::shared_ptr<Cue> video(const std::string& name) { return cue(SourceKind::Video, file(name)); }
 
   void send(EngineRequest request) { app.engine->send(std::move(request)); }
-  ChannelSnapshot query(uint64_t ch = 0) {
-    auto state = app.engine->query(ch);
+  // By its place in `screens`, also when an earlier one has been removed.
+  ScreenId screen_id(size_t place = 0) { return screens[place]->window_number(); }
+  ChannelSnapshot query(size_t place = 0) {
+    auto state = app.engine->query(screen_id(place));
     EXPECT_TRUE(state);
     return state.value_or(ChannelSnapshot{});
   }
-  void load(CuePtr cue, uint64_t ch = 0) { send(request::LoadPreview{std::move(cue), {}, ch}); }
-  void take(uint64_t ch = 0) { send(request::ProgramCommand{ch, Action::TakeNow}); }
-  void put_on_air(CuePtr cue, uint64_t ch = 0) {
-    load(cue, ch);
-    EXPECT_TRUE(eventually([&] { return query(ch).preview->info.state == SessionState::Ready; }));
-    take(ch);
+  void load(CuePtr cue, size_t place = 0) { send(request::LoadPreview{std::move(cue), {}, screen_id(place)}); }
+  void take(size_t place = 0) { send(request::ProgramCommand{screen_id(place), Action::TakeNow}); }
+  void put_on_air(CuePtr cue, size_t place = 0) {
+    load(cue, place);
+    EXPECT_TRUE(eventually([&] { return query(place).preview->info.state == SessionState::Ready; }));
+    take(place);
     EXPECT_TRUE(eventually([&] {
-      auto program = query(ch).program;
+      auto program = query(place).program;
       return program && program->cue->id == cue->id;
     }));
   }
-  RenderVideo video_on(uint64_t ch = 0) {
-    auto program = query(ch).program;
+  RenderVideo video_on(size_t place = 0) {
+    auto program = query(place).program;
     auto* view = program ? std::get_if<RenderVideo>(&program->render) : nullptr;
     return view ? *view : RenderVideo{};
   }

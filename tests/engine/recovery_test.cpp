@@ -79,7 +79,7 @@ TEST_F(RecoveryLoop, takes_a_failed_slide_show_again_where_it_was) {
   auto screen = std::make_shared<FakeScreen>(1);
   auto board = std::make_shared<EngineBoard>();
   auto [requests, inbox] = make_channel<PostedRequest>();
-  EngineHandle engine(std::move(requests), [](uint64_t) { return 1; }, board);
+  EngineHandle engine(std::move(requests), board);
   std::thread thread([&, inbox = std::move(inbox)]() mutable {
     EngineLoop loop({app.shared, std::make_shared<const EngineServices>(services()), board, [] {},
                      [&](ContextPtr) { return std::make_unique<Factory>(shows); }},
@@ -90,15 +90,15 @@ TEST_F(RecoveryLoop, takes_a_failed_slide_show_again_where_it_was) {
   auto taken = [&] { return shows.taken_at.copy(); };
 
   app.shared->settings.lock()->ppt_auto_recover = false;
-  engine.send(request::LoadPreview{cue(SourceKind::PowerPoint, "talk.pptx"), 1, 0});
-  engine.send(request::ProgramCommand{0, Action::TakeNow});
-  engine.send(request::ProgramGoto{0, 7});
-  engine.query(0);
+  engine.send(request::LoadPreview{cue(SourceKind::PowerPoint, "talk.pptx"), 1, ScreenId{1}});
+  engine.send(request::ProgramCommand{ScreenId{1}, Action::TakeNow});
+  engine.send(request::ProgramGoto{ScreenId{1}, 7});
+  engine.query(ScreenId{1});
   shows.broken = true;
   std::this_thread::sleep_for(600ms);  // two ticks leave it alone
   EXPECT_EQ(taken().size(), 1u);
-  engine.send(request::TakeCue{0, cue(SourceKind::PowerPoint, "slow.pptx")});
-  engine.query(0);
+  engine.send(request::TakeCue{ScreenId{1}, cue(SourceKind::PowerPoint, "slow.pptx")});
+  engine.query(ScreenId{1});
   engine.watch().recover_requested = true;
   std::this_thread::sleep_for(600ms);  // what the operator has taken instead comes first
   EXPECT_EQ(taken().size(), 1u);

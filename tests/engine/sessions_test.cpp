@@ -27,11 +27,11 @@ class Sessions : public House {
     services.live_input_status = [&world = world](const std::string&) { return LiveInputStatus{"", world.online}; };
     return services;
   }
-  void control(VideoOp op, bool program = true) { send(request::VideoControl{op, 0, program}); }
+  void control(VideoOp op, bool program = true) { send(request::VideoControl{op, screen_id(), program}); }
   void command(Action action) {
     // Sent as by an operator who takes his time.
     std::this_thread::sleep_for(160ms);
-    send(request::ProgramCommand{0, action});
+    send(request::ProgramCommand{screen_id(), action});
   }
   SessionInfo program() { return query().program->info; }
   SessionInfo preview() { return query().preview->info; }
@@ -173,7 +173,7 @@ TEST_F(Sessions, sound_that_is_set_on_one_screen_stays_on_the_others) {
   load(film);
   auto edited = std::make_shared<Cue>(*film);
   edited->muted = edited->loop_video = true;
-  send(request::CueUpdated{edited, true, true, 30, 1});
+  send(request::CueUpdated{edited, true, true, 30, screen_id(1)});
   EXPECT_TRUE(video_on(1).muted && video_on(1).looped);
   EXPECT_EQ(video_on(1).volume, 30);
   EXPECT_FALSE(video_on(0).muted || video_on(0).looped);
@@ -191,7 +191,7 @@ TEST_F(Sessions, what_is_muted_on_air_is_silent_when_preview_brings_it_back) {
     auto edited = std::make_shared<Cue>(*input);
     edited->muted = true;
     send(request::CueUpdated{edited, true});
-    send(request::EndProgram{0});
+    send(request::EndProgram{screen_id()});
     take();
     ASSERT_TRUE(eventually([&] { return query().program.has_value(); }));
     EXPECT_TRUE(query().program->cue->muted);
@@ -228,7 +228,7 @@ TEST_F(Sessions, video_list_goes_from_file_to_file) {
     EXPECT_TRUE(eventually([&] { return video_on().restart == before + 1; }));
     EXPECT_EQ(playing(), file);
   }
-  send(request::ProgramGoto{0, 99});
+  send(request::ProgramGoto{screen_id(), 99});
   EXPECT_TRUE(eventually([&] { return playing() == "jingle.mp4"; }));
 
   load(clips);
@@ -366,7 +366,7 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
   document->start_index = 99;
   load(document);
   EXPECT_TRUE(eventually([&] { return preview().item_index == 20; }));
-  send(request::PreviewGoto{0, 2});
+  send(request::PreviewGoto{screen_id(), 2});
   EXPECT_TRUE(eventually([&] { return file_of(query().preview->render) == "thumb2.png"; }));
 
   // Program waits for the page, and the engine for nobody.
@@ -383,7 +383,7 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
   }));
   command(Action::NextItem);
   EXPECT_EQ(on_air(), "zupage:doc-p3-1280x720");
-  send(request::ProgramGoto{0, 15});
+  send(request::ProgramGoto{screen_id(), 15});
   EXPECT_EQ(program().item_index, 15u);
   EXPECT_EQ(on_air(), "zupage:doc-p3-1280x720");
   world.renderer.lock()->made[15].state = PdfPageState::Missing;  // withdrawn by somebody
@@ -396,7 +396,7 @@ TEST_F(Sessions, pdf_keeps_the_old_page_until_the_new_one_is_made) {
   // The page is drawn anew for an output of another size.
   screens[0]->size = {1920, 1080};
   make(15);
-  send(request::RefreshProgram{0});
+  send(request::RefreshProgram{screen_id()});
   EXPECT_TRUE(eventually([&] { return on_air() == "zupage:doc-p15-1920x1080"; }));
 
   // A document that was edited meanwhile is opened again.
@@ -509,7 +509,7 @@ TEST_F(Sessions, pages_beside_a_film_turn_without_it) {
   view->layers = {LayerCfg{clip->id, {}}, LayerCfg{document->id, {}}};
   load(view);
   EXPECT_TRUE(eventually([&] { return preview().state == SessionState::Ready; }));
-  for (int i = 0; i < 3; ++i) send(request::PreviewStep{0, true});
+  for (int i = 0; i < 3; ++i) send(request::PreviewStep{screen_id(), true});
   take();
   EXPECT_TRUE(eventually([&] { return query().program.has_value(); }));
   auto part = [&](size_t i) { return std::get<RenderMulti>(query().program->render).items[i].render; };
@@ -538,7 +538,7 @@ TEST_F(Sessions, films_tell_once_that_they_have_played_through) {
   EXPECT_THAT(ends(), ElementsAre("film.mp4 on 1"));
 
   // Taken again, while the page still tells of the end of the first run.
-  send(request::TakeCue{.ch = 0, .cue = film, .from_start = true});
+  send(request::TakeCue{.screen = screen_id(), .cue = film, .from_start = true});
   ASSERT_TRUE(eventually([&] { return video_on().playing; }));
   const auto tell = [&](double position, bool playing, const std::string& run) {
     store_video_report("program-1", {.source = film->source, .duration = 60, .position = position, .playing = playing, .run = run});
@@ -583,7 +583,7 @@ TEST_F(Sessions, preview_that_was_lent_comes_back_as_it_was) {
   app.shared->settings.lock()->swap_on_take = true;
   auto a = picture("a.png"), b = picture("b.png"), chosen = picture("chosen.png"), film = video("film.mp4");
   const auto lend = [&](const CuePtr& cue) {
-    send(request::TakeCue{.ch = 0, .cue = cue, .lent = true});
+    send(request::TakeCue{.screen = screen_id(), .cue = cue, .lent = true});
     EXPECT_TRUE(eventually([&] { return query().program && query().program->cue->id == cue->id; }));
   };
   const auto in_preview = [&] {
@@ -603,30 +603,30 @@ TEST_F(Sessions, preview_that_was_lent_comes_back_as_it_was) {
   EXPECT_TRUE(eventually([&] { return in_preview() == "film.mp4"; }));
 
   // Chosen while the next entry is on its way.
-  send(request::LoadPreview{.cue = a, .index = {}, .ch = 0, .lent = true});
+  send(request::LoadPreview{.cue = a, .index = {}, .screen = screen_id(), .lent = true});
   load(chosen);
   take();
   EXPECT_TRUE(eventually([&] { return query().program->cue->id == chosen->id; }));
   EXPECT_EQ(in_preview(), "b.png");
 
   load(film);
-  send(request::TakeCue{.ch = 0, .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
+  send(request::TakeCue{.screen = screen_id(), .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
   EXPECT_TRUE(eventually([&] { return in_preview() == "film.mp4"; }));
 
   // CUT while an entry that goes on air by itself still stands in Preview.
   load(a);
-  send(request::TakeCue{.ch = 0, .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
+  send(request::TakeCue{.screen = screen_id(), .cue = cue(SourceKind::Video, "/missing.mp4"), .lent = true});
   take();
   EXPECT_TRUE(eventually([&] { return query().program->cue->id == a->id; }));
 
   // Asked for again, it comes after another choice in Preview, and never into another take.
   world.pdf_is_slow = true;
   auto deck = cue(SourceKind::Pdf, file("deck.pdf"));
-  send(request::TakeCue{.ch = 0, .cue = deck});
-  send(request::TakeCue{.ch = 0, .cue = b, .lent = true, .again = true});
+  send(request::TakeCue{.screen = screen_id(), .cue = deck});
+  send(request::TakeCue{.screen = screen_id(), .cue = b, .lent = true, .again = true});
   EXPECT_EQ(in_preview(), "deck.pdf");
   load(film);
-  send(request::TakeCue{.ch = 0, .cue = b, .lent = true, .again = true});
+  send(request::TakeCue{.screen = screen_id(), .cue = b, .lent = true, .again = true});
   EXPECT_TRUE(eventually([&] { return query().program->cue->id == b->id; }));
   EXPECT_EQ(in_preview(), "film.mp4");
   world.pdf_is_slow = false;
@@ -651,7 +651,7 @@ TEST_F(Sessions, a_film_on_air_can_be_taken_from_its_start_and_keeps_its_place_l
   app.shared->settings.lock()->swap_on_take = true;
   auto clip = video("clip.mp4");
   clip->mark_in = 2;
-  const auto from_start = [&] { send(request::TakeCue{.ch = 0, .cue = clip, .from_start = true}); };
+  const auto from_start = [&] { send(request::TakeCue{.screen = screen_id(), .cue = clip, .from_start = true}); };
   from_start();
   ASSERT_TRUE(eventually([&] { return query().program && video_on().playing; }));
   settle();
@@ -681,7 +681,7 @@ TEST_F(Sessions, a_multi_view_taken_again_plays_its_ended_film) {
     const std::string run = fmt::format("{}/{}", before.restart, before.seek);
     store_video_report("program-1", {.source = clip->source, .duration = 60, .position = 60, .run = run});
     ASSERT_TRUE(eventually([&] { return !film().playing; }));
-    send(request::TakeCue{.ch = 0, .cue = view, .from_start = from_start});
+    send(request::TakeCue{.screen = screen_id(), .cue = view, .from_start = from_start});
     EXPECT_TRUE(eventually([&] { return film().playing; }));
     EXPECT_TRUE(film().restart != before.restart || film().seek != before.seek) << "the page would stand at the end";
   }
@@ -697,7 +697,7 @@ TEST_F(Sessions, a_multi_view_taken_again_shows_the_spare_camera) {
   put_on_air(view);
   app.shared->show.lock()->cues = {spare};
   const auto on_air = [&] { return std::get<RenderCamera>(std::get<RenderMulti>(query().program->render).items[0].render).label; };
-  send(request::TakeCue{.ch = 0, .cue = view});
+  send(request::TakeCue{.screen = screen_id(), .cue = view});
   EXPECT_TRUE(eventually([&] { return on_air() == "Spare"; }));
 }
 
@@ -724,11 +724,11 @@ TEST_F(Sessions, a_cue_with_layers_over_it_stays_that_cue) {
   auto document = cue(SourceKind::Pdf, file("a.pdf"));
   for (uint32_t page = 1; page <= 20; ++page) world.renderer.lock()->made[page].state = PdfPageState::Ready;
   load(document);
-  send(request::PreviewGoto{0, 5});
+  send(request::PreviewGoto{screen_id(), 5});
   EXPECT_TRUE(eventually([&] { return preview().item_index == 5; }));
   document = std::make_shared<Cue>(*document);
   document->input_layers = clip->input_layers;
-  send(request::LoadPreview{document, {}, 0, true});
+  send(request::LoadPreview{document, {}, screen_id(), true});
   take();
   EXPECT_TRUE(eventually([&] { return query().program->cue->id == document->id; }));
   EXPECT_EQ(program().item_index, 5u);
@@ -743,7 +743,7 @@ TEST_F(Sessions, web_pages_say_what_to_expect) {
   take();
   EXPECT_TRUE(eventually([&] { return query().program.has_value(); }));
   command(Action::NextStep);
-  send(request::PreviewStep{0, false});
+  send(request::PreviewStep{screen_id(), false});
   query();
   EXPECT_THAT(*screens[0]->steps.lock(), ElementsAre("program forward", "preview back"));
 

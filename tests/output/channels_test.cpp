@@ -20,10 +20,10 @@ struct Channels : OutputTest {
   // The numbers of the windows, counted from the first screen's.
   std::vector<uint64_t> windows() {
     std::vector<uint64_t> numbers;
-    for (const ChannelPtr& channel : list_channels(app)) numbers.push_back(channel->window_number - first());
+    for (const ChannelPtr& channel : list_channels(app)) numbers.push_back(format_as(channel->window_number) - first());
     return numbers;
   }
-  uint64_t first() { return get_channel(app, 0)->window_number; }
+  uint64_t first() { return format_as(get_channel(app, 0)->window_number); }
 };
 
 TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
@@ -38,12 +38,12 @@ TEST_F(Channels, ScreensComeAndGoAndTheirWindowsKeepTheirNumbers) {
 
   ASSERT_TRUE(remove_output_channel(app, 1));
   EXPECT_THAT(windows(), testing::ElementsAre(0, 2));
-  EXPECT_FALSE(has_web_window(window_label("program", first() + 1)));
-  EXPECT_TRUE(has_web_window(window_label("program", first() + 2)));
+  EXPECT_FALSE(has_web_window(window_label("program", ScreenId{first() + 1})));
+  EXPECT_TRUE(has_web_window(window_label("program", ScreenId{first() + 2})));
   EXPECT_EQ(app.active_channel, 1u);  // the same screen as before
   EXPECT_TRUE(get_channel(app, 1)->active);
   EXPECT_EQ(build_output_status(*get_channel(app, 1)).ch, 1u);
-  EXPECT_EQ(build_output_status(*get_channel(app, 1)).label, window_label("program", first() + 2));
+  EXPECT_EQ(build_output_status(*get_channel(app, 1)).label, window_label("program", ScreenId{first() + 2}));
   EXPECT_EQ(app.shared->show.lock()->outputs[1].name, "Screen 3");
   EXPECT_EQ(get_channel(app, 9), get_channel(app, 0));
 
@@ -162,7 +162,7 @@ TEST_F(Channels, AFilmWithALogoOverItGoesOnWhenItsPageWasLoadedAgain) {
   const RenderMulti picture{{{RenderVideo{"/a.mp4"}, {}}, {RenderImage{"/logo.png", {}}, {}}}};
   state->channels[0].program = BusState{make_cue(SourceKind::Video, "/a.mp4"), {}, picture};
   *board->latest.lock() = state;
-  app.engine = std::make_shared<EngineHandle>(std::move(requests.sender), [](uint64_t ch) { return ch; }, board);
+  app.engine = std::make_shared<EngineHandle>(std::move(requests.sender), board);
   store_video_report(page, {.source = "/a.mp4", .duration = 60, .position = 20, .run = "0/0"});
   EXPECT_TRUE(app.commands.find("program_ready")->body(CommandArgs("program_ready", {}, page)));
   auto sent = requests.receiver.try_receive();

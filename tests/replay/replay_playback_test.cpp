@@ -36,7 +36,7 @@ class ReplayPlayback : public House {
   void SetUp() override {
     app.cast = std::make_shared<CastEngine>();
     app.outputs = std::make_shared<OutputChannels>();
-    for (uint64_t ch = 0; ch < 2; ++ch) app.outputs->append(std::make_shared<OutputChannel>(app, ch + 1, ch, false));
+    for (uint64_t ch = 0; ch < 2; ++ch) app.outputs->append(std::make_shared<OutputChannel>(app, ScreenId{ch + 1}, ch, false));
     start(2);
     std::filesystem::create_directories(replay_folder());
     for (uint32_t id : {1, 2}) {
@@ -57,7 +57,7 @@ class ReplayPlayback : public House {
     follow_replays(app, services);
     services.open_deck = [](const std::string&, uint32_t) { return std::make_unique<FakeDeck>(); };
     services.start_slide_show = [](const SlideShowOrder& order) { return std::make_unique<FakeShow>(order.place); };
-    services.can_run_slide_show = [](uint64_t) { return true; };
+    services.can_run_slide_show = [](ScreenId) { return true; };
     return services;
   }
 
@@ -147,7 +147,7 @@ TEST_F(ReplayPlayback, ASlideComesBackWithThePointsThatWereClickedIn) {
     });
   };
   put_on_air(deck);
-  send(request::ProgramCommand{0, Action::NextStep});
+  send(request::ProgramCommand{screen_id(), Action::NextStep});
   ASSERT_TRUE(stands_at(1));
   ASSERT_TRUE(play_replay(screen(0), {.event = 1}));
   ASSERT_TRUE(shows(0, "event_1.mp4"));

@@ -102,10 +102,10 @@ TEST(SlidePictures, are_as_large_as_the_screen_needs) {
 TEST(SlideShows, the_one_on_air_keeps_its_place_when_the_next_does_not_come) {
   Preparation preparation({}, {});
   SlideShows shows(preparation, {}, {});  // without their thread, none ever comes
-  const auto on_air = shows.start({.screen = 2});
-  auto next = shows.start({.screen = 2});
+  const auto on_air = shows.start({.screen = ScreenId{2}});
+  auto next = shows.start({.screen = ScreenId{2}});
   next.reset();
-  EXPECT_EQ(shows.screen(), 2u);
+  EXPECT_EQ(shows.screen(), ScreenId{2});
 }
 
 // A deck that needs no office to be prepared.

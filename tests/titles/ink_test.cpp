@@ -29,9 +29,9 @@ TEST(Ink, EveryPressOfThePenCounts) {
 TEST(Ink, ADrawingGoesWithItsPageBesideASpeaker) {
   App app;
   app.outputs = std::make_shared<OutputChannels>();
-  app.outputs->append(std::make_shared<OutputChannel>(app, 7, 0, false));
+  app.outputs->append(std::make_shared<OutputChannel>(app, ScreenId{7}, 0, false));
   const auto board = std::make_shared<EngineBoard>();
-  app.engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender, [](uint64_t) { return 7; }, board);
+  app.engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender, board);
   add_ink_commands(app);
   EngineServices services;
   add_ink_services(app, services);
@@ -42,7 +42,7 @@ TEST(Ink, ADrawingGoesWithItsPageBesideASpeaker) {
   const auto show_page = [&](const char* path) {
     auto state = std::make_shared<EngineSnapshot>();
     RenderMulti picture{{{RenderCamera{}, {}}, {RenderImage{path, {}}, {}}}};
-    state->channels.push_back({.program = BusState{view, {}, picture}, .window = 7});
+    state->channels.push_back({.program = BusState{view, {}, picture}, .window = ScreenId{7}});
     *board->latest.lock() = state;
     services.published.front()(state, state);
   };

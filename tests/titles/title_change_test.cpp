@@ -22,8 +22,7 @@ class TitleChange : public testing::Test {
   void SetUp() override {
     setenv("ZUNO_DATA_DIR", folder_.path().c_str(), 1);
     setenv("ZUNO_UI_DIR", ZUNO_SOURCE_DIR "/ui", 1);
-    app_->engine = std::make_shared<EngineHandle>(
-        make_channel<PostedRequest>().sender, [](uint64_t ch) { return ch; }, std::make_shared<EngineBoard>());
+    app_->engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender, std::make_shared<EngineBoard>());
     app_->outputs = std::make_shared<OutputChannels>();
     set_event_sink([this](std::string, const std::string& event, const std::string& json) {
       if (event.starts_with("title")) *told_.lock() = *parse_json(json);

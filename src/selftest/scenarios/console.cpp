@@ -25,7 +25,7 @@ std::string id_of(const CuePtr& cue) { return cue->id.text(); }
 bool is_on_program(Step& step, const CuePtr& cue) {
   return wait_until(
       [&] {
-        const auto state = step.app.engine->query(0);
+        const auto state = step.app.engine->query(first_screen(step));
         return state && state->program && state->program->cue->id == cue->id;
       },
       10s);
@@ -252,7 +252,7 @@ static Result<> new_monitor(Step& step) {
 namespace {
 
 std::optional<std::tuple<uint32_t, uint32_t, bool>> program_item(Step& step) {
-  const auto state = step.app.engine->query(0);
+  const auto state = step.app.engine->query(first_screen(step));
   if (!state || !state->program) return std::nullopt;
   return std::tuple(state->program->info.item_index, state->program->info.item_count, state->program->info.playing);
 }

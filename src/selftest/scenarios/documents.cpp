@@ -55,14 +55,14 @@ std::optional<int64_t> time_until(Step& step, const std::function<bool(const Cha
                                   std::chrono::seconds limit) {
   const auto start = Clock::now();
   while (Clock::now() < start + limit) {
-    const auto state = step.app.engine->query(0);
+    const auto state = step.app.engine->query(first_screen(step));
     if (state && reached(*state)) return ms_since(start);
     std::this_thread::sleep_for(5ms);
   }
   return std::nullopt;
 }
 
-void send(Step& step, Action action) { step.app.engine->send(request::ProgramCommand{0, action}); }
+void send(Step& step, Action action) { step.app.engine->send(request::ProgramCommand{first_screen(step), action}); }
 
 // The pages as they were on the screen, up to 48 on one sheet.
 class ContactSheet {
@@ -118,11 +118,11 @@ static Result<> pdf(Step& step) {
 
   // While the pages are still being drawn.
   start = Clock::now();
-  step.app.engine->send(request::LoadPreview{cue, 1, 0});
+  step.app.engine->send(request::LoadPreview{cue, 1, first_screen(step)});
   std::string first_picture = "không lên hình trong 60 s";
   std::vector<std::string> timeline;
   const auto note_thumbnails = [&] {
-    const auto state = step.app.engine->query(0);
+    const auto state = step.app.engine->query(first_screen(step));
     const auto made = state && state->preview
                           ? std::ranges::count_if(state->preview->info.thumbnails,
                                                   [](const std::string& file) { return !file.empty(); })
@@ -149,7 +149,7 @@ static Result<> pdf(Step& step) {
   Times early;
   for (uint32_t page = 2; page <= std::min(pages, 16u); ++page) {
     std::this_thread::sleep_for(350ms);
-    step.app.engine->send(request::PreviewGoto{0, (page + 25) % pages + 1});
+    step.app.engine->send(request::PreviewGoto{first_screen(step), (page + 25) % pages + 1});
     std::this_thread::sleep_for(350ms);
     send(step, Action::NextStep);
     const auto ms = time_until(
@@ -159,7 +159,7 @@ static Result<> pdf(Step& step) {
     note_thumbnails();
   }
   step.check_speed(while_drawing, early_pages, "trang len hinh trong 10 s khi dang render: {}", early_pages);
-  step.app.engine->send(request::EndProgram{0});
+  step.app.engine->send(request::EndProgram{first_screen(step)});
 
   start = Clock::now();
   const auto progress = [&] { return pdf_renderer().queue.progress_of(path); };
@@ -217,7 +217,7 @@ static Result<> pdf(Step& step) {
     const ScreenChange change = watch_change(
         step,
         [&] {
-          step.app.engine->send(request::ProgramGoto{0, target});
+          step.app.engine->send(request::ProgramGoto{first_screen(step), target});
         },
         3s);
     jumps.push_back(change.ms ? fmt::format("→ trang {}: {} ms", target, *change.ms)
@@ -362,7 +362,7 @@ static Result<> next_key(Step& step) {
     step.check_speed(machine, all_came, "moi lan bam: trang moi trong 3 s: {}", all_came);
     std::this_thread::sleep_for(500ms);
     step.report += fmt::format("- UI: `{}`\n\n", in_console("$('pgmPos').textContent").text_or(""));
-    step.app.engine->send(request::ProgramGoto{0, 1});
+    step.app.engine->send(request::ProgramGoto{first_screen(step), 1});
     TRY(wait_for_channel(step, [](const ChannelSnapshot& state) { return shows_page(state.program, 1); }));
   }
   return {};

@@ -195,7 +195,7 @@ Result<> check_heavy_document(Step& step, CheckTable& table, const CuePtr& docum
     const ScreenChange change = watch_change(
         step,
         [&] {
-          step.app.engine->send(request::ProgramCommand{0, Action::NextStep});
+          step.app.engine->send(request::ProgramCommand{first_screen(step), Action::NextStep});
         },
         800ms);
     times.push_back(change.ms);
@@ -209,7 +209,7 @@ Result<> check_heavy_document(Step& step, CheckTable& table, const CuePtr& docum
 
   const MachineTime at_jump;
   const auto jumped = Clock::now();
-  step.app.engine->send(request::ProgramGoto{0, 45});
+  step.app.engine->send(request::ProgramGoto{first_screen(step), 45});
   const ChannelSnapshot answer = TRY(read_channel(step));
   const int64_t answered = ms_since(jumped);
   const auto shows_it = [](const ChannelSnapshot& state) {
@@ -311,7 +311,7 @@ Result<> check_other_screens(Step& step, CheckTable& table, const CuePtr& deck, 
   size_t count = list_channels(step.app).size();
   const ChannelPtr middle = get_channel(step.app, 1);
   const std::string middle_window = window_label("program", *middle);
-  table.record(count == 2 && middle->index == 1 && has_web_window(middle_window) && step.app.engine->query(1),
+  table.record(count == 2 && middle->index == 1 && has_web_window(middle_window) && step.app.engine->query(middle->window_number),
                "Them kenh dau ra thu 2", fmt::format("{} kenh", count));
   const std::vector<int> heights = fold_strip();
   table.record(heights[0] > 100 && heights[1] > 0 && heights[1] < 60 && heights[2] == heights[0],
@@ -372,7 +372,7 @@ Result<> check_other_screens(Step& step, CheckTable& table, const CuePtr& deck, 
   }
   TRY(remove_output_channel(step.app, 1));
   const bool closed = !has_web_window(middle_window);
-  const auto moved = step.app.engine->query(last->index);
+  const auto moved = step.app.engine->query(last->window_number);
   count = list_channels(step.app).size();
   table.record(closed && count == 2 && last->index == 1 && moved && is_on_program(deck)(*moved) &&
                    moved->program->info.item_index == 4 && deck_runs(),
@@ -459,7 +459,7 @@ Result<> check_source_changes(Step& step, CheckTable& table, const CuePtr& deck,
 
 // `on_air` stays on Program.
 Result<> check_missing_file(Step& step, CheckTable& table, const CuePtr& missing, const CuePtr& on_air) {
-  step.app.engine->send(request::LoadPreview{missing, {}, 0});
+  step.app.engine->send(request::LoadPreview{missing, {}, first_screen(step)});
   const auto failed = [&](const ChannelSnapshot& state) {
     return state.preview && state.preview->cue->id == missing->id && state.preview->info.state == SessionState::Error;
   };
@@ -490,7 +490,7 @@ Result<> check_web_page(Step& step, CheckTable& table) {
 }
 
 Result<> end_program(Step& step) {
-  step.app.engine->send(request::EndProgram{0});
+  step.app.engine->send(request::EndProgram{first_screen(step)});
   TRY(wait_for_channel(step, [](const ChannelSnapshot& state) { return !state.program; }));
   return {};
 }

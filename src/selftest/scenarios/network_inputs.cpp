@@ -234,7 +234,7 @@ static Result<> stream_input(Step& step) {
   step.quoted_log = {"PVWCAM", "SRT", "RTSP", "NDI"};
   const auto cue = std::make_shared<const Cue>(TRY(new_stream_cue(step.arguments[0], "")));
   step.app.shared->show.lock()->cues.push_back(cue);
-  step.app.engine->send(request::LoadPreview{.cue = cue, .ch = 0});
+  step.app.engine->send(request::LoadPreview{.cue = cue, .screen = first_screen(step)});
   const auto begun = Clock::now();
   LiveInputStatus status;
   wait_until([&] { return (status = get_live_input_status(cue->id.text())).receiving; }, 20s);

@@ -39,7 +39,7 @@ bool is_pen_red(Rgb colour) {
 }
 
 std::optional<uint32_t> program_page(Step& step) {
-  const auto state = step.app.engine->query(0);
+  const auto state = step.app.engine->query(first_screen(step));
   if (!state || !state->program) return std::nullopt;
   return state->program->info.item_index;
 }

@@ -247,7 +247,7 @@ static Result<> input_layers(Step& step) {
   wait_until([&] { return position() > 0 && position() < 6; }, 30s);
   const double before = position();
   const auto sent = std::chrono::steady_clock::now();
-  step.app.engine->send(request::VideoControl{VideoSeek{10}, 0, true});
+  step.app.engine->send(request::VideoControl{VideoSeek{10}, first_screen(step), true});
   wait_until([&] { return position() > 9.5; }, 20s);
   const auto sought = time();
   const double played = std::chrono::duration<double>(std::chrono::steady_clock::now() - sent).count();

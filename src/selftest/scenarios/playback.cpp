@@ -126,7 +126,7 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
       file, take_ms, last.first_frame_ms.value_or(0), fmt::join(rates, ", "), fmt::join(drawn, ", "),
       fmt::join(gaps, ", "), p1, p2, paused ? "dừng" : "KHÔNG dừng", p3, resumed ? "chạy tiếp" : "KHÔNG chạy", p4,
       at_start ? "ok" : "sai", p5, again ? "ok" : "sai", number, number);
-  step.app.engine->send(request::EndProgram{0});
+  step.app.engine->send(request::EndProgram{first_screen(step)});
   return {};
 }
 

@@ -69,7 +69,7 @@ std::optional<Drawn> press_and_watch(Step& step, PixelGrabber& grabber, WindowId
   const auto start = Clock::now();
   std::optional<Clock::time_point> first, last;
   int pictures = 0;
-  step.app.engine->send(request::ProgramCommand{0, action});
+  step.app.engine->send(request::ProgramCommand{first_screen(step), action});
   while (Clock::now() < start + 1500ms && (!last || Clock::now() < *last + 120ms)) {
     grabber.wait_for_drawing(Clock::now() + 5ms);
     const uint64_t now = grabber.version(window);
@@ -108,7 +108,7 @@ static Result<> measure(Step& step) {
       first.push_back(drawn->first_ms);
       if (drawn->per_second > 0) rate.push_back(drawn->per_second);
     }
-    step.app.engine->send(request::ProgramGoto{0, 1});
+    step.app.engine->send(request::ProgramGoto{first_screen(step), 1});
     std::this_thread::sleep_for(700ms);
   }
   step.check(median(first) < 50, "Next -> picture: median {:.0f} ms ({} presses)", median(first), first.size());

@@ -113,7 +113,7 @@ Result<> sends_of_a_screen(Step& step) {
   photograph_console(step, "outputs_tab.jpg");
   in_console("document.getElementById('dlgSettings').close('cancel'), 0");
 
-  const uint64_t number = get_channel(step.app, 0)->window_number;
+  const ScreenId number = first_screen(step);
   const std::string ndi = fmt::format("ndiout:{}", number);
   TRY(ndi_of_screen(step, ndi));
   TRY(srt_of_screen(step, fmt::format("stream:srtout:{}", number)));

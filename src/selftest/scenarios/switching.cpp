@@ -259,7 +259,7 @@ static Result<> tbar(Step& step) {
     return in_console("document.getElementById('tbar').getAttribute('aria-valuenow')").text_or("");
   };
   const auto on_program = [&] {
-    const auto state = step.app.engine->query(0);
+    const auto state = step.app.engine->query(first_screen(step));
     return state && state->program ? state->program->cue->display_name : std::string();
   };
   const auto at = [&](std::string_view expected) { return wait_until([&] { return value() == expected; }, 5s); };

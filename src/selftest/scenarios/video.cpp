@@ -126,7 +126,7 @@ static Result<> marks(Step& step) {
              went_back);
   step.check_speed(machine, in_time, "quay ve dung luc: {}", in_time);
 
-  step.app.engine->send(request::VideoControl{VideoLoop{false}, 0, true});
+  step.app.engine->send(request::VideoControl{VideoLoop{false}, first_screen(step), true});
   const auto stopped = wait_for_channel(
       step, [](const ChannelSnapshot& state) { return state.program && !state.program->info.playing; });
   // The page reports once a second.
@@ -177,7 +177,7 @@ static Result<> video_fade(Step& step) {
   }));
   step.app.shared->settings.lock()->swap_on_take = true;
   TRY(show_on_program(step, films[0]));
-  step.app.engine->send(request::VideoControl{VideoLoop{true}, 0, true});
+  step.app.engine->send(request::VideoControl{VideoLoop{true}, first_screen(step), true});
   const auto running = [&](double from) {
     return [&step, from] {
       const auto time = program_video(step);

@@ -1,16 +1,23 @@
-#include "cast/source_text.h"
+#include "model/source_text.h"
 
 #include <algorithm>
 #include <cmath>
 
+#include <fmt/format.h>
+
 #include "base/numbers.h"
 #include "base/strings.h"
+#include "model/call_source.h"
 
 namespace zuno {
 
 namespace {
 
 std::optional<uint64_t> read_number(std::string_view text) { return read_unsigned(text, UINT64_MAX); }
+std::optional<ScreenId> read_screen(std::string_view text) {
+  const auto number = read_number(text);
+  return number ? std::optional(ScreenId{*number}) : std::nullopt;
+}
 
 double read_position(std::string_view text) {
   const double value = read_decimal(text).value_or(50);
@@ -35,12 +42,12 @@ CaptureSource parse_capture_source(std::string_view text) {
   if (whole == "mv") return {.form = SourceForm::Multiview};
   if (whole.size() > 4 && begins("mon:")) return {.form = SourceForm::Monitor, .id = std::string(rest)};
   if (begins("in:")) return {.form = SourceForm::Input, .id = std::string(rest)};
-  if (begins("pvw:")) return {.form = SourceForm::Preview, .screen = read_number(rest)};
-  std::optional<uint64_t> window;
+  std::optional<ScreenId> window;
   if (const size_t at = rest.rfind('@'); at != std::string_view::npos) {
-    window = read_number(rest.substr(at + 1));
+    window = read_screen(rest.substr(at + 1));
     rest = rest.substr(0, at);
   }
+  if (begins("pvw:")) return {.form = SourceForm::Preview, .screen = read_number(rest), .window = window};
   if (begins("clean:")) return {.form = SourceForm::Clean, .screen = read_number(rest), .window = window};
   if (begins("vfit:")) return {.form = SourceForm::UprightFit, .screen = read_number(rest), .window = window};
   if (begins("vpgm:")) {
@@ -49,9 +56,32 @@ CaptureSource parse_capture_source(std::string_view text) {
     const auto screen = read_number(rest.substr(0, colon));
     return {.form = SourceForm::UprightSlice, .screen = screen, .window = window, .position = position};
   }
-  if (begins("window:")) return {.form = SourceForm::Program, .window = read_number(rest)};
+  if (begins("window:")) return {.form = SourceForm::Program, .window = read_screen(rest)};
   if (begins("pgm:")) return {.form = SourceForm::Program, .screen = read_number(rest), .window = window};
   return {};
+}
+
+std::string source_after_removal(const std::string& source, uint64_t removed) {
+  if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
+    --call->screen;
+    return call->text();
+  }
+  struct Picture {
+    std::string_view beginning;
+    uint64_t first = 0;  // screen
+    bool goes_out = true;
+  };
+  constexpr Picture pictures[] = {{"mix:", 0, false}, {"desk://output/", 1, false}, {"pgm:"}, {"clean:"},
+                                  {"vpgm:"}, {"vfit:"}, {"pvw:"}};
+  for (const auto& [beginning, first, goes_out] : pictures) {
+    if (!source.starts_with(beginning)) continue;
+    const std::string_view rest = std::string_view(source).substr(beginning.size()), place = rest.substr(0, rest.find(':'));
+    const auto number = read_unsigned(place, UINT64_MAX);
+    if (number && *number > removed + first) return fmt::format("{}{}{}", beginning, *number - 1, rest.substr(place.size()));
+    // The screen that moves up may be for the speaker's eyes only.
+    if (number == removed && goes_out) return fmt::format("{}0{}", beginning, rest.substr(place.size()));
+  }
+  return source;
 }
 
 }  // namespace zuno
