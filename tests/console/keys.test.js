@@ -8,7 +8,7 @@
   const press = (code, more = {}) => {
     const event = new KeyboardEvent('keydown', { key: code, code, bubbles: true, cancelable: true, ...more });
     Object.defineProperty(event, 'timeStamp', { value: now });
-    document.dispatchEvent(event);
+    return document.dispatchEvent(event);
   };
   const commands = () => standIn.calls.filter(([name]) => name === 'command').map(([, args]) => args.cmd);
   const released = async () => {
@@ -38,6 +38,20 @@
       now += 700;
       press('Enter');
       same(commands(), ['Black', 'Take']);
+    },
+    async 'nor does it save the dialog below'() {
+      openSettings();
+      const asked = removeCue(S.show.cues[0]);
+      await until('the question', () => $('dlgConfirm').open);
+      press('Enter');
+      $('dlgConfirm').close('cancel');
+      await asked;
+      now += 200;
+      same(press('Enter'), false, 'the browser hears of it');
+      now += 700;
+      same(press('Enter'), true);
+      $('dlgSettings').close('cancel');
+      now += 2000;
     },
     async 'a dialog closed with the mouse keeps no key'() {
       openSettings();

@@ -48,13 +48,17 @@ function combinationOf(event) {
 
 // A key that closes something stays its own while it is held, and for half a second more: whoever saves a name with Enter
 // and presses it again does not mean the show. `owner` is 'closed' after a dialog, a menu or a window. It is 'left' after a
-// text field that gave the keyboard away, as when it folds up: then all keys are kept, for whoever types on.
-let kept = { owner: '', codes: [], at: 0 };
+// text field that gave the keyboard away, as when it folds up: then all keys are kept, for whoever types on. `order` is the
+// place of the dialog that had the key: Enter is kept from those below it, too, which it would save and close.
+let kept = { owner: '', codes: [], at: 0, order: 0 };
 let AFTERWARDS = 500;
 let TYPED = null;
 // What may have closed a file dialog: it doesn't say so.
 let CLOSING_KEYS = ['Enter', 'NumpadEnter', 'Space', 'Escape'];
-function keepKeys(owner, codes) { kept = { owner, codes, at: performance.now() }; }
+function keepKeys(owner, codes, order = openDialogs().pop()?.order ?? 0) {
+  kept = { owner, codes, at: performance.now(), order };
+}
+function keepClosingKeys() { keepKeys('closed', CLOSING_KEYS, Infinity); }
 function isKept(code) { return kept.codes === TYPED || kept.codes.includes(code); }
 function keeperOf(event) {
   if (!isKept(event.code)) return '';
@@ -69,8 +73,8 @@ function keeperOf(event) {
 function filesOpen() { return document.body.hasAttribute('picking'); }
 
 function ownerOf(event) {
-  const focus = document.activeElement;
-  if (openDialogs().length) return 'dialog';
+  const focus = document.activeElement, dialog = openDialogs().pop();
+  if (dialog) return event.key === 'Enter' && dialog.order < kept.order && keeperOf(event) ? 'closed' : 'dialog';
   if (document.querySelector('.ctxmenu') || (event.key === 'Escape' && !$('fsMenu').hidden)) return 'menu';
   const keeper = keeperOf(event);
   if (keeper === 'closed') return keeper;
@@ -216,8 +220,8 @@ when('start', () => {
   });
   listen('closed-by-key', code => keepKeys('closed', [code]));  // another of the operator's windows
   // After a file dialog, the page may have the keyboard back before it hears what was chosen.
-  addEventListener('focus', () => { if (filesOpen()) keepKeys('closed', CLOSING_KEYS); });
-  new MutationObserver(() => { if (!filesOpen()) keepKeys('closed', CLOSING_KEYS); })
+  addEventListener('focus', () => { if (filesOpen()) keepClosingKeys(); });
+  new MutationObserver(() => { if (!filesOpen()) keepClosingKeys(); })
     .observe(document.body, { attributeFilter: ['picking'] });
   listen('midi', ({ key }) => offerKey(key));
   // Pressed while another of the operator's windows has the keyboard.
