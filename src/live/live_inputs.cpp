@@ -33,6 +33,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::string_view log_target = "zuno::live_inputs";
 // An input may be shown without standing in the show; so long until it is on a screen.
 constexpr auto time_to_show = 10s;
+constexpr auto try_again_after = 5s;
 
 struct RunningInput {
   std::string source;  // changed with the registry's lock held
@@ -137,6 +138,25 @@ void end_unused_receivers(App& app, const std::vector<CuePtr>& streams) {
   for (const RunningInputPtr& receiver : unused) end(receiver);
 }
 
+// A sender may knock at any time, and whoever takes its input expects a picture: so they listen whether or not anybody looks.
+void start_missing_receivers(App& app, const std::vector<CuePtr>& streams) {
+  std::map<std::string, CuePtr> missing;
+  {
+    Registry& all = registry();
+    std::lock_guard held(all.lock);
+    for (const CuePtr& cue : streams) {
+      const auto found = all.receivers.find(live_key(*cue));
+      // Whoever has its port at the moment may let go of it.
+      const bool is_due = found == all.receivers.end() ||
+                          (found->second->failure && Clock::now() - found->second->asked_for > try_again_after);
+      if (is_due && !is_of_this_machine(*cue)) missing.emplace(live_key(*cue), cue);
+    }
+  }
+  for (const auto& [key, cue] : missing) {
+    start_detached("zuno-live-open", [&app, cue] { (void)start_live_input(app, *cue); });  // a failure is its status
+  }
+}
+
 void look_after_mixes() {
   std::vector<std::pair<std::shared_ptr<MixInput>, std::string>> mixes;
   {
@@ -159,6 +179,7 @@ void live_inputs_thread(App& app) {
       std::vector<CuePtr> streams = app.shared->cues();
       std::erase_if(streams, [](const CuePtr& cue) { return cue->kind != SourceKind::Stream; });
       end_unused_receivers(app, streams);
+      start_missing_receivers(app, streams);
       look_after_mixes();
       std::map<Uuid, Said> all;
       std::vector<CuePtr> changed;

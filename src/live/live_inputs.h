@@ -11,8 +11,9 @@ namespace zuno {
 
 struct App;
 
-// Which receiver runs for which input: one for each live key (model/live_key.h), started by the first who wants to show
-// it, ended when its cue is gone and no screen shows it any more. A sender that breaks off does not end it.
+// Which receiver runs for which input: one for each live key (model/live_key.h). Those of the network listen from the
+// moment their cue is in the show, the others start with the first who wants to show them. It ends when its cue is gone
+// and no screen shows it any more; a sender that breaks off does not end it.
 
 // The address from which pages play the input. May wait a moment; several may ask at once.
 Result<std::string> start_live_input(App& app, const Cue& cue);

@@ -42,10 +42,11 @@ const isFree = () => new Promise((resolve) => {
 
 test('a sender that returns with another size and without its sound is on air again by itself', async () => {
   const other = net.createServer().listen(port, '0.0.0.0');
+  await zuno.evaluate('main', "document.querySelector('#tileSize [data-size=list]').click()");
   await zuno.evaluate('main', `invoke('add_stream', {url: 'rtmp://:${port}/live', name: 'Camera'})`);
   cue = await zuno.evaluate('main', "invoke('get_state').then((state) => state.show.show.cues[0].id)");
+  await until(async () => (await status()).startsWith('cannot listen'), 'the port is taken');  // nobody looks at the input yet
   await zuno.evaluate('main', `invoke('select_preview', {ch: 0, id: '${cue}', index: null})`);
-  await until(async () => (await status()).startsWith('cannot listen'), 'the port is taken');
   await zuno.waitFor('main', `document.querySelector('#pvwScreen').innerText.includes('cannot listen')`);
   other.close();
   await until(async () => (await status()).startsWith('RTMP: waiting'), 'the listener');

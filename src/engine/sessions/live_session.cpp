@@ -48,10 +48,8 @@ bool StreamSession::look_at_sender() {
   if (state_ == SessionState::Ready) {
     const LiveInputStatus input = context_->services->live_input_status(live_key(*cue()));
     has_come_ |= input.receiving;
-    const std::string& source = cue()->source;
-    const bool is_of_this_machine = source.starts_with("mix:") || source.starts_with("desk://");
     if (!input.receiving && has_come_ && is_live()) {
-      silence = is_of_this_machine && !input.text.empty()
+      silence = is_of_this_machine(*cue()) && !input.text.empty()
                     ? input.text
                     : trf("{} has stopped sending, the picture stands still", "{} đã ngừng gửi, hình đứng yên", cue()->display_name);
     } else if (!input.receiving && input.text.empty()) {
