@@ -6,6 +6,7 @@ const ZunoLive = (() => {
   const MAX_BEHIND_S = 1.0;
   const JUMP_BEHIND_S = 5.0;
   const CATCH_UP_RATE = 1.5;
+  const ENOUGH_S = 0.35;
   const SPARE_S = 0.1;
   const SPARE_RATE = 1.05; // hardly heard
   const LEAST_BEHIND_S = 0.04; // a browser begins only where it has pictures
@@ -182,6 +183,8 @@ const ZunoLive = (() => {
       const idle = spare > (video.playbackRate === SPARE_RATE ? 0 : SPARE_S);
       video.playbackRate = hurries ? CATCH_UP_RATE : idle ? SPARE_RATE : 1;
       if (video.paused && !this.begins) video.play().catch(() => {});
+      // After its sound ran dry, the browser waits for more data each time, seconds in the end. A new beginning has no past.
+      if (video.readyState === 2 && late > ENOUGH_S && !video.seeking && !this.begins) video.currentTime += 0.001;
     }
 
     // Nothing more comes, the last picture stays.
