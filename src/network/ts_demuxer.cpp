@@ -63,9 +63,13 @@ void TsDemuxer::demux_ts_bytes(std::span<const uint8_t> bytes, std::vector<FeedP
   if (!partial_.empty()) {
     const size_t missing = std::min(packet_size - partial_.size(), bytes.size());
     partial_.insert(partial_.end(), bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(missing));
-    bytes = bytes.subspan(missing);
     if (partial_.size() < packet_size) return;
-    take_packet(partial_, packets);
+    // Otherwise what lay between the two pieces is lost, and these bytes belong to another packet.
+    const bool fits = bytes.size() == missing || bytes[missing] == sync;
+    if (fits) {
+      take_packet(partial_, packets);
+      bytes = bytes.subspan(missing);
+    }
     partial_.clear();
   }
   while (!bytes.empty()) {

@@ -14,6 +14,13 @@ constexpr auto longest_silence = 5s;        // of a multicast group that is beli
 constexpr uint8_t ts_sync = 0x47;
 constexpr int most_foreign = 50;
 
+constexpr size_t ts_packet = 188;
+
+// Whether the datagram has transport packets and nothing before them.
+bool is_plain_ts(std::span<const uint8_t> datagram) {
+  return !datagram.empty() && datagram[0] == ts_sync && (datagram.size() <= ts_packet || datagram[ts_packet] == ts_sync);
+}
+
 // Without the RTP header; empty when neither stands there.
 std::span<const uint8_t> ts_payload(std::span<const uint8_t> datagram) {
   if (!datagram.empty() && datagram[0] == ts_sync) return datagram;
@@ -51,7 +58,7 @@ void run_udp_ts_receiver(const StopFlag& stop, const UdpInputAddress& address, U
                          const TsSink& sink) {
   std::vector<uint8_t> room(64 << 10);
   auto last = std::chrono::steady_clock::now();
-  bool receiving = false;
+  bool receiving = false, plain = false;
   int foreign = 0;
   while (!stop.is_set()) {
     const auto datagram = socket->receive(room, 200ms);
@@ -63,7 +70,7 @@ void run_udp_ts_receiver(const StopFlag& stop, const UdpInputAddress& address, U
     const auto now = std::chrono::steady_clock::now();
     if (!*datagram) {
       if (receiving && now - last > 2s) {
-        receiving = false;
+        receiving = plain = false;
         report(std::string(tr("UDP: no data - waiting", "UDP: không có dữ liệu - đang chờ")));
       }
       if (address.multicast && now - last > longest_silence) {
@@ -75,7 +82,11 @@ void run_udp_ts_receiver(const StopFlag& stop, const UdpInputAddress& address, U
       }
       continue;
     }
-    const auto payload = ts_payload(std::span(room).first((*datagram)->size));
+    const auto data = std::span(room).first((*datagram)->size);
+    auto payload = ts_payload(data);
+    plain |= is_plain_ts(data);
+    // Some senders fill each datagram and cut packets apart; their next datagram begins with any byte. RTP never does that.
+    if (plain && (payload.empty() || payload.size() % ts_packet != 0)) payload = data;
     if (payload.empty()) {
       if (++foreign == most_foreign) {
         report(std::string(tr("UDP: the data is not MPEG-TS", "UDP: dữ liệu không phải MPEG-TS")));

@@ -157,6 +157,18 @@ TEST(InputAddresses, SayWhatTheyMeanOrWhatIsWrong) {
 }
 
 // In a network of this thread's own, with one adapter.
+TEST(UdpInput, TakesDatagramsThatCutPacketsApart) {
+  const uint16_t port = (*bind_udp("127.0.0.1", 0))->local().port();
+  const std::string address = "udp://127.0.0.1:" + std::to_string(port);
+  const LiveChannelPtr channel = get_live_channel("cut");
+  const auto input = open_udp_input(channel, address);
+  ASSERT_TRUE(input) << input.error().full();
+  run_and_read("ffmpeg -v error -re -f lavfi -i testsrc2=size=320x180:rate=25:duration=2 -c:v libx264 -g 25 -f mpegts " + address);
+  const auto seen = channel->subscribe_live_channel(NewFormat::Follow);
+  ASSERT_TRUE(seen);
+  EXPECT_FALSE(seen->backlog.empty());
+}
+
 TEST(UdpInput, HearsItsGroupAgainAfterTheNetworkAdapterWasAway) {
   std::thread([] {
     constexpr auto plug_in = "ip link add dock type veth peer name cable && ip link set cable up && ip link set dock up && "
