@@ -12,6 +12,18 @@ constexpr int64_t millisecond = 10'000;
 constexpr int aac = 10;
 constexpr std::array<uint32_t, 13> rates{96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350};
 
+// What the old form's numbers of codecs mean.
+std::string codec_name(int number) {
+  switch (number) {
+    case 2: return "H.263";
+    case 3:
+    case 6: return "Screen Video";
+    case 4:
+    case 5: return "VP6";
+    default: return std::to_string(number);
+  }
+}
+
 int32_t signed_24_at(ByteView bytes, size_t place) {
   const auto value = static_cast<uint32_t>(number_at<3>(bytes, place));
   return static_cast<int32_t>(value << 8) >> 8;
@@ -45,7 +57,7 @@ void RtmpMedia::take_video(ByteView payload, int64_t time, const MediaSink& sink
   const bool key = (payload[0] >> 4 & 7) == 1;
   const int low = payload[0] & 15;
   if (!(payload[0] & 0x80)) {  // the old form: the codec as a number
-    if (low != 7 && low != 12) return;
+    if (low != 7 && low != 12) return refuse_video(codec_name(low), report);
     hevc_ = low == 12;
     if (payload[1] == 0) return take_configuration(payload.subspan(5));
     if (payload[1] == 1) take_frame(payload.subspan(5), time, signed_24_at(payload, 2), key, sink);
@@ -53,18 +65,20 @@ void RtmpMedia::take_video(ByteView payload, int64_t time, const MediaSink& sink
   }
   const std::string codec(payload.begin() + 1, payload.begin() + 5);
   if (codec != "avc1" && codec != "hvc1") {
-    if (!std::exchange(warned_, true)) {
-      std::string shown;
-      for (char letter : codec) shown += letter >= ' ' && letter <= '~' ? letter : '?';
-      report(trf("RTMP: video {} is not supported - send H.264 or H.265",
-                 "RTMP: không hỗ trợ hình {} - hãy phát H.264 hoặc H.265", shown));
-    }
-    return;
+    std::string shown;
+    for (char letter : codec) shown += letter >= ' ' && letter <= '~' ? letter : '?';
+    return refuse_video(shown, report);
   }
   hevc_ = codec == "hvc1";
   if (low == 0) take_configuration(payload.subspan(5));
   if (low == 1 && payload.size() > 8) take_frame(payload.subspan(8), time, signed_24_at(payload, 5), key, sink);
   if (low == 3) take_frame(payload.subspan(5), time, 0, key, sink);
+}
+
+void RtmpMedia::refuse_video(const std::string& codec, const StatusCallback& report) {
+  if (std::exchange(warned_, true)) return;
+  report(trf("RTMP: video {} is not supported - send H.264 or H.265",
+             "RTMP: không hỗ trợ hình {} - hãy phát H.264 hoặc H.265", codec));
 }
 
 // The decoder configuration record of an MP4 file.

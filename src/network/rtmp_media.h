@@ -15,6 +15,7 @@ class RtmpMedia {
 
  private:
   void take_video(ByteView payload, int64_t time, const MediaSink& sink, const StatusCallback& report);
+  void refuse_video(const std::string& codec, const StatusCallback& report);
   void take_audio(ByteView payload, int64_t time, const MediaSink& sink);
   void take_configuration(ByteView record);
   void take_frame(ByteView units, int64_t time, int32_t shown_later, bool key, const MediaSink& sink);

@@ -11,6 +11,7 @@
 #include "network/live_channel.h"
 #include "network/receivers.h"
 #include "network/rtmp_link.h"
+#include "network/rtmp_media.h"
 #include "network/rtmp_publisher.h"
 #include "network/rtmp_receiver.h"
 #include "network/ts_demuxer.h"
@@ -157,6 +158,17 @@ TEST(InputAddresses, SayWhatTheyMeanOrWhatIsWrong) {
 }
 
 // In a network of this thread's own, with one adapter.
+TEST(RtmpMedia, NamesThePictureThatNobodyHereCanShow) {
+  for (const auto& [payload, codec] : {std::pair(Bytes{0x12, 0, 0, 0, 0, 0}, "H.263"), {Bytes{0x90, 'a', 'v', '0', '1', 0}, "av01"}}) {
+    RtmpMedia media;
+    std::vector<std::string> said;
+    for (int i = 0; i < 2; ++i) {
+      media.handle_rtmp_media({RtmpType::Video, 1, 0, payload}, {}, [&](std::string text) { said.push_back(std::move(text)); });
+    }
+    EXPECT_EQ(said, std::vector{"RTMP: video " + std::string(codec) + " is not supported - send H.264 or H.265"});
+  }
+}
+
 TEST(UdpInput, TakesDatagramsThatCutPacketsApart) {
   const uint16_t port = (*bind_udp("127.0.0.1", 0))->local().port();
   const std::string address = "udp://127.0.0.1:" + std::to_string(port);
