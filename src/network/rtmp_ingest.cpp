@@ -130,12 +130,16 @@ class Listener {
   // Until the sender has asked to publish with the right key.
   Result<> hear_key(RtmpLink& link) {
     const auto end = std::chrono::steady_clock::now() + greeting_limit;
+    link.trust(false);
     TRY(link.send(TRY(rtmp_server_hello(TRY(link.read_block(rtmp_client_hello_size, stop_, greeting_limit))))));
     TRY(link.read_block(rtmp_block_size, stop_, greeting_limit));
     while (!stop_.is_set() && std::chrono::steady_clock::now() < end) {
       const auto message = TRY(link.next(200ms));
       if (link.has_ended()) return fail(tr("the sender left before publishing", "bên gửi đã rời đi trước khi phát"));
-      if (message && message->type == RtmpType::Command && TRY(answer(link, decode_amf0(message->payload)))) return {};
+      if (message && message->type == RtmpType::Command && TRY(answer(link, decode_amf0(message->payload)))) {
+        link.trust(true);
+        return {};
+      }
     }
     return fail(tr("a sender did not begin to publish", "một bên gửi không bắt đầu phát"));
   }

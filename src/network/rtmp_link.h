@@ -21,6 +21,7 @@ class RtmpLink {
 
   // The next message, or none within the limit; then see whether the other side is gone.
   Result<std::optional<RtmpMessage>> next(std::chrono::milliseconds limit);
+  void trust(bool trusted) { reader_.trust(trusted); }
   bool has_ended() const { return ended_; }
   std::chrono::steady_clock::duration silence() const { return std::chrono::steady_clock::now() - heard_; }
   std::string peer() const { return connection_->peer().text(); }

@@ -12,6 +12,7 @@ namespace zuno {
 namespace {
 
 constexpr size_t most_chunk_streams = 64;
+constexpr size_t most_unfinished = 32 << 20;  // bytes, of all messages that have begun
 constexpr int deepest_value = 16;
 constexpr uint32_t extended_time = 0xFFFFFF;
 constexpr uint8_t protocol_version = 3;
@@ -300,6 +301,13 @@ Result<bool> RtmpReader::read_chunk() {
     stream.step = time;
     stream.message.time = format == 0 ? time : stream.message.time + time;
   }
+  // Decoded, a command takes forty times its length.
+  const bool is_short = !trusted_ || stream.message.type == RtmpType::Command;
+  if (is_short && stream.length > largest_rtmp_command) return fail("too long a command");
+  size_t unfinished = stream.length;
+  for (const auto& [other, waiting] : streams_) unfinished += other == id ? 0 : waiting.message.payload.size();
+  if (unfinished > most_unfinished) return fail("too many long messages at once");
+
   const size_t gathered = begins ? 0 : known->second.message.payload.size();
   const size_t piece = std::min<size_t>(chunk_size_, stream.length - gathered);
   if (in.size() < place + piece) return false;

@@ -75,6 +75,7 @@ enum class RtmpType : uint8_t {
 };
 enum class RtmpChunkStream : uint8_t { Control = 2, Command = 3, Audio = 4, Video = 6 };
 
+inline constexpr size_t largest_rtmp_command = 64 << 10;
 inline constexpr uint32_t rtmp_chunk_size = 4096;  // of everything we send; say so with rtmp_chunk_size_message first
 
 struct RtmpMessage {
@@ -97,8 +98,10 @@ class RtmpReader {
   void add(ByteView received) { append(input_, received); }
 
   // The next whole message (never above 16 MiB), or nothing until more has arrived. After an error the connection is of
-  // no use: chunks of size 0, or more than 64 chunk streams.
+  // no use: chunks of size 0, or more than anybody sends who means well.
   Result<std::optional<RtmpMessage>> next();
+  // From a stranger nothing longer than a command is taken.
+  void trust(bool trusted) { trusted_ = trusted; }
 
  private:
   struct ChunkStream {
@@ -113,6 +116,7 @@ class RtmpReader {
   size_t used_ = 0;  // bytes of input_ that are read
   std::map<uint32_t, ChunkStream> streams_;
   uint32_t chunk_size_ = 128;
+  bool trusted_ = true;
   std::optional<RtmpMessage> complete_;
 };
 

@@ -132,7 +132,14 @@ TEST(RtmpChunks, WhatWouldEatMemoryEndsTheConnection) {
     append(many, from_hex("000000 000100 08 01000000"));
     append(many, Bytes(128, 0));
   }
-  for (const Bytes& bytes : {from_hex("02 000000 000004 01 00000000 00000000"), many}) {
+  Bytes unfinished = from_hex("02 000000 000004 01 00000000 00fffffe");  // chunks that hold all but a message's last byte
+  for (uint8_t id = 3; id < 6; ++id) {
+    unfinished.push_back(id);
+    append(unfinished, from_hex("000000 ffffff 09 01000000"));
+    append(unfinished, Bytes(0xfffffe, 0));
+  }
+  const Bytes command = from_hex("03 000000 ffffff 14 00000000");
+  for (const Bytes& bytes : {from_hex("02 000000 000004 01 00000000 00000000"), many, unfinished, command}) {
     RtmpReader reader;
     reader.add(bytes);
     EXPECT_FALSE(reader.next());
