@@ -98,10 +98,14 @@ std::string site_of(std::string_view address) {
   return last_labels(last_labels(2).size() <= 6 ? 3 : 2);  // of "co.uk" there are many
 }
 
+std::string site_of(const StreamDest& destination) {
+  return site_of(is_blank(destination.url) ? service_address(destination.service) : destination.url);
+}
+
 // A key is for the site for which it was typed. One that was typed before there was an address waits for it.
 bool keeps_secrets(const StreamDest& stored, const StreamDest& changed) {
-  const std::string site = site_of(stored.url);
-  return site.empty() || site == site_of(changed.url);
+  const std::string site = site_of(stored);
+  return site.empty() || site == site_of(changed);
 }
 
 // The text to store for a secret that the operator typed.

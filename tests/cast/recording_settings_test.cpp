@@ -138,6 +138,7 @@ TEST_F(RecordingSettingsTest, SecretsStayUnlessTheyAreReplacedOrForgotten) {
     Json stream = (*std::as_const(config)["streams"].as_array())[1];
     stream["key"] = std::move(key);
     stream["passphrase"] = std::move(phrase);
+    stream["service"] = "youtube";
     stream["url"] = url;
     (*config["streams"].as_array())[1] = std::move(stream);
     return call("cast_set", Json::Object{{"config", config}, {"clearKeys", std::move(clear)}});
@@ -158,6 +159,9 @@ TEST_F(RecordingSettingsTest, SecretsStayUnlessTheyAreReplacedOrForgotten) {
   EXPECT_EQ(stored().key, before);
   send("", "", Json(), "rtmp://youtube.com.example.org/live2");  // another site has no use for it
   EXPECT_EQ(stored().key + stored().passphrase, "");
+  send("its own", "", Json(), "");  // the service's address
+  send("", "", Json(), "rtmp://192.168.1.5/live");
+  EXPECT_EQ(stored().key, "");
   send("new", "", Json(Json::Array{false, true, false}));
   EXPECT_EQ(stored().key, "");
   EXPECT_EQ(stored().passphrase, "");

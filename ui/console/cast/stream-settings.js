@@ -21,14 +21,16 @@ function serviceAddress(service) { return castInfo.services.find(({ id }) => id 
 function isSrt() { return $('dstService').value === 'srt' || $('dstUrl').value.trim().startsWith('srt://'); }
 
 // A saved key is for its site alone: the program forgets it when the address leads elsewhere (cast_settings.cpp).
-function siteOf(address) {
+function siteOf(typed, service) {
+  const address = typed.trim() || serviceAddress(service);
   const host = /^\w+:\/\/(?:[^/?#]*@)?(\[[^\]]*|[^/?#:]*)/.exec(address)?.[1].toLowerCase() ?? '';
   if (/^[\d.]*$|^\[/.test(host)) return host;
   const labels = host.split('.');
   return labels.slice(labels.slice(-2).join('.').length <= 6 ? -3 : -2).join('.');
 }
 function showSaved() {
-  const saved = siteOf(castInfo.config.streams[openStream].url), same = !saved || saved === siteOf($('dstUrl').value.trim());
+  const { url, service } = castInfo.config.streams[openStream], saved = siteOf(url, service);
+  const same = !saved || saved === siteOf($('dstUrl').value, $('dstService').value);
   const key = castInfo.keySet[openStream], phrase = castInfo.passSet[openStream];
   $('dstKey').placeholder = t(same && key ? 'cast.saved' : 'cast.keyPh');
   $('dstPass').placeholder = t(same && phrase ? 'cast.saved' : 'cast.passPh');
