@@ -28,6 +28,7 @@ Result<CommandAnswer> cast_set(App& app, const CommandArgs& args) {
   std::vector<bool> clear_keys;
   for (Flag flag : flags.value_or(std::vector<Flag>())) clear_keys.push_back(flag.on);
   TRY(store_cast_settings(app, std::move(config), clear_keys));
+  forget_recording_refusal();
   return Rest{[&app]() -> Result<CommandAnswer> {
     cast_settings_changed();
     return run_cast_get(app);

@@ -79,6 +79,7 @@ Json build_cast_state(App& app) {
   state["audioDb"] = finite_or_null(std::round(status.engine.audio_db));
   state["encoders"] = Json(status.engine.encoders);
   state["autoRecord"] = is_recording_with_stream();
+  state["recordError"] = recording_refusal();
   state["inputs"] = hidden_input_entries(app);
   state["iso"] = input_recording().state();
   Json::Array outputs;

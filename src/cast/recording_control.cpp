@@ -6,6 +6,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "base/guarded.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
@@ -27,6 +28,11 @@ constexpr std::string_view log_target = "zuno::cast_ui";
 std::mutex starting_or_stopping;
 
 std::atomic<bool> began_with_stream{false};
+
+Guarded<std::string>& refusal() {
+  static auto& only = *new Guarded<std::string>;
+  return only;
+}
 
 std::string pipeline_name(size_t number) { return fmt::format("record:{}", number); }
 
@@ -59,10 +65,15 @@ Result<> start_recorder(App& app, const CastConfig& config, size_t number) {
 }
 
 Result<> start_recorders(App& app) {
+  forget_recording_refusal();
   CastConfig config = app.shared->settings.lock()->cast;
   for (size_t number = 1; number <= config.recorders.size(); ++number) {
     if (!config.recorders[number - 1].enabled || app.cast->is_pipeline_alive(pipeline_name(number))) continue;
-    TRY(start_recorder(app, config, number));
+    if (const auto started = start_recorder(app, config, number); !started) {
+      *refusal().lock() = started.error().full();
+      emit_cast_state(app);
+      return started;
+    }
   }
   return {};
 }
@@ -102,6 +113,7 @@ Result<Json> run_cast_record(App& app, bool on) {
       if (!started) return fail(started.error().full());
     } else {
       began_with_stream = false;
+      forget_recording_refusal();
       TRY(stop_recorders(app));
     }
   }
@@ -128,5 +140,8 @@ void stop_recording_with_stream(App& app) {
 }
 
 bool is_recording_with_stream() { return began_with_stream; }
+
+std::string recording_refusal() { return refusal().copy(); }
+void forget_recording_refusal() { refusal().lock()->clear(); }
 
 }  // namespace zuno

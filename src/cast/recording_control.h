@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "base/json.h"
 #include "base/result.h"
 
@@ -16,5 +18,9 @@ Result<Json> run_cast_record(App& app, bool on);
 void start_recording_with_stream(App& app);
 void stop_recording_with_stream(App& app);
 bool is_recording_with_stream();
+
+// Why a recorder could not be started; empty once recording was started or stopped again, or its settings were changed.
+std::string recording_refusal();
+void forget_recording_refusal();
 
 }  // namespace zuno

@@ -55,6 +55,7 @@ class Recording {
       if (message) TRY(take(*message));
       let_go_of_finished_parts();
       report_lost_copy();
+      report_halted_disk();
       if (Clock::now() - reported_ >= std::chrono::seconds(1)) update_status();
       if (!*job_.stop) continue;
       while (auto rest = job_.packets.try_receive()) TRY(take(*rest));
@@ -157,6 +158,19 @@ class Recording {
                        "Một bản ghi đã dừng, bản còn lại vẫn tiếp tục: {}", lost->full()));
   }
 
+  // A disk that hangs gives no error, and takes what is recorded with it.
+  void report_halted_disk() {
+    const std::optional<Error> halted = writer_->files().halted();
+    if (halted == halted_) return;
+    if (halted) {
+      report_problem(halted->full());
+    } else {
+      auto status = job_.status->lock();
+      if (status->error == halted_->full()) status->error.reset();
+    }
+    halted_ = halted;
+  }
+
   // A disk may only tell at the end that it has not kept everything.
   Result<> finish(RecordingWriter& part) {
     Result<> finished = part.finish();
@@ -198,6 +212,7 @@ class Recording {
   uint32_t part_ = 1;
   Clock::time_point next_part_after_{};
   std::vector<Error> lost_copies_;  // that were reported
+  std::optional<Error> halted_;     // what is said of the disk at the moment
   Clock::time_point started_ = Clock::now(), reported_ = started_;
   uint64_t finished_bytes_ = 0, reported_bytes_ = 0;
 };

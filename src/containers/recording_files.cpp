@@ -14,6 +14,7 @@
 
 #include "base/channel.h"
 #include "base/log.h"
+#include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
 
@@ -29,6 +30,9 @@ constexpr std::chrono::seconds sync_every{2};
 // What is shown while a recording waits for its folders is in no file: for another copy it waits no longer than a
 // disk that has gone to sleep needs.
 constexpr std::chrono::seconds copy_patience{8};
+
+// After which the operator is told that nothing is being written: a disk that was asleep is there by then.
+constexpr std::chrono::seconds longest_write{5};
 
 Result<> write_fully(int file, const std::vector<uint8_t>& bytes, uint64_t offset) {
   for (size_t done = 0; done < bytes.size();) {
@@ -96,6 +100,7 @@ struct RecordingFiles::Copy {
   std::deque<Block> blocks;
   size_t waiting = 0;     // bytes
   uint64_t progress = 0;  // blocks done
+  std::optional<std::chrono::steady_clock::time_point> writing_since;  // the present block
   bool closing = false, closed = false;
   std::optional<Error> failure;
 
@@ -131,6 +136,7 @@ struct RecordingFiles::Copy {
         if (failure || blocks.empty()) break;
         block = std::move(blocks.front());
         blocks.pop_front();
+        writing_since = std::chrono::steady_clock::now();
       }
       Result<> written = write_fully(file, *block.bytes, block.offset);
       if (written) written = still_there(file);
@@ -145,6 +151,7 @@ struct RecordingFiles::Copy {
       }
       std::lock_guard held(lock);
       if (!failure) waiting -= block.bytes->size();
+      writing_since.reset();
       ++progress;
       changed.notify_all();
     }
@@ -179,13 +186,13 @@ Result<std::unique_ptr<RecordingFiles>> RecordingFiles::create(const std::vector
   files->backlog_ = backlog;
   std::vector<std::filesystem::path> usable;
   std::optional<Error> first_error;
-  auto refuse = [&](size_t place, Error reason) {
-    std::string text =
-        place > 0 ? trf("Backup recording folder unusable: {}", "Không dùng được thư mục ghi dự phòng: {}", reason.full())
-                  : trf("Recording folder unusable: {}", "Không dùng được thư mục ghi hình: {}", reason.full());
+  auto refuse = [&](size_t place, const Error& reason) {
+    const std::string why = valid_utf8(folders[place].string()) + ": " + reason.full();
+    const std::string text = place > 0 ? trf("Backup recording folder unusable: {}", "Không dùng được thư mục ghi dự phòng: {}", why)
+                                       : trf("Recording folder unusable: {}", "Không dùng được thư mục ghi hình: {}", why);
     log_message(LogLevel::Warn, "zuno_cast::cast", text);
     files->unusable_ = Error((folders[place] / (stem + "." + extension)).string(), reason);
-    if (!first_error) first_error = std::move(reason);
+    if (!first_error) first_error = Error(text);
   };
   const auto longest = std::chrono::steady_clock::now() + patience;
   std::vector<Receiver<std::error_code>> answers;
@@ -318,6 +325,17 @@ std::optional<Error> RecordingFiles::lost_copy() const {
     if (copy->failure) return Error(copy->path.string(), *copy->failure);
   }
   return unusable_;
+}
+
+std::optional<Error> RecordingFiles::halted() const {
+  const auto now = std::chrono::steady_clock::now();
+  for (auto& copy : copies_) {
+    std::lock_guard held(copy->lock);
+    if (copy->failure || !copy->writing_since || now - *copy->writing_since < longest_write) continue;
+    return Error(trf("{} does not answer, nothing is being written there", "{} không phản hồi, không ghi được gì vào đó",
+                     valid_utf8(copy->path.parent_path().string())));
+  }
+  return {};
 }
 
 }  // namespace zuno

@@ -59,6 +59,8 @@ class RecordingFiles {
   bool is_usable() const;
   // Why the latest lost copy was lost, or could not be started.
   std::optional<Error> lost_copy() const;
+  // What to tell while a disk has taken nothing for some seconds, although there is something to write. It may yet go on.
+  std::optional<Error> halted() const;
   uint64_t size() const { return size_; }
 
  private:

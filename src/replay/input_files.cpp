@@ -12,6 +12,7 @@ static constexpr std::string_view log_target = "zuno::iso";
 
 std::optional<std::string> InputProgress::problem(std::chrono::steady_clock::time_point now) const {
   constexpr std::chrono::seconds silence(10);  // a camera needs a moment to open
+  if (!error && halted) return halted;
   if (error || now - came < silence) return error;
   return std::string(tr("no picture comes", "không có hình"));
 }
@@ -37,6 +38,8 @@ Result<> InputFiles::write(uint64_t offset, std::vector<uint8_t> bytes) {
     auto progress = progress_->lock();
     progress->bytes += bytes.size();
     progress->came = std::chrono::steady_clock::now();
+    const auto halted = file_->halted();
+    progress->halted = halted ? std::optional(halted->full()) : std::nullopt;
   }
   return report(file_->write(offset, std::move(bytes)));
 }

@@ -15,7 +15,8 @@ namespace zuno {
 struct InputProgress {
   std::optional<std::string> path;  // none until there is a picture
   uint64_t bytes = 0;               // of all its files
-  std::optional<std::string> error;  // why it has ended
+  std::optional<std::string> error;   // why it has ended
+  std::optional<std::string> halted;  // why nothing reaches the disk at the moment
   std::chrono::steady_clock::time_point came = std::chrono::steady_clock::now();  // the last of it
 
   // Why nothing of the input is being recorded; none while all is well.

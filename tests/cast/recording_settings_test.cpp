@@ -5,6 +5,7 @@
 
 #include "cast/cast_commands.h"
 #include "cast/cast_engine.h"
+#include "cast/cast_state.h"
 #include "cast/recording_control.h"
 #include "cast/recording_plan.h"
 #include "model/source_text.h"
@@ -173,8 +174,10 @@ TEST_F(RecordingSettingsTest, RecordingThatCannotStartSaysWhy) {
   settings.release();
   auto refused = app_.commands.run("cast_record", Json::Object{{"on", true}});
   ASSERT_FALSE(refused);
-  EXPECT_NE(refused.error().text, "");
+  EXPECT_NE(refused.error().text.find("/proc/nowhere"), std::string::npos) << refused.error().text;
+  EXPECT_EQ(build_cast_state(app_)["recordError"], Json(refused.error().text));
   Json state = call("cast_record", Json::Object{{"on", false}});
+  EXPECT_EQ(std::as_const(state)["recordError"], Json(""));
   EXPECT_EQ(std::as_const(state)["running"], Json(false));  // the failed start let the engine go
 }
 

@@ -306,7 +306,8 @@ TEST_F(RecordingWriterTest, UnusableFolders) {
   wanted.folders = {folder_ / "main", folder_ / "main" / "."};  // two names of one folder
   EXPECT_EQ(RecordingWriter::open(wanted, 1).value()->files().paths().size(), 1u);
   wanted.folders = {folder_ / "file" / "below"};
-  EXPECT_EQ(RecordingWriter::open(wanted, 1).error().full(), "Not a directory");
+  EXPECT_EQ(RecordingWriter::open(wanted, 1).error().full(),
+            "Recording folder unusable: " + (folder_ / "file/below: Not a directory").string());
   wanted.folders.clear();
   EXPECT_EQ(RecordingWriter::open(wanted, 1).error().full(), "no recording folder");
 }

@@ -76,6 +76,7 @@ export function onCast(status) {
   lightButton($('btnNdi'), ndiSends());
 
   const running = [...recordings(), ...streams(), ...ndiSends(), ...inputRecordings(), ...faultySends()];
+  if (status.recordError) running.push({ name: 'REC', state: 'error', error: status.recordError });  // did not even start
   const figures = [recordingText(), streamingText(), ndiText(), inputsText()].filter(Boolean).join('  |  ');
   let words = '';
   // The first fault is said in words: nobody hovers over a button during a show.
