@@ -41,7 +41,7 @@ struct FailedSend {
 
 struct Sends {
   std::mutex running;  // one run at a time; guards what follows, up to the next lock
-  std::map<std::string, WantedSend> started;
+  RunningSends started;
   std::vector<WantedSend> last_wanted;
   bool waits_for_clock = false;  // others keep the frame rate or the sound as they are
 
@@ -57,12 +57,13 @@ Sends& sends() {
   return *all;
 }
 
+// With the lock of runs held.
 std::vector<WantedSend> wanted_now(App& app, const CastConfig& config) {
   std::vector<SendingScreen> screens;
   for (const ChannelPtr& channel : list_channels(app)) {
     screens.push_back({channel->window_number, get_output_settings(*channel)});
   }
-  std::vector<WantedSend> wanted = list_wanted_sends(config, sends().program_ndi, screens, app.shared->cues());
+  std::vector<WantedSend> wanted = list_wanted_sends(config, sends().program_ndi, screens, app.shared->cues(), sends().started);
   for (WantedSend& send : wanted) send.source = keep_to_screen(app, send.source);
   return wanted;
 }
@@ -178,11 +179,15 @@ void stop_outdated(App& app, const std::vector<WantedSend>& wanted, const CastCo
   Sends& all = sends();
   const bool stop_all = needs_new_clock(app, config);
   std::vector<std::string> names;
-  for (const auto& [name, send] : all.started) {
+  for (auto& [name, send] : all.started) {
     const auto found = std::ranges::find(wanted, name, &WantedSend::pipeline);
     if (found == wanted.end()) log_message(LogLevel::Info, log_target, trf("Output {} off", "Tắt đầu ra {}", name));
     const bool goes_on = !stop_all && found != wanted.end() && can_go_on(send, *found) && app.cast->is_pipeline_alive(name);
-    if (!goes_on) names.push_back(name);
+    if (goes_on) {
+      send.typed = found->typed;
+    } else {
+      names.push_back(name);
+    }
   }
   if (names.empty()) return;
   app.cast->stop_pipelines(names);

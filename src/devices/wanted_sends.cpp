@@ -11,17 +11,25 @@
 namespace zuno {
 namespace {
 
-class Names {
- public:
-  std::string take(std::string name) {
-    std::string free = name;
-    for (int number = 2; !taken_.insert(free).second; ++number) free = fmt::format("{} {}", name, number);
-    return free;
+// Whoever receives a source would see another picture if two of them exchanged their names.
+void give_names(std::vector<WantedSend>& sends, const RunningSends& running) {
+  std::set<std::pair<SendWay, std::string>> taken;
+  std::vector<WantedSend*> others;
+  for (WantedSend& send : sends) {
+    if (send.way != SendWay::Ndi && send.way != SendWay::Omt) continue;
+    const auto before = running.find(send.pipeline);
+    if (before == running.end() || before->second.typed != send.typed) {
+      others.push_back(&send);
+    } else {
+      send.target = before->second.target;
+      taken.emplace(send.way, send.target);
+    }
   }
-
- private:
-  std::set<std::string> taken_;
-};
+  for (WantedSend* send : others) {
+    const std::string name = send->target;
+    for (int number = 2; !taken.emplace(send->way, send->target).second; ++number) send->target = fmt::format("{} {}", name, number);
+  }
+}
 
 // What the operator typed, else `otherwise`.
 std::string text_or(std::string_view typed, std::string otherwise) {
@@ -36,9 +44,8 @@ bool is_live_input(const Cue& cue) {
 }  // namespace
 
 std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program, const std::vector<SendingScreen>& screens,
-                                          const std::vector<CuePtr>& cues) {
+                                          const std::vector<CuePtr>& cues, const RunningSends& running) {
   std::vector<WantedSend> sends;
-  Names ndi_names, omt_names;
   const uint32_t width = std::clamp(config.out_width, 320u, 3840u) & ~1u;
   const uint32_t height = std::clamp(config.out_height, 180u, 2160u) & ~1u;
 
@@ -46,7 +53,7 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
     WantedSend send;
     send.pipeline = "ndi";
     send.owner = SendOwner::Program;
-    send.target = ndi_names.take(text_or(config.ndi_name, "Zuno"));
+    send.typed = send.target = text_or(config.ndi_name, "Zuno");
     send.source = normal_source(config.ndi_source);
     send.width = config.ndi_width;
     send.height = config.ndi_height;
@@ -56,12 +63,13 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
   for (size_t i = 0; i < screens.size(); ++i) {
     const OutputSettings& settings = screens[i].settings;
     const std::string name = text_or(settings.name, std::to_string(i + 1));
-    const auto add = [&](SendWay way, std::string_view prefix, std::string target) {
+    const auto add = [&](SendWay way, std::string_view prefix, std::string target, std::string typed = {}) {
       WantedSend send;
       send.pipeline = fmt::format("{}:{}", prefix, screens[i].window_number);
       send.way = way;
       send.owner_name = name;
       send.target = std::move(target);
+      send.typed = typed;
       send.source = fmt::format("window:{}", screens[i].window_number);
       if (way == SendWay::Decklink) {
         send.mode = text_or(settings.decklink_mode, "1080p30");
@@ -71,8 +79,13 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
       }
       sends.push_back(std::move(send));
     };
-    if (settings.ndi) add(SendWay::Ndi, "ndiout", ndi_names.take(text_or(settings.ndi_name, "Zuno " + name)));
-    if (settings.omt) add(SendWay::Omt, "omtout", omt_names.take(text_or(settings.omt_name, "Zuno " + name)));
+    const auto add_source = [&](SendWay way, std::string_view prefix, std::string_view source) {
+      const bool is_ours = is_blank(source) && is_blank(settings.name);  // the screen's place in the list, which may change
+      const std::string target = text_or(source, "Zuno " + name);
+      add(way, prefix, target, is_ours ? "" : target);
+    };
+    if (settings.ndi) add_source(SendWay::Ndi, "ndiout", settings.ndi_name);
+    if (settings.omt) add_source(SendWay::Omt, "omtout", settings.omt_name);
     if (!is_blank(settings.decklink)) add(SendWay::Decklink, "dlout", std::string(trimmed(settings.decklink)));
     if (settings.srt && trimmed(settings.srt_url).starts_with("srt://")) {
       add(SendWay::Srt, "stream:srtout", std::string(trimmed(settings.srt_url)));
@@ -85,7 +98,7 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
     send.pipeline = "ndiin:" + cue->id.text();
     send.owner = SendOwner::Input;
     send.owner_name = cue->display_name;
-    send.target = ndi_names.take("Zuno - " + cue->display_name);
+    send.typed = send.target = "Zuno - " + cue->display_name;
     send.source = "in:" + cue->id.text();
     send.address = cue->source;
     if (cue->camera) send.address += cue->camera->device_id;
@@ -93,6 +106,7 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
     send.height = height;
     sends.push_back(std::move(send));
   }
+  give_names(sends, running);
   return sends;
 }
 
@@ -101,6 +115,7 @@ bool can_go_on(const WantedSend& running, WantedSend wanted) {
   if (now.window) now.screen = before.screen;
   if (now == before) wanted.source = running.source;
   wanted.owner_name = running.owner_name;  // receivers know only the target
+  wanted.typed = running.typed;
   return wanted == running;
 }
 

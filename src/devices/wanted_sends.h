@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,7 @@ struct WantedSend {
   SendOwner owner = SendOwner::Screen;
   std::string owner_name;
   std::string target;    // the name of its source in the network, the card, or the address, which may hold a passphrase
+  std::string typed;     // what the operator has chosen of a source's name; empty when all of it is ours
   std::string mode;      // of a card
   std::string source;    // what it shows (model/source_text.h)
   std::string address;   // what the input plays: after another choice it's another send
@@ -32,10 +34,12 @@ struct SendingScreen {
   OutputSettings settings;
 };
 
-// In the order in which they are started. Receivers choose sources by name: where two would have the same, the later one
-// gets a number. `program`: the NDI button is on.
+using RunningSends = std::map<std::string, WantedSend>;  // by their pipelines
+
+// In the order in which they are started. Receivers choose sources by name: a running one keeps its own until the operator
+// types another, and where two would have the same, the later one gets a number. `program`: the NDI button is on.
 std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program, const std::vector<SendingScreen>& screens,
-                                          const std::vector<CuePtr>& cues);
+                                          const std::vector<CuePtr>& cues, const RunningSends& running = {});
 
 // Whether the running one does what is wanted now. Its screen may have moved up in the list or got another name.
 bool can_go_on(const WantedSend& running, WantedSend wanted);

@@ -39,6 +39,25 @@ TEST(WantedSends, AScreenKeepsItsNumberAndNoTwoSourcesHaveOneName) {
   EXPECT_EQ(sends.back().mode, "1080p30");
 }
 
+TEST(WantedSends, ARunningSourceKeepsItsName) {
+  OutputSettings unnamed, hall;
+  unnamed.ndi = hall.ndi = true;
+  hall.ndi_name = "Hall";
+  CastConfig config;
+  config.ndi_name = "Hall";
+  config.ndi_inputs = true;
+  const CuePtr first = live_input("Cam", "rtsp://a"), second = live_input("Cam", "rtsp://b");
+  RunningSends running;
+  for (const WantedSend& send : list_wanted_sends(config, false, {{1, hall}, {2, unnamed}, {3, unnamed}}, {first, second})) {
+    running[send.pipeline] = send;
+  }
+  // The NDI button is pressed, a screen removed, an input dragged.
+  const auto sends = list_wanted_sends(config, true, {{1, hall}, {3, unnamed}, {4, unnamed}}, {second, first}, running);
+  std::vector<std::string> names;
+  for (const WantedSend& send : sends) names.push_back(send.target);
+  EXPECT_THAT(names, ElementsAre("Hall 2", "Hall", "Zuno 3", "Zuno 3 2", "Zuno - Cam 2", "Zuno - Cam"));
+}
+
 TEST(WantedSends, OnlyASrtAddressInSmallLettersIsOne) {
   for (const auto& [address, sends] : {std::pair("srt://host:9", true), {"  srt://host:9 ", true}, {"SRT://host:9", false},
                                        {"rtmp://host/app", false}, {"", false}}) {
