@@ -175,6 +175,8 @@ class Listening final : public SrtReceiver {
 
     SrtInputAddress agreed = address_;
     agreed.latency = static_cast<uint16_t>(agreement.latency.count());
+    // The cipher is the sender's choice, and by this version it computes AES-GCM.
+    agreed.use_gcm = agreement.crypto && agreement.crypto->gcm();
     reply.extension |= SrtHasHandshake;
     append_srt_extension(SrtExtensionType::Response, abilities(agreed), reply.extensions);
     if (key) append_srt_extension(SrtExtensionType::KeyResponse, key->content, reply.extensions);

@@ -275,7 +275,8 @@ TEST_P(SrtOverABadLine, EverythingArrivesInItsOrder) {
   HeardBySrt heard("&latency=1000&passphrase=0123456789");
   ASSERT_TRUE(heard.input) << heard.input.error().full();
   const BadLine line(heard.port, GetParam());
-  const auto sender = send_srt(line.port(), "latency=1000&passphrase=0123456789");
+  const std::string cipher = GetParam() ? "&cryptomode=gcm" : "";
+  const auto sender = send_srt(line.port(), "latency=1000&passphrase=0123456789" + cipher);
   ASSERT_EQ(sender->state(), ConnectionState::Live) << sender->problem();
   size_t pictures = 0;
   for (const PipelineMessage& message : encoded_clip(60, false)) {
