@@ -12,6 +12,7 @@
 #include "platform/desktop.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
+#include "shell/start_guard.h"
 #include "state/exit_steps.h"
 #include "state/running.h"
 #include "state/running_flag.h"
@@ -33,6 +34,7 @@ Result<> exit_on_thread(App& app, const char* name) {
 
 void exit_app(App& app, int code) {
   if (app.exiting.exchange(true) && code == 0) return;
+  end_start_guard();
   const auto start = Clock::now();
   log_info("zuno", "{}", tr("Exiting application", "Thoát ứng dụng"));
   hide_web_window("main");

@@ -19,6 +19,7 @@
 #include "shell/logger.h"
 #include "shell/setup.h"
 #include "shell/stack_dump.h"
+#include "shell/start_guard.h"
 #include "shell/update_install.h"
 #include "shell/updater.h"
 #include "state/data_dir.h"
@@ -43,6 +44,7 @@ void keep_off_operators_data(const Arguments& arguments) {
 }
 
 [[noreturn]] void end_process(int code) {
+  end_start_guard();
   fflush(nullptr);
   _exit(code);  // detached threads still run: no destructors under their feet
 }
@@ -90,6 +92,7 @@ int main(int count, char** words) {
     end_process(0);
   }
   program_path();
+  guard_first_start(arguments);
   keep_off_operators_data(arguments);
   install_logger();
   report_crashes(data_subdir("logs"));
@@ -113,9 +116,10 @@ int main(int count, char** words) {
   const bool ended_abnormally = raise_running_flag();
   // What was on air until an orderly end is nothing to bring back, even if this run ends while it starts.
   if (!ended_abnormally) forget_program_state();
-  // The previous version is kept until a console was open: this one crashed while it started.
+  // The previous version is kept until a console was open: this one crashed while it started, and its guard, too, was
+  // gone (the power failed).
   if (ended_abnormally && !option_value(arguments, "--updated-from") && !option_value(arguments, "--update-failed") &&
-      has_previous_program() && hand_back_to_previous_version(std::string(tr("it crashed while it started", "bị lỗi khi khởi động")))) {
+      has_previous_program() && hand_back_to_previous_version("")) {
     end_process(1);
   }
   ShowFile show = restore_show();

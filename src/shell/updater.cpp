@@ -16,6 +16,7 @@
 #include "model/atomic_file.h"
 #include "platform/process.h"
 #include "shell/lifecycle.h"
+#include "shell/start_guard.h"
 #include "shell/update_install.h"
 #include "shell/update_package.h"
 #include "shell/update_service.h"
@@ -148,6 +149,7 @@ class Updater {
 
   // The console asks when it opens: from then on nobody needs the version before this one.
   void console_is_open() {
+    end_start_guard();
     if (std::exchange(state_.lock()->cleaned, true) || !has_previous_program()) return;
     start_detached("zuno-update-old", remove_old_exe_loop);
   }
@@ -358,7 +360,8 @@ void start_updater(App& app, const Arguments& arguments) {
   std::error_code ignored;
   std::filesystem::remove_all(updates_folder(), ignored);  // nothing there is used again
   if (const auto version = option_value(arguments, "--update-failed")) {
-    const std::string why = option_value(arguments, "--update-error").value_or("");
+    std::string why = option_value(arguments, "--update-error").value_or("");
+    if (why.empty()) why = tr("it crashed while it started", "bị lỗi khi khởi động");
     log_error(target, "{}", trf("Version {} could not start, {} is back: {}", "Phiên bản {} không khởi động được, đã quay lại {}: {}",
                                 *version, std::string_view(ZUNO_VERSION), why));
     updater(app).note_failure(*version, why);

@@ -14,7 +14,7 @@ void add_update_commands(App& app);
 void start_updater(App& app, const Arguments& arguments);
 
 // The successor of a version that could not start has got the place back: "--update-failed" names that version and
-// "--update-error" the reason. Called by the version that fails, before its console is open: true, and it has to end.
+// "--update-error" the reason, empty after a crash. Called by the version that fails, before its console is open: true, and it has to end.
 bool hand_back_to_previous_version(const std::string& why);
 
 }  // namespace zuno

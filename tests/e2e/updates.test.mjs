@@ -66,8 +66,7 @@ before(async () => {
   for (const name of ['zuno', ...helpers]) fs.copyFileSync(path.join(built, name), path.join(home, name));
   execFileSync('convert', ['-size', '640x360', 'xc:orange', path.join(folder, 'still.png')]);
   desktop = await startDesktop();
-  zuno = await startZuno(desktop, {program: path.join(home, 'zuno'), data: path.join(folder, 'data'), env: {
-    ZUNO_UPDATE_ADDRESS: `http://127.0.0.1:${port}//`, ZUNO_UPDATE_KEY: hex(updateKey), ZUNO_RELEASE_KEY: hex(releaseKey)}});
+  zuno = await start();
   await call('add_sources', {paths: [path.join(folder, 'still.png')]});
 });
 after(async () => {
@@ -77,6 +76,8 @@ after(async () => {
   await removeFolder(folder);
 });
 
+const start = () => startZuno(desktop, {program: path.join(folder, 'program/zuno'), data: path.join(folder, 'data'), env: {
+  ZUNO_UPDATE_ADDRESS: `http://127.0.0.1:${port}//`, ZUNO_UPDATE_KEY: hex(updateKey), ZUNO_RELEASE_KEY: hex(releaseKey)}});
 const programs = () => fs.readdirSync(path.join(folder, 'program')).sort();
 const digest = () => sha256(fs.readFileSync(path.join(folder, 'program/zuno')));
 const settled = () => until(async () => {
@@ -119,6 +120,31 @@ test('packages that are not what was announced, or do not run here, change nothi
     assert.equal(digest(), was);
   }
   assert.deepEqual(programs().filter((name) => !name.includes(offered)), had);
+});
+
+test('a new version that crashes while it starts gives its place back', async () => {
+  const was = digest(), old = zuno;
+  offer = {manifest: manifest()};
+  await call('update_check');
+  await call('update_want');
+  await zuno.waitFor('main', "$('dlgUpdate').open", 60000);
+  await zuno.evaluate('main', "$('updNow').click()");
+  await old.exitCode(60000);
+  const fresh = await until(() => fs.readdirSync('/proc').find((id) => {
+    try {
+      const isOurs = fs.readlinkSync(`/proc/${id}/exe`).startsWith(folder) && fs.readFileSync(`/proc/${id}/cmdline`).includes('--updated-from');
+      return isOurs && fs.readdirSync(`/proc/${id}/task`).length > 1;  // its guard has one thread
+    } catch {
+      return false;
+    }
+  }), 'the new version starts');
+  process.kill(fresh, 'SIGSEGV');
+  zuno = new Zuno(old.port, null, old.data);
+  await zuno.waitFor('main', "/crashed while it started/.test(document.querySelector('#banners').textContent)", 60000);
+  assert.equal(digest(), was);
+  await call('quit_app').catch(() => {});
+  await until(() => !fs.existsSync(path.join(folder, 'data/running.flag')), 'it ends');
+  zuno = await start();
 });
 
 test('the new version waits for the end of the show, and then goes on with it', async () => {
