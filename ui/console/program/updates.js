@@ -11,6 +11,8 @@ let left = 0, timer = 0, putOff = '', installing = false;
 
 const notes = ({ notesEn, notesVi }) => (I18N.lang === 'vi' ? notesVi || notesEn : notesEn || notesVi) ?? '';
 const isReady = update => update?.phase === 'ready' && update.wanted;
+// It may have become mandatory since.
+const isPutOff = ({ version, mandatory }) => putOff === version && !mandatory;
 
 // What the banner says, and which buttons it has; nothing without a version.
 export function updateBanner() {
@@ -26,8 +28,8 @@ export function updateBanner() {
   if (isReady(update) && update.live) {
     return [kind, t(mandatory ? 'upd.mandatoryWait' : 'upd.waitProgram', { v, list: update.runs.join(', ') })];
   }
-  if (isReady(update) && putOff === v) return [kind, t('upd.ready', { v }), { update: 'now' }];
-  if (phase !== 'available' || update.wanted || putOff === v) return null;
+  if (isReady(update) && isPutOff(update)) return [kind, t('upd.ready', { v }), { update: 'now' }];
+  if (phase !== 'available' || update.wanted || isPutOff(update)) return null;
   const [first] = notes(update).split('\n');
   return [kind, [t('upd.available', { v }), first].filter(Boolean).join(' '), { update: 'offer' }];
 }
@@ -78,7 +80,7 @@ function drawPanel() {
 function onUpdate(update) {
   S.update = update;
   happened('update');
-  const counts = isReady(update) && !update.live && putOff !== update.version && !installing;
+  const counts = isReady(update) && !update.live && !isPutOff(update) && !installing;
   if (!counts) return stopCountdown();
   if (timer) return;
   left = COUNTDOWN;
