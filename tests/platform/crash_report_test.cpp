@@ -126,6 +126,7 @@ TEST(CrashReport, LeavesALineAndADumpWhateverHasBroken) {
   for (const Case& each : cases) {
     SCOPED_TRACE(each.name);
     const TemporaryFolder logs;
+    std::filesystem::remove(logs.path());  // by somebody who tidied up
     const int status = end_of(logs.path(), each.body);
     EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == each.signal) << status;
 

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 #include <link.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -212,6 +213,7 @@ void report(int signal, siginfo_t* fault, void* context) {
     static char dump[3100];
     const LocalTime time = local_time();
     const tm& date = time.date;
+    mkdir(logs_folder, 0700);  // somebody may have deleted it
     print(dump, "{}/crash-{:04}-{:02}-{:02}-{:02}-{:02}-{:02}.{:03}.dmp", logs_folder, date.tm_year, date.tm_mon,
           date.tm_mday, date.tm_hour, date.tm_min, date.tm_sec, time.milliseconds);
     write_line(*fault, *static_cast<ucontext_t*>(context), time, dump);
