@@ -100,8 +100,9 @@ void run_cast_status_thread(App& app) {
     const auto runs = [&](PipelineKind kind) {
       return std::ranges::any_of(status.outputs, [&](const NamedStatus& output) { return output.status.kind == kind; });
     };
-    note_outgoing({.recording = runs(PipelineKind::Recording), .stream = runs(PipelineKind::Stream)});
     const bool inputs = app.iso_recording_runs && app.iso_recording_runs();
+    note_outgoing({.recording = runs(PipelineKind::Recording), .stream = runs(PipelineKind::Stream), .iso = inputs,
+                   .ndi = runs(PipelineKind::Ndi)});
     bool active = status.running || !status.outputs.empty() || inputs;
     if (active || was_active) emit_cast_state(app);
     was_active = active;

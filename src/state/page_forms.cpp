@@ -71,8 +71,9 @@ Json build_app_state(App& app, Json outputs) {
   Json before_crash;
   if (recovery || lost != Outgoing{}) {
     before_crash = Json::Object{{"items", record_to_json(recovery.value_or(std::vector<RecoveryItem>()))}};
-    if (lost.recording) before_crash["recording"] = true;
-    if (lost.stream) before_crash["stream"] = true;
+    for (const auto& [word, kind] : outgoing_words) {
+      if (lost.*kind) before_crash[std::string(word)] = true;
+    }
   }
   return Json::Object{
       {"show", Json::Object{{"show", record_to_json(show)},

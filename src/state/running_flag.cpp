@@ -20,8 +20,11 @@ struct Flag {
 
   // What was lost stays written until the operator has read of it: another crash may come first.
   void write() const {
-    const bool recording = now.recording || lost.recording, stream = now.stream || lost.stream;
-    std::ofstream(flag_file()) << "1" << (recording ? " recording" : "") << (stream ? " stream" : "");
+    std::ofstream file(flag_file());
+    file << "1";
+    for (const auto& [word, kind] : outgoing_words) {
+      if (now.*kind || lost.*kind) file << " " << word;
+    }
   }
 };
 Guarded<Flag>& flag() {
@@ -36,8 +39,7 @@ bool raise_running_flag() {
   std::ifstream before(flag_file());
   const bool stood = before.is_open();
   for (std::string word; before >> word;) {
-    held->lost.recording |= word == "recording";
-    held->lost.stream |= word == "stream";
+    for (const auto& [name, kind] : outgoing_words) held->lost.*kind |= word == name;
   }
   held->raised = true;
   held->write();

@@ -86,14 +86,14 @@ async function checkRemote() {
 when('start', () => listen('remote', () => checkRemote().catch(() => {})));
 when('ready', () => checkRemote().catch(() => {}));
 
-function recoveryText({ items, recording, stream }) {
+function recoveryText({ items, ...ran }) {
   const lines = items.map(
     ({ ch, cueName, index }) =>
       (items.length > 1 || ch > 0 ? t('screen.n', { n: ch + 1 }) + ': ' : '') +
       t('recovery.item', { name: cueName || t('recovery.unknown'), i: index }),
   );
-  const off = recording && stream ? 'both' : recording ? 'recording' : stream ? 'stream' : '';
-  return [t(lines.length ? 'recovery.text' : 'recovery.empty', { items: lines.join('; ') }), off && t('recovery.off.' + off)]
+  const off = Object.keys(ran).map(what => t('recovery.off.' + what)).join(', ');
+  return [t(lines.length ? 'recovery.text' : 'recovery.empty', { items: lines.join('; ') }), off && t('recovery.off', { off })]
     .filter(Boolean).join(' ');
 }
 
@@ -131,12 +131,11 @@ addTexts({
     'Ứng dụng đã đóng đột ngột. Program lúc đó: {items}.',
   ],
   'recovery.empty': ['The app closed unexpectedly.', 'Ứng dụng đã đóng đột ngột.'],
-  'recovery.off.both': [
-    'Recording and stream were running; they are off now.',
-    'Ghi hình và livestream lúc đó đang chạy; giờ đã tắt.',
-  ],
-  'recovery.off.recording': ['A recording was running; it is off now.', 'Lúc đó đang ghi hình; giờ đã tắt.'],
-  'recovery.off.stream': ['The stream was running; it is off now.', 'Lúc đó đang livestream; giờ đã tắt.'],
+  'recovery.off': ['Running then, off now: {off}.', 'Lúc đó đang chạy, giờ đã tắt: {off}.'],
+  'recovery.off.recording': ['recording', 'ghi hình'],
+  'recovery.off.stream': ['stream', 'livestream'],
+  'recovery.off.iso': ['ISO recording', 'ghi hình ISO'],
+  'recovery.off.ndi': ['NDI output', 'đầu ra NDI'],
   'recovery.item': ['{name} — slide/page {i}', '{name} — slide/trang {i}'],
   'recovery.unknown': ['(unknown)', '(không rõ)'],
   'recovery.accept': ['Send to Preview', 'Đưa vào Preview'],
