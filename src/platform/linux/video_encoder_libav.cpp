@@ -247,9 +247,11 @@ Result<std::unique_ptr<VideoEncoder>> open_libav_encoder(const VideoEncoderSetti
 }
 
 Result<std::unique_ptr<VideoEncoder>> open_software_encoder(const VideoEncoderSettings& wanted) {
-  LibavEncoderChoice choice{.codec = "libx264", .name = "x264 H.264", .options = {{"preset", "veryfast"}}};
+  // Noise in the dark looks like a new scene each time, and key pictures would take most of the bits.
+  LibavEncoderChoice choice{
+      .codec = "libx264", .name = "x264 H.264", .options = {{"preset", "veryfast"}, {"sc_threshold", "0"}}};
   if (wanted.hevc) {
-    choice = {.codec = "libx265", .name = "x265 HEVC", .options = {{"preset", "ultrafast"}, {"x265-params", "log-level=error"}}};
+    choice = {.codec = "libx265", .name = "x265 HEVC", .options = {{"preset", "ultrafast"}, {"x265-params", "log-level=error:scenecut=0"}}};
   }
   choice.options.insert(choice.options.end(), {{"tune", "zerolatency"}, {"forced-idr", "1"}});
   auto encoder = open_libav_encoder(wanted, choice);
