@@ -108,6 +108,9 @@ Rect fit_area(Size source, Size out) {
   } else {
     fw = sw * out.h / sh & ~1;
   }
+  // A monitor that is almost of that shape (1366x768) would leave a black line beside the picture.
+  if (out.w - fw <= out.w / 200) fw = out.w;
+  if (out.h - fh <= out.h / 200) fh = out.h;
   return {static_cast<int32_t>((out.w - fw) / 2 & ~1), static_cast<int32_t>((out.h - fh) / 2 & ~1),
           static_cast<int32_t>(fw), static_cast<int32_t>(fh)};
 }

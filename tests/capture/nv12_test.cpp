@@ -64,6 +64,8 @@ TEST(Nv12, WideRowsEqualNarrowOnes) {
 TEST(Nv12, FitsWithEvenBars) {
   EXPECT_EQ(fit_area({1920, 1080}, {1280, 720}), (Rect{0, 0, 1280, 720}));
   EXPECT_EQ(fit_area({1920, 1080}, {640, 480}), (Rect{0, 60, 640, 360}));
+  EXPECT_EQ(fit_area({1366, 768}, {1920, 1080}), (Rect{0, 0, 1920, 1080}));
+  EXPECT_EQ(fit_area({1360, 768}, {1920, 1080}), (Rect{0, 0, 1920, 1080}));
   EXPECT_EQ(fit_area({640, 480}, {1920, 1080}), (Rect{240, 0, 1440, 1080}));
   EXPECT_EQ(fit_area({608, 1080}, {854, 480}), (Rect{292, 0, 270, 480}));
   EXPECT_EQ(fit_area({0, 0}, {640, 480}), (Rect{80, 0, 480, 480}));
