@@ -1,7 +1,11 @@
 #include "presenter/office.h"
 
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -64,6 +68,28 @@ std::string write_font_rules(const std::string& profile) {
   return file;
 }
 
+// Presentations link to pictures and films at any address. One may be a button of Zuno's own remote control; another one's
+// server never answers, and the office stands still for as long. From here on this process has no network, and neither has
+// what it starts.
+void leave_network() {
+  const auto load = [](size_t at) { return sock_filter BPF_STMT(BPF_LD | BPF_W | BPF_ABS, static_cast<uint32_t>(at)); };
+  const auto answer = [](uint32_t value) { return sock_filter BPF_STMT(BPF_RET | BPF_K, value); };
+  // Goes on after so many of the following steps.
+  const auto skip = [](uint32_t value, uint8_t when_equal, uint8_t otherwise) {
+    return sock_filter BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, when_equal, otherwise);
+  };
+  sock_filter steps[] = {load(offsetof(seccomp_data, nr)),
+                         skip(SYS_socket, 0, 4),
+                         load(offsetof(seccomp_data, args)),
+                         skip(AF_INET, 1, 0),
+                         skip(AF_INET6, 0, 1),
+                         answer(SECCOMP_RET_ERRNO | EAFNOSUPPORT),
+                         answer(SECCOMP_RET_ALLOW)};
+  const sock_fprog filter{std::size(steps), steps};
+  prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+  prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter);
+}
+
 std::string profile_argument(const std::string& profile) {
   return "-env:UserInstallation=file://" + percent_encoded(profile);
 }
@@ -98,7 +124,10 @@ bool Office::start() {
   // show must not be.
   std::string own_volume = "PULSE_PROP_OVERRIDE_media.role=zuno-slides";
   std::string font_rules = "FONTCONFIG_FILE=" + write_font_rules(options_.profile);
+  // Without a network, names would still be looked up, by services of this machine that may take long.
+  std::string no_names[] = {"http_proxy=http://127.0.0.1:9", "https_proxy=http://127.0.0.1:9", "no_proxy=", "GIO_USE_VFS=local"};
   std::vector<char*> environment{without_gl.data(), no_bare_screen.data(), own_volume.data()};
+  for (std::string& entry : no_names) environment.push_back(entry.data());
   if (!std::getenv("FONTCONFIG_FILE")) environment.push_back(font_rules.data());
   if (!options_.hidden) environment.push_back(draws.data());
   for (char** entry = environ; *entry; ++entry) environment.push_back(*entry);
@@ -111,6 +140,7 @@ bool Office::start() {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != presenter) _exit(0);
     if (options_.hidden && nice(10) < 0) {}  // pictures can wait, the show cannot
+    leave_network();
     execve(program, arguments.data(), environment.data());
     _exit(127);
   }
