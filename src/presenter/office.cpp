@@ -57,14 +57,20 @@ void write_profile(const std::string& profile) {
   out << "</oor:items>\n";
 }
 
-// Has the headings of PowerPoint's own design shown in letters as wide as theirs: left to itself, the office takes a font
-// with much wider ones.
+// Has text shown in letters as wide as its own, where the office would take a font with much wider ones (the headings of
+// PowerPoint's design), and signs as themselves: it knows where those of PowerPoint's fonts lie in OpenSymbol, and only there.
 std::string write_font_rules(const std::string& profile) {
+  constexpr std::pair<const char*, const char*> stand_ins[] = {
+      {"Calibri Light", "Carlito"},      {"Symbol", "OpenSymbol"},      {"Wingdings", "OpenSymbol"},
+      {"Wingdings 2", "OpenSymbol"},     {"Wingdings 3", "OpenSymbol"}, {"Webdings", "OpenSymbol"},
+      {"Monotype Sorts", "OpenSymbol"},  {"ZapfDingbats", "OpenSymbol"}};
   const std::string file = profile + "/fonts.conf";
-  std::ofstream(file) << R"(<?xml version="1.0"?>
-<fontconfig><include>/etc/fonts/fonts.conf</include>
-<alias binding="same"><family>Calibri Light</family><accept><family>Carlito</family></accept></alias></fontconfig>
-)";
+  std::ofstream out(file);
+  out << "<?xml version=\"1.0\"?>\n<fontconfig><include>/etc/fonts/fonts.conf</include>\n";
+  for (const auto& [name, other] : stand_ins) {
+    out << "<alias binding=\"same\"><family>" << name << "</family><accept><family>" << other << "</family></accept></alias>\n";
+  }
+  out << "</fontconfig>\n";
   return file;
 }
 
