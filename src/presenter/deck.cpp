@@ -7,6 +7,8 @@
 #include <com/sun/star/awt/XWindowPeer.hpp>
 #include <com/sun/star/document/XExporter.hpp>
 #include <com/sun/star/document/XFilter.hpp>
+#include <com/sun/star/document/XTypeDetection.hpp>
+#include <com/sun/star/document/XUndoManagerSupplier.hpp>
 #include <com/sun/star/drawing/XDrawPagesSupplier.hpp>
 #include <com/sun/star/drawing/framework/ResourceActivationMode.hpp>
 #include <com/sun/star/drawing/framework/ResourceId.hpp>
@@ -15,9 +17,11 @@
 #include <com/sun/star/frame/Frame.hpp>
 #include <com/sun/star/frame/XComponentLoader.hpp>
 #include <com/sun/star/frame/XLayoutManager.hpp>
+#include <com/sun/star/frame/XLoadable.hpp>
 #include <com/sun/star/frame/XStorable.hpp>
 #include <com/sun/star/lang/SystemDependent.hpp>
 #include <com/sun/star/lang/XMultiComponentFactory.hpp>
+#include <com/sun/star/office/XAnnotationAccess.hpp>
 #include <com/sun/star/presentation/XPresentation2.hpp>
 #include <com/sun/star/presentation/XPresentationSupplier.hpp>
 #include <com/sun/star/task/XInteractionAbort.hpp>
@@ -25,7 +29,6 @@
 #include <com/sun/star/util/XCloseable.hpp>
 #include <thread>
 
-#include "base/strings.h"
 #include "presenter/show_events.h"
 #include "slides/com_value.h"
 
@@ -39,7 +42,7 @@ using rtl::OUString;
 
 constexpr const char* xml_filter = "Impress MS PowerPoint 2007 XML";
 constexpr auto longest_transition = 5s;
-constexpr auto first_picture = 10s;
+constexpr auto first_picture = 30s;
 constexpr auto plain_picture = 1200ms;  // after that, a slide that may be all black or white has nothing on it
 constexpr auto empty_beginning = 3s;    // after that, any slide: its content comes with a click, or by itself
 constexpr auto longest_replay = 2s;
@@ -64,6 +67,12 @@ Sequence<T> list(std::initializer_list<T> entries) {
 using beans::NamedValue;
 using beans::PropertyValue;
 
+template <class T>
+T property(const Reference<beans::XPropertySet>& object, const char* name, T other) {
+  object->getPropertyValue(OUString::createFromAscii(name)) >>= other;
+  return other;
+}
+
 // A damaged, foreign or protected file gives an error at once, and never a dialog on the desktop.
 struct NeverAsk : cppu::WeakImplHelper1<task::XInteractionHandler2> {
   sal_Bool SAL_CALL handleInteractionRequest(const Reference<task::XInteractionRequest>& request) override {
@@ -78,16 +87,57 @@ struct NeverAsk : cppu::WeakImplHelper1<task::XInteractionHandler2> {
   void SAL_CALL handle(const Reference<task::XInteractionRequest>& request) override { handleInteractionRequest(request); }
 };
 
-std::string plain_filter(const std::string& address) {
-  const std::string ending = lower_ascii(address.substr(std::min(address.rfind('.'), address.size())));
-  if (ending == ".ppsx" || ending == ".ppsm") return xml_filter;
-  return ending == ".pps" ? "MS PowerPoint 97" : "";
+[[noreturn]] void refuse(const std::string& reason) { throw ComError{ComError::exception, reason}; }
+
+Reference<XInterface> make(const Reference<XComponentContext>& context, const char* service) {
+  return context->getServiceManager()->createInstanceWithContext(OUString::createFromAscii(service), context);
 }
 
-template <class T>
-T property(const Reference<beans::XPropertySet>& object, const char* name, T other) {
-  object->getPropertyValue(OUString::createFromAscii(name)) >>= other;
-  return other;
+// The text of an entry in one of the office's lists of file types and filters.
+OUString entry_text(const Reference<XInterface>& list, const OUString& entry, const char* name) {
+  Sequence<PropertyValue> values;
+  Reference<container::XNameAccess>(list, UNO_QUERY_THROW)->getByName(entry) >>= values;
+  OUString found;
+  for (const PropertyValue& value : values) {
+    if (value.Name.equalsAscii(name)) value.Value >>= found;
+  }
+  return found;
+}
+
+// Opens the file without a window. Once it has one, its comments can't be removed any more: what draws their marks never
+// comes to rest, and ends the office by chance.
+Reference<lang::XComponent> load(const Reference<XComponentContext>& context, const std::string& address) {
+  std::vector<PropertyValue> how{
+      named<PropertyValue>("URL", Any(text(address))), named<PropertyValue>("ReadOnly", Any(true)),
+      named<PropertyValue>("MacroExecutionMode", Any(sal_Int16(0))), named<PropertyValue>("UpdateDocMode", Any(sal_Int16(0))),
+      named<PropertyValue>("InteractionHandler", Any(Reference<task::XInteractionHandler>(new NeverAsk)))};
+  const auto arguments = [&] { return Sequence<PropertyValue>(how.data(), static_cast<sal_Int32>(how.size())); };
+  const Reference<document::XTypeDetection> types(make(context, "com.sun.star.document.TypeDetection"), UNO_QUERY_THROW);
+  Sequence<PropertyValue> seen = arguments();
+  const OUString type = types->queryTypeByDescriptor(seen, true);
+  OUString filter = type.isEmpty() ? OUString() : entry_text(types, type, "PreferredFilter");
+  // Files that are meant to be shown at once would begin by themselves, and end the office.
+  filter = filter.replaceFirst(" AutoPlay", "");
+  constexpr const char* service = "com.sun.star.presentation.PresentationDocument";
+  const Reference<XInterface> filters = make(context, "com.sun.star.document.FilterFactory");
+  if (filter.isEmpty() || !entry_text(filters, filter, "DocumentService").equalsAscii(service)) {
+    refuse("the file is damaged, protected or no presentation");
+  }
+  how.push_back(named<PropertyValue>("FilterName", Any(filter)));
+  const Reference<lang::XComponent> document(make(context, service), UNO_QUERY_THROW);
+  Reference<frame::XLoadable>(document, UNO_QUERY_THROW)->load(arguments());
+  return document;
+}
+
+void remove_comments(const Reference<lang::XComponent>& document, const Reference<container::XIndexAccess>& pages) {
+  for (sal_Int32 page = 0; page < pages->getCount(); ++page) {
+    const Reference<office::XAnnotationAccess> comments(pages->getByIndex(page), UNO_QUERY_THROW);
+    for (auto left = comments->createAnnotationEnumeration(); left.is() && left->hasMoreElements();) {
+      comments->removeAnnotation(left->nextElement());
+    }
+  }
+  // What could be undone would be watched for ever.
+  Reference<document::XUndoManagerSupplier>(document, UNO_QUERY_THROW)->getUndoManager()->clear();
 }
 
 // A show starts only once the office has arranged its panes anew, and for a second show of the same document it has
@@ -159,8 +209,6 @@ void wait_for_size(const Reference<frame::XFrame>& frame, Size size) {
   }
 }
 
-[[noreturn]] void refuse(const std::string& reason) { throw ComError{ComError::exception, reason}; }
-
 Reference<frame::XFrame> make_frame(const Reference<XComponentContext>& context, Stage& stage) {
   const Reference<awt::XSystemChildFactory> kit(
       context->getServiceManager()->createInstanceWithContext("com.sun.star.awt.Toolkit", context), UNO_QUERY_THROW);
@@ -180,39 +228,40 @@ Reference<frame::XFrame> make_frame(const Reference<XComponentContext>& context,
 
 }  // namespace
 
+Pulse::Pulse(Stage& stage)
+    : thread_([this, &stage] {
+        while (!done_) {
+          stage.wake_office();
+          std::this_thread::sleep_for(2ms);
+        }
+      }) {}
+
+Pulse::~Pulse() {
+  done_ = true;
+  thread_.join();
+}
+
 Deck::Deck(Office& office, xcb_connection_t* windows, const std::string& address, News news)
     : office_(office), news_(std::move(news)) {
   const auto context = office.connect();
   if (!context.is()) throw ComError{ComError::disconnected, "LibreOffice"};
-  std::vector<PropertyValue> how{
-      named<PropertyValue>("ReadOnly", Any(true)), named<PropertyValue>("MacroExecutionMode", Any(sal_Int16(0))),
-      named<PropertyValue>("UpdateDocMode", Any(sal_Int16(0))),
-      named<PropertyValue>("InteractionHandler", Any(Reference<task::XInteractionHandler>(new NeverAsk)))};
-  Reference<frame::XComponentLoader> loader;
-  if (windows) {
-    // No output's size: the first show must change it, so that the office lays out its windows anew without its menu bar.
-    stage_ = std::make_unique<Stage>(windows, Size{960, 540});
-    frame_ = make_frame(context, *stage_);
-    loader.set(frame_, UNO_QUERY_THROW);
-  } else {
-    how.push_back(named<PropertyValue>("Hidden", Any(true)));
-    loader.set(frame::Desktop::create(context), UNO_QUERY_THROW);
-  }
-  // Left to choose, the office takes files that are meant to be shown at once for a show, begins it by itself, and ends.
-  if (const std::string filter = plain_filter(address); !filter.empty()) {
-    how.push_back(named<PropertyValue>("FilterName", Any(text(filter))));
-  }
-  document_ = loader->loadComponentFromURL(text(address), windows ? OUString("_self") : OUString("_blank"), 0,
-                                           Sequence<PropertyValue>(how.data(), static_cast<sal_Int32>(how.size())));
-  if (!document_.is()) refuse("the file is damaged, protected or no presentation");
-  if (!Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY).is()) refuse("the file is no presentation");
-  if (frame_.is()) remove_controls(frame_);
+  document_ = load(context, address);
   pages_.set(Reference<drawing::XDrawPagesSupplier>(document_, UNO_QUERY_THROW)->getDrawPages(), UNO_QUERY_THROW);
+  remove_comments(document_, pages_);
   slide_count_ = pages_->getCount();
-  if (slide_count_ == 0) return;
-  width_ = property<sal_Int32>(page(1), "Width", 0);
-  height_ = property<sal_Int32>(page(1), "Height", 0);
-  if (stage_ && height_ > 0) stage_->set_aspect(width_ / height_);
+  if (slide_count_ > 0) {
+    width_ = property<sal_Int32>(page(1), "Width", 0);
+    height_ = property<sal_Int32>(page(1), "Height", 0);
+  }
+  if (!windows) return;
+  // No output's size: the first show must change it, so that the office lays out its windows anew without its menu bar.
+  stage_ = std::make_unique<Stage>(windows, Size{960, 540});
+  const Pulse pulse(*stage_);
+  frame_ = make_frame(context, *stage_);
+  Reference<frame::XComponentLoader>(frame_, UNO_QUERY_THROW)
+      ->loadComponentFromURL("private:object", "_self", 0, list<PropertyValue>({named<PropertyValue>("Model", Any(document_))}));
+  remove_controls(frame_);
+  if (height_ > 0) stage_->set_aspect(width_ / height_);
 }
 
 Deck::~Deck() {
@@ -299,16 +348,19 @@ void Deck::wait_for_picture(unsigned plain) {
   // The office may draw white once more after its first picture.
   for (int steady = 0; steady < 4; std::this_thread::sleep_for(10ms)) {
     const auto passed = std::chrono::steady_clock::now() - begun;
-    if (passed > first_picture) return;
+    if (passed > first_picture) refuse("the slide show did not begin");
     const Stage::Look look = stage_->look();
-    const bool is_plain =
+    const bool may_be_plain =
         passed > empty_beginning || (passed > plain_picture && (static_cast<unsigned>(look) & plain));
+    // Whatever it looks like, a slide that has not come yet is none.
+    const bool is_plain = may_be_plain && !events_->state().moving;
     steady = look == Stage::Look::Picture || is_plain ? steady + 1 : 0;
   }
 }
 
 void Deck::begin(Start start) {
   closed = false;
+  pulse_.emplace(*stage_);
   clicks_ = std::move(start.clicks);
   stay_on_last_slide();
   remove_controls(frame_);
@@ -361,12 +413,13 @@ void Deck::end_show() {
     std::lock_guard held(control_lock_);
     std::swap(control, control_);
   }
-  if (!control.is()) return;
+  if (!control.is()) return pulse_.reset();
   // Otherwise the editor would be seen.
   stage_->keep_picture();
   stage_->hide_office();
   control->removeSlideShowListener(events_.get());
   Reference<presentation::XPresentationSupplier>(document_, UNO_QUERY_THROW)->getPresentation()->end();
+  pulse_.reset();
 }
 
 int Deck::clicks_of(int slide) const {

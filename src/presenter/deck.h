@@ -3,7 +3,9 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <com/sun/star/beans/XPropertySet.hpp>
@@ -19,6 +21,19 @@
 namespace zuno {
 
 class ShowEvents;  // counts what the office reports of a running show
+
+// The office does one job at a time and pauses for 10 ms after each, if nothing comes in. Every deck that it has open brings
+// jobs that come back, one with comments brings many, and the slide show's own have to wait for them: it stays black, or
+// stands still. So, as long as this lives, something comes in all the time. Costs 4 % of a core.
+class Pulse {
+ public:
+  explicit Pulse(Stage& stage);
+  ~Pulse();
+
+ private:
+  std::atomic<bool> done_{false};
+  std::thread thread_;
+};
 
 // One presentation that the office has open, with its slide show. What fails throws: a ComError, or the office's own
 // exceptions. All calls come from the thread that serves Zuno, except where a line says otherwise.
@@ -88,6 +103,8 @@ class Deck {
   com::sun::star::uno::Reference<com::sun::star::container::XIndexAccess> pages_;
   int slide_count_ = 0, slide_ = 1;
   double width_ = 0, height_ = 0;
+
+  std::optional<Pulse> pulse_;  // while the show starts and runs
 
   mutable std::mutex control_lock_;
   com::sun::star::uno::Reference<com::sun::star::presentation::XSlideShowController> control_;

@@ -18,6 +18,7 @@
 #include "base/channel.h"
 #include "base/strings.h"
 #include "presenter/deck.h"
+#include "presenter/dialogs.h"
 #include "slides/com_value.h"
 
 namespace zuno {
@@ -25,6 +26,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using DeckPtr = std::shared_ptr<Deck>;
+
+constexpr auto dialog_after = std::chrono::milliseconds(300);
 
 class Presenter {
  public:
@@ -43,6 +46,7 @@ class Presenter {
   DeckPtr deck_of_window(xcb_window_t window);
   bool read_socket();
   std::optional<Clock::time_point> tend_stages();
+  void free_office();
 
   Called<ComValue> answer(const PresenterCall& call);
   ComValue serve(const PresenterCall& call);
@@ -57,7 +61,9 @@ class Presenter {
   Office office_;
   xcb_connection_t* windows_ = nullptr;
   Sender<PresenterCall> calls_;
+  std::atomic<Clock::time_point> asked_since_{Clock::time_point::max()};  // the office works on a call
   std::string received_;
+  Clock::time_point next_look_;  // for dialogs
 
   std::mutex sending_;
   std::mutex decks_lock_;
@@ -262,7 +268,12 @@ void Presenter::serve_calls(const Receiver<PresenterCall>& calls) {
   while (true) {
     auto call = calls.receive_for(std::chrono::milliseconds(250));
     if (call.state == ReceiveState::Closed) return;
-    if (call) send({call->id, answer(*call)});
+    if (call) {
+      asked_since_ = Clock::now();
+      const Called<ComValue> result = answer(*call);
+      asked_since_ = Clock::time_point::max();
+      send({call->id, result});
+    }
     if (!call || Clock::now() - kept > std::chrono::milliseconds(250)) {
       std::vector<DeckPtr> decks;
       {
@@ -372,6 +383,15 @@ std::optional<Clock::time_point> Presenter::tend_stages() {
   return next;
 }
 
+// An office that takes long may wait for somebody to press OK.
+void Presenter::free_office() {
+  const auto now = Clock::now();
+  const Clock::time_point since = asked_since_;
+  if (!windows_ || since > now || now - since < dialog_after || now < next_look_) return;
+  next_look_ = now + dialog_after;
+  close_dialogs(windows_, office_.process());
+}
+
 int Presenter::run() {
   if (windows_ && xcb_connection_has_error(windows_)) return 2;
   auto [sender, receiver] = make_channel<PresenterCall>();
@@ -384,6 +404,7 @@ int Presenter::run() {
     const auto due = tend_stages();
     const auto left = due ? std::chrono::ceil<std::chrono::milliseconds>(*due - Clock::now()).count() : 100;
     poll(sources, 2, static_cast<int>(std::clamp<int64_t>(left, 1, 100)));
+    free_office();
     if (!office_.tend() && !std::exchange(told, true)) tell_end();
     if (sources[0].revents && !read_socket()) {
       if (windows_) xcb_set_close_down_mode(windows_, XCB_CLOSE_DOWN_DESTROY_ALL), xcb_flush(windows_);

@@ -130,9 +130,11 @@ bool Office::start() {
   // show must not be.
   std::string own_volume = "PULSE_PROP_OVERRIDE_media.role=zuno-slides";
   std::string font_rules = "FONTCONFIG_FILE=" + write_font_rules(options_.profile);
+  // Some warnings need no window that has to be closed again.
+  std::string no_warning = "OOX_NO_SMARTART_WARNING=1";
   // Without a network, names would still be looked up, by services of this machine that may take long.
   std::string no_names[] = {"http_proxy=http://127.0.0.1:9", "https_proxy=http://127.0.0.1:9", "no_proxy=", "GIO_USE_VFS=local"};
-  std::vector<char*> environment{without_gl.data(), no_bare_screen.data(), own_volume.data()};
+  std::vector<char*> environment{without_gl.data(), no_bare_screen.data(), own_volume.data(), no_warning.data()};
   for (std::string& entry : no_names) environment.push_back(entry.data());
   if (!std::getenv("FONTCONFIG_FILE")) environment.push_back(font_rules.data());
   if (!options_.hidden) environment.push_back(draws.data());

@@ -27,13 +27,13 @@ struct Free {
   void operator()(void* memory) const { std::free(memory); }
 };
 
+}  // namespace
+
 xcb_atom_t atom(xcb_connection_t* connection, const char* name) {
   const auto cookie = xcb_intern_atom(connection, 0, static_cast<uint16_t>(std::strlen(name)), name);
   const std::unique_ptr<xcb_intern_atom_reply_t, Free> reply(xcb_intern_atom_reply(connection, cookie, nullptr));
   return reply ? reply->atom : 0;
 }
-
-}  // namespace
 
 Stage::Stage(xcb_connection_t* connection, Size size)
     : connection_(connection), screen_(*xcb_setup_roots_iterator(xcb_get_setup(connection)).data), size_(size) {
@@ -114,6 +114,7 @@ void Stage::adopt() {
   embedded.data.data32[3] = canvas_;
   xcb_send_event(connection_, 0, window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<const char*>(&embedded));
   xcb_map_window(connection_, window);
+  office_window_ = window;
   std::lock_guard held(lock_);
   fit();
 }
@@ -136,6 +137,15 @@ void Stage::fit() {
   if (const xcb_window_t window = office_window()) box(window, office_);
   box(frame_, slide_);
   finish();
+}
+
+void Stage::wake_office() {
+  xcb_client_message_event_t nothing{};
+  nothing.response_type = XCB_CLIENT_MESSAGE;
+  nothing.format = 32;
+  nothing.window = office_window_;
+  xcb_send_event(connection_, 0, nothing.window, XCB_EVENT_MASK_NO_EVENT, reinterpret_cast<const char*>(&nothing));
+  xcb_flush(connection_);
 }
 
 Size Stage::size() {

@@ -11,6 +11,8 @@
 
 namespace zuno {
 
+xcb_atom_t atom(xcb_connection_t* connection, const char* name);
+
 // The windows in which one slide show stands. `outer` is the one that Zuno puts on the output: black, as large as the
 // output. In it lies the slide's rectangle, and in that, with margins that it cuts off, what the office draws into: its
 // white edge lines, its wait symbol and its closing note are never seen. Any thread.
@@ -31,6 +33,9 @@ class Stage {
   Size size();
   // For a show that is not on the output: what that will need.
   void resize(Size size);
+
+  // Ends the office's present pause; see Pulse.
+  void wake_office();
 
   // Keeps what is seen now as the background: it stays when the office ends or its window goes.
   void keep_picture();
@@ -72,7 +77,7 @@ class Stage {
   Size size_;
   double aspect_ = 16. / 9;
   Rect slide_{}, office_{};
-  xcb_window_t parking_, outer_, frame_, canvas_, curtain_ = 0, cover_ = 0;
+  xcb_window_t parking_, outer_, frame_, canvas_, curtain_ = 0, cover_ = 0, office_window_ = 0;
   bool on_output_ = false, resized_ = false;
   std::optional<Size> wanted_;
   Clock::time_point wanted_since_, covered_until_, covered_at_most_;

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import {execFileSync} from 'node:child_process';
 import fs from 'node:fs';
+import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
@@ -163,4 +164,28 @@ test('Preview shows where a waiting show goes on, and what it shows comes on air
   await press('Take');
   await seen(0, 'anim_test on Program', ({cue}) => cue.id === cues.anim_test);
   await stands(0, '1.0');
+});
+
+test('a stranger\'s deck with comments comes on air as fast as any, and fetches nothing', async () => {
+  const asked = [];
+  const server = http.createServer((request, response) => response.end(asked.push(request.url)));
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const file = path.join(folder, 'stranger.pptx'), colour = [0x20, 0x38, 0x64];
+  execFileSync(new URL('../samples/make-deck', import.meta.url).pathname, [file, `http://127.0.0.1:${server.address().port}/api/?Function=Cut`]);
+  await call('add_sources', {paths: [file]});
+  await until(async () => (cues.stranger = (await call('get_state')).show.show.cues.find((cue) => cue.displayName === 'stranger')?.id), 'it is added');
+  const shown = async (name) => {
+    await take(0, 'still');
+    await prepare(0, name, 1);
+    const start = Date.now();
+    await press('Take');
+    await until(async () => (await desktop.pixel(1290, 300)).join() === colour.join(), `${name} is seen`, slow);
+    return Date.now() - start;
+  };
+  const plain = await shown('other'), commented = await shown('stranger');
+  assert.ok(commented < plain + 7000, `${commented} ms, and ${plain} ms without comments`);  // it used to be black for much longer
+  await press('NextStep');
+  await stands(0, '1.1');
+  server.close();
+  assert.deepEqual(asked, []);
 });
