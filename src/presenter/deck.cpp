@@ -2,6 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <com/sun/star/animations/Event.hpp>
+#include <com/sun/star/animations/EventTrigger.hpp>
+#include <com/sun/star/animations/Timing.hpp>
+#include <com/sun/star/animations/XAnimationNodeSupplier.hpp>
 #include <com/sun/star/awt/XSystemChildFactory.hpp>
 #include <com/sun/star/awt/XWindow.hpp>
 #include <com/sun/star/awt/XWindowPeer.hpp>
@@ -138,6 +142,17 @@ void remove_comments(const Reference<lang::XComponent>& document, const Referenc
   }
   // What could be undone would be watched for ever.
   Reference<document::XUndoManagerSupplier>(document, UNO_QUERY_THROW)->getUndoManager()->clear();
+}
+
+// Calls `visit` for each part of an animation, the outermost first.
+template <class Visit>
+void visit_all(const Reference<animations::XAnimationNode>& node, const Visit& visit) {
+  visit(node);
+  const Reference<container::XEnumerationAccess> parts(node, UNO_QUERY);
+  if (!parts.is()) return;
+  for (const auto left = parts->createEnumeration(); left.is() && left->hasMoreElements();) {
+    visit_all(Reference<animations::XAnimationNode>(left->nextElement(), UNO_QUERY_THROW), visit);
+  }
 }
 
 // A show starts only once the office has arranged its panes anew, and for a second show of the same document it has
@@ -299,6 +314,23 @@ void Deck::export_png(int slide, const std::string& address, int width, int heig
                                                       named<PropertyValue>("URL", Any(text(address))),
                                                       named<PropertyValue>("FilterData", Any(size))}));
   if (!done) refuse("the slide could not be drawn");
+}
+
+std::vector<int> Deck::count_clicks() const {
+  std::vector<int> clicks;
+  for (int slide = 1; slide <= slide_count_; ++slide) {
+    int count = 0;
+    bool steps_back = true;
+    visit_all(Reference<animations::XAnimationNodeSupplier>(page(slide), UNO_QUERY_THROW)->getAnimationNode(), [&](const auto& node) {
+      animations::Event begin;
+      if (!(node->getBegin() >>= begin) || begin.Trigger != animations::EventTrigger::ON_NEXT) return;
+      ++count;
+      animations::Timing lasts{};
+      if ((node->getDuration() >>= lasts) && lasts == animations::Timing_INDEFINITE) steps_back = false;
+    });
+    clicks.push_back(steps_back ? count : -1);
+  }
+  return clicks;
 }
 
 void Deck::save_as_pptx(const std::string& address) {

@@ -50,6 +50,9 @@ class Deck {
   double transition_seconds(int slide) const;
   void export_png(int slide, const std::string& address, int width, int height);
   void save_as_pptx(const std::string& address);
+  // The click steps of each slide. -1 where the office would skip some on the way back: each of them lasts for ever, as in
+  // old files that PowerPoint has not written itself.
+  std::vector<int> count_clicks() const;
 
   // The show begins at the slide with that many clicks done, without the slide's transition.
   struct Start {

@@ -1,7 +1,7 @@
 // The presenter: `zuno-presenter PROFILE [hidden]`. Zuno speaks to it over its standard input, a socket, and it ends
 // with that. Each line asks for one member of one object (slides/com_value.h); calls are served one after the other.
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -181,6 +181,7 @@ ComValue Presenter::serve_presentation(int number, std::string_view part, const 
     if (member == "PageSetup") return Dispatch{self + "/page"};
     if (member == "Slides") return Dispatch{self + "/slides"};
     if (member == "SlideShowSettings") return Dispatch{self + "/settings"};
+    if (member == "Clicks") return fmt::format("{}", fmt::join(deck->count_clicks(), ","));
     if (member == "SaveCopyAs") return deck->save_as_pptx(words(call, 0)), ComValue();
   } else if (part == "/page") {
     if (member == "SlideWidth") return deck->width();

@@ -1,5 +1,7 @@
 #include "slides/preparation.h"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 
 #include "base/log.h"
@@ -21,7 +23,10 @@ constexpr std::string_view target = "zuno::sessions";
 constexpr auto conversion_limit = 60s;
 constexpr auto edits_every = 2s;
 
-// The format before 2007: the office shows it, but steps back in it skip some.
+// The format before 2007 can't be read here. A copy in the newer one tells the click steps; it is also shown where the office
+// would not step through the file itself in the same way. Otherwise the copy lacks colours, shadows and dates.
+constexpr const char *copy_to_read = "steps.pptx", *copy_to_show = "stepwise.pptx";
+
 bool is_old_format(const std::string& path) {
   const auto beginning = read_file(path, 4);
   return beginning && *beginning == "\xD0\xCF\x11\xE0";
@@ -53,15 +58,15 @@ Result<> Preparation::analyse(PreparedDeck& deck) {
     std::lock_guard held(deck.lock);
     if (deck.meta) return {};
   }
-  const std::string copy = deck.folder / "shown.pptx";
-  std::string shown = deck.source;
+  std::string shown = deck.source, read = deck.source;
   if (is_old_format(deck.source)) {
-    if (!is_file(copy)) return fail("");
-    shown = copy;
+    read = deck.folder / copy_to_read;
+    if (!is_file(read)) read = shown = deck.folder / copy_to_show;
+    if (!is_file(read)) return fail("");
   }
   std::optional<PptMeta> meta = read_ppt_meta(deck.folder);
   if (!meta || meta->slides == 0) {
-    DeckFile file = TRY(read_deck_file(shown, std::filesystem::path(deck.source).parent_path()));
+    DeckFile file = TRY(read_deck_file(read, std::filesystem::path(deck.source).parent_path()));
     meta = PptMeta{static_cast<uint32_t>(file.clicks.size()), std::move(file.clicks), std::move(file.fonts),
                    std::move(file.links), 0, file.aspect, slide_picture_size(file.aspect).w, std::move(file.hidden)};
     TRY(write_ppt_meta(deck.folder, *meta));
@@ -210,10 +215,16 @@ void Preparation::close_presentation() {
 
 Result<> Preparation::convert(PreparedDeck& deck) {
   TRY(open_in_office(deck, deck.source));
-  const std::filesystem::path copy = deck.folder / "shown.pptx", making = deck.folder / "making.pptx";
+  // Pictures that an earlier version made of a copy.
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator(deck.folder, ignored)) std::filesystem::remove(entry, ignored);
+  const std::filesystem::path making = deck.folder / "making.pptx";
   TRY(link_->invoke_long(presentation_, "SaveCopyAs", {file_address(making)}));
   TRY(sync_file(making));
-  return put_in_place(making, copy);
+  const std::string steps = TRY(com_value_to_string(TRY(link_->invoke_long(presentation_, "Clicks", {}))));
+  const DeckFile copy = TRY(read_deck_file(making, std::filesystem::path(deck.source).parent_path()));
+  const bool same = steps == fmt::format("{}", fmt::join(copy.clicks, ","));
+  return put_in_place(making, deck.folder / (same ? copy_to_read : copy_to_show));
 }
 
 // False when there is nothing left to make.
