@@ -4,12 +4,15 @@
 #include <array>
 #include <fstream>
 #include <string_view>
+#include <vector>
 
+#include "base/text.h"
 #include "media/sound_frames.h"
 #include "platform/linux/libav.h"
 
 extern "C" {
 #include <libavutil/intreadwrite.h>
+#include <libavutil/pixdesc.h>
 }
 
 namespace zuno {
@@ -58,7 +61,40 @@ bool begins_too_early(AVFormatContext& file, const AVStream& sound) {
   return false;
 }
 
+bool is_see_through(const AVFrame& picture) {
+  const AVPixFmtDescriptor* kind = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(picture.format));
+  if (!kind || !(kind->flags & AV_PIX_FMT_FLAG_ALPHA)) return false;
+  const int opacity = kind->nb_components - 1, full = (1 << kind->comp[opacity].depth) - 1;
+  std::vector<uint16_t> row(static_cast<size_t>(picture.width));
+  for (int y = 0; y < picture.height; ++y) {
+    av_read_image_line2(row.data(), const_cast<const uint8_t**>(picture.data), picture.linesize, kind, 0, y, opacity, picture.width, 0, 2);
+    if (std::ranges::any_of(row, [&](uint16_t value) { return value < full * 0.98; })) return true;
+  }
+  return false;
+}
+
+// Whether the film begins so: its header often promises opacity that its pictures don't have.
+bool begins_see_through(const std::filesystem::path& path, int track) {
+  AVFormatContext* opened = nullptr;
+  if (avformat_open_input(&opened, ("file:" + path.string()).c_str(), nullptr, nullptr) < 0) return false;
+  const MediaInput file(opened);
+  const AVCodecParameters& format = *file->streams[track]->codecpar;
+  const AVCodec* codec = avcodec_find_decoder(format.codec_id);
+  const CodecContext decoder(codec ? avcodec_alloc_context3(codec) : nullptr);
+  if (!decoder || avcodec_parameters_to_context(decoder.get(), &format) < 0 || avcodec_open2(decoder.get(), codec, nullptr) < 0) return false;
+  const MediaPacket packet(av_packet_alloc());
+  const MediaFrame picture(av_frame_alloc());
+  while (av_read_frame(file.get(), packet.get()) >= 0) {
+    if (packet->stream_index == track) avcodec_send_packet(decoder.get(), packet.get());
+    av_packet_unref(packet.get());
+    if (avcodec_receive_frame(decoder.get(), picture.get()) >= 0) return is_see_through(*picture);
+  }
+  return false;
+}
+
 }  // namespace
+
+Error encrypted_film() { return Error(tr("it is encrypted", "tệp được mã hóa")); }
 
 Result<MediaProbe> probe_media(const std::filesystem::path& path) {
   quiet_libav();
@@ -74,11 +110,13 @@ Result<MediaProbe> probe_media(const std::filesystem::path& path) {
   for (unsigned i = 0; i < file->nb_streams; ++i) {
     const AVStream* stream = file->streams[i];
     const AVCodecParameters& format = *stream->codecpar;
+    if (av_dict_get(stream->metadata, "enc_key_id", nullptr, 0)) return std::unexpected(encrypted_film());  // a WebM
     if (format.codec_type == AVMEDIA_TYPE_VIDEO && probe.width == 0) {
       probe.width = static_cast<uint32_t>(std::max(0, format.width));
       probe.height = static_cast<uint32_t>(std::max(0, format.height));
-      const bool has_opacity = probe.foreign_container.empty() && format.bits_per_coded_sample == 32;  // ProRes and others in MOV
-      probe.see_through = has_opacity || av_dict_get(stream->metadata, "alpha_mode", nullptr, 0);
+      const bool may_have_opacity = probe.foreign_container.empty() && format.bits_per_coded_sample == 32;  // ProRes and others in MOV
+      probe.see_through = av_dict_get(stream->metadata, "alpha_mode", nullptr, 0) ||
+                          (may_have_opacity && begins_see_through(path, static_cast<int>(i)));
     }
     if (format.codec_type != AVMEDIA_TYPE_AUDIO) continue;
     if (!sound || (!is_known_sound(sound->codecpar->codec_id) && is_known_sound(format.codec_id))) sound = stream;

@@ -17,6 +17,9 @@ struct MediaProbe {
   std::string silent_sound;       // its codec, when the pages play the file without it, or not at all because of it
 };
 
+// Why nobody plays a film that was bought or lent.
+Error encrypted_film();
+
 // Fails for a file that nobody can play. Any thread.
 Result<MediaProbe> probe_media(const std::filesystem::path& path);
 

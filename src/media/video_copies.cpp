@@ -54,7 +54,9 @@ Probe read_probe(const std::string& path) {
   const auto info = probe_mp4(path);
   const auto media = probe_media(path);
   if (media) probe.media = *media;
-  if (info) {
+  if (info && info->codec == "encv") {
+    probe.error = encrypted_film().text;
+  } else if (info) {
     probe.info = *info;
   } else if (media) {
     probe.info = {std::nullopt, media->duration_secs, media->width, media->height};

@@ -83,12 +83,13 @@ TEST_F(InputCheckTest, EveryFilmThatAnInputCanPlayIsConverted) {
 }
 
 TEST_F(InputCheckTest, AFilmThatTheCopyMakesOpaqueIsNotCalledFine) {
-  for (const auto& [format, health] : {std::pair("yuv444p10le", CueHealth::Ok), std::pair("yuva444p10le", CueHealth::Warning)}) {
-    const std::string film = make_clip(std::string(format) + ".mov", std::string("-c:v prores_ks -an -pix_fmt ") + format);
+  for (const auto& [opacity, health] : {std::pair("255", CueHealth::Ok), std::pair("99", CueHealth::Warning)}) {
+    const std::string how = fmt::format("-c:v prores_ks -an -vf format=argb,lutrgb=a={} -pix_fmt yuva444p10le", opacity);
+    const std::string film = make_clip(fmt::format("{}.mov", opacity), how);
     const auto copy = *get_converted_video_path(film);
     std::filesystem::create_directories(copy.parent_path());
     std::ofstream(copy) << "copy";
-    EXPECT_EQ(check_input(*cue(SourceKind::Video, film), {}).health, health) << format;
+    EXPECT_EQ(check_input(*cue(SourceKind::Video, film), {}).health, health) << opacity;
   }
 }
 
