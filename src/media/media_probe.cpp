@@ -111,9 +111,13 @@ Result<MediaProbe> probe_media(const std::filesystem::path& path) {
     const AVStream* stream = file->streams[i];
     const AVCodecParameters& format = *stream->codecpar;
     if (av_dict_get(stream->metadata, "enc_key_id", nullptr, 0)) return std::unexpected(encrypted_film());  // a WebM
-    if (format.codec_type == AVMEDIA_TYPE_VIDEO && probe.width == 0) {
+    const bool is_cover = stream->disposition & AV_DISPOSITION_ATTACHED_PIC;
+    if (format.codec_type == AVMEDIA_TYPE_VIDEO && probe.width == 0 && !is_cover) {
       probe.width = static_cast<uint32_t>(std::max(0, format.width));
       probe.height = static_cast<uint32_t>(std::max(0, format.height));
+      if (std::string_view(file->iformat->name).starts_with("mov")) {
+        for (int byte = 0; byte < 4; ++byte) probe.codec += static_cast<char>(format.codec_tag >> 8 * byte);
+      }
       const bool may_have_opacity = probe.foreign_container.empty() && format.bits_per_coded_sample == 32;  // ProRes and others in MOV
       probe.see_through = av_dict_get(stream->metadata, "alpha_mode", nullptr, 0) ||
                           (may_have_opacity && begins_see_through(path, static_cast<int>(i)));
@@ -121,10 +125,10 @@ Result<MediaProbe> probe_media(const std::filesystem::path& path) {
     if (format.codec_type != AVMEDIA_TYPE_AUDIO) continue;
     if (!sound || (!is_known_sound(sound->codecpar->codec_id) && is_known_sound(format.codec_id))) sound = stream;
   }
+  if (!sound || !probe.foreign_container.empty()) return probe;
   const std::string_view kind = file->iformat->name;
-  const bool is_bare = kind == "mp3" || kind == "aac";
-  if (sound && probe.foreign_container.empty() &&
-      (!is_known_sound(sound->codecpar->codec_id) || (is_bare && changes_on_the_way(path)) || begins_too_early(*file, *sound))) {
+  probe.breaks_off = (kind == "mp3" || kind == "aac") && changes_on_the_way(path);
+  if (probe.breaks_off || !is_known_sound(sound->codecpar->codec_id) || begins_too_early(*file, *sound)) {
     probe.silent_sound = avcodec_get_name(sound->codecpar->codec_id);
   }
   return probe;

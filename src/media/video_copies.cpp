@@ -54,12 +54,14 @@ Probe read_probe(const std::string& path) {
   const auto info = probe_mp4(path);
   const auto media = probe_media(path);
   if (media) probe.media = *media;
+  const bool is_hidden = media && info && !info->codec && !media->codec.empty();  // in a compressed header
   if (info && info->codec == "encv") {
     probe.error = encrypted_film().text;
-  } else if (info) {
+  } else if (info && !is_hidden) {
     probe.info = *info;
   } else if (media) {
     probe.info = {std::nullopt, media->duration_secs, media->width, media->height};
+    if (is_hidden) probe.info.codec = media->codec;
   } else {
     probe.error = media.error().full();
   }
@@ -96,6 +98,7 @@ std::optional<std::string> why_not_playable(const Probe& probe) {
 // A video that is merely too large stutters, and one with strange sound is silent: better than nothing.
 bool plays_at_all(const Probe& probe) {
   const auto& codec = probe.info.codec;
+  if (probe.info.width == 0 && !probe.media.silent_sound.empty() && !probe.media.breaks_off) return false;
   return probe.media.foreign_container.empty() && (!codec || classify_player_codec(*codec) == PlayerCodec::Plays);
 }
 
