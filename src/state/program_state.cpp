@@ -42,7 +42,8 @@ void change(const std::function<void(Kept&)>& act) {
     held->written = held->merged();
   }
   save_in_background("program.json", [] {
-    return write_file_atomic(data_dir() / "program.json", record_to_text(kept.lock()->written), false, 0600).has_value();
+    const std::string text = record_to_text(kept.copy().written);  // the engine never waits for this disk
+    return write_file_atomic(data_dir() / "program.json", text, false, 0600).has_value();
   });
 }
 
