@@ -48,11 +48,11 @@ TEST(WantedSends, ARunningSourceKeepsItsName) {
   config.ndi_inputs = true;
   const CuePtr first = live_input("Cam", "rtsp://a"), second = live_input("Cam", "rtsp://b");
   RunningSends running;
-  for (const WantedSend& send : list_wanted_sends(config, false, {{1, hall}, {2, unnamed}, {3, unnamed}}, {first, second})) {
+  for (const WantedSend& send : list_wanted_sends(config, false, {{ScreenId{1}, hall}, {ScreenId{2}, unnamed}, {ScreenId{3}, unnamed}}, {first, second})) {
     running[send.pipeline] = send;
   }
   // The NDI button is pressed, a screen removed, an input dragged.
-  const auto sends = list_wanted_sends(config, true, {{1, hall}, {3, unnamed}, {4, unnamed}}, {second, first}, running);
+  const auto sends = list_wanted_sends(config, true, {{ScreenId{1}, hall}, {ScreenId{3}, unnamed}, {ScreenId{4}, unnamed}}, {second, first}, running);
   std::vector<std::string> names;
   for (const WantedSend& send : sends) names.push_back(send.target);
   EXPECT_THAT(names, ElementsAre("Hall 2", "Hall", "Zuno 3", "Zuno 3 2", "Zuno - Cam 2", "Zuno - Cam"));
