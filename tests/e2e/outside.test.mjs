@@ -44,10 +44,10 @@ after(async () => {
   await removeFolder(files);
 });
 
-test('a page brings neither our own pages to a screen nor other programs to the desktop', async () => {
+test('a page brings neither our own pages nor advertisements to a screen, nor other programs to the desktop', async () => {
   await preview(`${site}/home`);
   const page = await until(() => zuno.page(`${site}/home`), 'the page is there');
-  for (const attempt of ["open('zuno://app/index.html')", "location = 'zuno://app/index.html'", 'link.click()', "location = '/ours'"]) {
+  for (const attempt of ["open('/advertisement')", "open('zuno://app/index.html')", "location = 'zuno://app/index.html'", 'link.click()', "location = '/ours'"]) {
     // It is still there some time later, so nothing has taken its place.
     const stayed = page.evaluate(`${attempt}; new Promise((go) => setTimeout(go, 700, true))`);
     assert.equal(await stayed.catch((problem) => problem.message), true, attempt);

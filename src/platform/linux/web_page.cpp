@@ -178,10 +178,14 @@ class Page : public QuietPage {
     question->show();
   }
 
-  // Sign-in pages open windows of their own; what a page of the show opens replaces it.
+  // Sign-in pages open windows of their own; what a page of the show opens replaces it. Only after a click: pages open
+  // advertisements by themselves, and after a key that steps them. The framed pages of others never replace one of ours.
   void open_window(QWebEngineNewWindowRequest& request) {
+    if (!request.isUserInitiated()) return;
     if (!of_operator_) {
-      if (request.requestedUrl().scheme() != page_scheme) load(request.requestedUrl());
+      const QUrl address = request.requestedUrl();
+      const bool may_leave = window_.is_clicked() && !trusted_ && !is_own_page(url());
+      if (may_leave && acceptNavigationRequest(address, NavigationTypeLinkClicked, true)) load(address);
       return;
     }
     auto* popup = new QWebEngineView(&window_);

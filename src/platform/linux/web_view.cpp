@@ -140,6 +140,7 @@ bool Window::event(QEvent* event) {
 // No window manager gives the keyboard to a window without a frame when it is clicked.
 bool Window::eventFilter(QObject* part, QEvent* event) {
   const bool pressed = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin;
+  if (pressed || event->type() == QEvent::KeyPress) clicked_ = pressed;
   if (pressed && !windowHandle()->flags().testFlag(Qt::WindowDoesNotAcceptFocus)) give_keyboard(winId());
   return QWebEngineView::eventFilter(part, event);
 }

@@ -16,6 +16,9 @@ class Window : public QWebEngineView {
   void show_page();
   void set_focusable(bool focusable);
   void set_frame(bool frame);  // while it is hidden
+  // On the screen, and for whoever copies the window, nothing changes until it is let go.
+  void keep_picture(bool keep);
+  bool is_clicked() const { return clicked_; }  // and no key was pressed since
   // Before the page is loaded anew or replaced. One that hangs shares its process with the next from the same site,
   // which would wait for ever.
   void end_hung_page();
@@ -38,7 +41,7 @@ class Window : public QWebEngineView {
 
   const std::string label_;
   const bool maximized_;
-  bool files_over_ = false;
+  bool files_over_ = false, clicked_ = false;
 };
 
 // A page that failed to load is asked for again, not what stands in its place.
