@@ -12,6 +12,9 @@
 #include <string>
 #include <unordered_set>
 
+#include "base/guarded.h"
+#include "base/log.h"
+#include "base/text.h"
 #include "base/worker_pool.h"
 
 namespace zuno {
@@ -24,6 +27,8 @@ std::map<std::string, bool, std::less<>> folders;  // true: with everything belo
 
 // Stands before the path of a changed file, and ends at the next slash.
 constexpr std::string_view version_mark = "/.zuno-version-";
+
+Guarded<std::map<std::string, std::string>> refused_files;  // by page
 
 std::mutex versions_lock;
 std::map<std::string, std::string> first_versions;  // of the files that pages were told of, by path
@@ -87,6 +92,24 @@ bool is_file_of_program(std::string_view path) {
   return std::ranges::any_of(folders, [&](const auto& folder) {
     return folder.second && name.starts_with(folder.first) && std::string_view(name).substr(folder.first.size()).starts_with('/');
   });
+}
+
+bool is_in_folder(const std::string& folder, const std::string& path) {
+  std::error_code unknown;
+  const std::string inside = (std::filesystem::weakly_canonical(folder, unknown) / "").native();
+  return !unknown && std::filesystem::weakly_canonical(path, unknown).native().starts_with(inside) && !unknown;
+}
+
+void note_refused_file(const std::string& page, const std::string& file) {
+  if (std::exchange((*refused_files.lock())[page], file) == file || file.empty()) return;
+  log_warn("zuno::output", "{}", trf("A page file may use only what lies in its own folder: {} was refused",
+                                     "Trang HTML chỉ được dùng tệp trong thư mục của nó: {} bị từ chối", file));
+}
+
+std::string refused_file(const std::string& page) {
+  const auto all = refused_files.lock();
+  const auto found = all->find(page);
+  return found == all->end() ? std::string() : found->second;
 }
 
 std::string path_for_pages(const std::string& path) {

@@ -17,6 +17,15 @@ bool is_file_allowed(std::string_view path);
 // Whether it lies in a folder that is allowed with everything below: such are filled by the program alone.
 bool is_file_of_program(std::string_view path);
 
+// Whether the file lies in this folder or below it, wherever links lead. Looks at the disk.
+bool is_in_folder(const std::string& folder, const std::string& path);
+
+// A page file may come from anyone, and whatever it reads it can send away: it gets what lies in its own folder, nothing
+// else. The last file that it was refused since it was opened, for whoever shows the page; empty: none. An empty file
+// forgets it.
+void note_refused_file(const std::string& page, const std::string& file);
+std::string refused_file(const std::string& page);
+
 // The browser keeps what it has loaded under a path, so a file that was changed while the program runs (a film cut
 // anew in the last minute) goes to the pages by another one, which still ends with its own: this gives it. Looks at
 // the disk.

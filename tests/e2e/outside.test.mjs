@@ -6,6 +6,7 @@ import http from 'node:http';
 import os from 'node:os';
 import path from 'node:path';
 import {after, before, test} from 'node:test';
+import {fileURLToPath} from 'node:url';
 import {removeFolder, startDesktop, startZuno, until} from './zuno.mjs';
 
 let desktop, zuno, files, site;
@@ -69,9 +70,10 @@ test('a page that hangs does not keep the next one of its site waiting', async (
 });
 
 test('a page file uses its folder and the network, and reads nothing else of this user', async () => {
-  const file = path.join(files, 'page.html');
+  const file = path.join(files, 'page.html'), ours = fileURLToPath(new URL('../../ui/logo.svg', import.meta.url));
   fs.writeFileSync(file, `<script src="part.js"></script><img src="${site}/picture">`);
   fs.writeFileSync(path.join(files, 'part.js'), 'window.part = 1');
+  fs.symlinkSync('/etc/passwd', path.join(files, 'link'));
   await preview(file);
   const page = await until(() => zuno.page(`file://${file}`), 'the page is there');
   const read = (address) => page.evaluate(`new Promise((go) => {
@@ -84,6 +86,10 @@ test('a page file uses its folder and the network, and reads nothing else of thi
   assert.equal(await page.waitFor('window.part'), 1);
   assert.equal(await read('part.js'), 'window.part = 1');
   assert.equal(await read('file:///etc/passwd'), 'refused');
+  assert.equal(await read('link'), 'refused');
+  const picture = `new Promise((go) => Object.assign(new Image(), {onload: () => go('seen'), onerror: () => go('refused'), src: 'file://${ours}'}))`;
+  assert.equal(await page.evaluate(picture), 'refused');
+  await zuno.waitFor('main', `S.engine.preview.info.warning?.includes('${ours}')`);  // the operator reads which file is missing
   await until(() => said.has('/picture'), 'the picture from the network');
 });
 
@@ -92,6 +98,7 @@ test('a page file in an overlay, too, gets its own folder and nothing else of th
   fs.mkdirSync(folder);
   fs.writeFileSync(path.join(folder, 'part.js'), 'window.part = "script"');
   fs.writeFileSync(path.join(folder, 'data.txt'), 'data');
+  fs.symlinkSync('/etc/passwd', path.join(folder, 'link.txt'));
   fs.writeFileSync(path.join(files, 'other.html'), '<script>parent.postMessage("framed", "*")</script>secret');
   for (const name of ['stranger/own.png', 'other.png']) execFileSync('convert', ['-size', '8x8', 'xc:red', path.join(files, name)]);
   fs.writeFileSync(path.join(folder, 'page.html'), `<body><script src="part.js"></script><script>
@@ -121,7 +128,7 @@ test('a page file in an overlay, too, gets its own folder and nothing else of th
       const other = 'zuno://file${files}/other';
       const seen = [window.part, await read('data.txt'), await look('own.png', null), await look('../other.png', null),
                     await read('../other.html'), await read(other + '.html'), await frame('../other.html'), await frame(other + '.html'),
-                    await look('../other.png', ''), await look(other + '.png', '')];
+                    await look('../other.png', ''), await look(other + '.png', ''), await read('link.txt')];
       new Image().src = '${site}/told?' + seen;
     })();
   </script>`);
@@ -130,7 +137,7 @@ test('a page file in an overlay, too, gets its own folder and nothing else of th
   await zuno.waitFor('overlay-0', '1');
   await call('overlay_toggle', {ch: 0, slot: 1, preview: false, cueId: await add(path.join(folder, 'page.html'))});
   const told = await until(() => [...said].find((address) => address.startsWith('/told?')), 'the page tells what it reached');
-  assert.equal(told, '/told?script,data,read' + ',refused'.repeat(7));
+  assert.equal(told, '/told?script,data,read' + ',refused'.repeat(8));
 });
 
 test('a page that hangs in an overlay holds up no other overlay', async () => {

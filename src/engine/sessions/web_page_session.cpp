@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "engine/media_file.h"
 #include "model/cue_new.h"
+#include "platform/file_scope.h"
 
 namespace zuno {
 namespace {
@@ -93,6 +94,10 @@ SessionInfo WebPageSession::status() {
   info.state = state_;
   info.error = error_;
   info.warning = hint();
+  if (!refused_file_.empty()) {
+    info.warning = trf("The page may use only what lies in its own folder. It does not get {}",
+                       "Trang chỉ được dùng tệp trong thư mục của nó. Trang không nhận được {}", refused_file_);
+  }
   info.supports_steps = !is_call_;
   info.position_known = false;
   return info;
@@ -133,7 +138,9 @@ bool WebPageSession::poll() {
     log_warn("zuno::sessions", "{}",
              tr("Network connection lost while Canva is on air", "Mất kết nối mạng khi đang chiếu Canva"));
   }
-  changed |= online != was_online_ || canva_ready != was_canva_ready_;
+  std::string refused = refused_file(std::string(trimmed(cue()->source)));
+  changed |= online != was_online_ || canva_ready != was_canva_ready_ || refused != refused_file_;
+  refused_file_ = std::move(refused);
   was_online_ = online;
   was_canva_ready_ = canva_ready;
   return changed;

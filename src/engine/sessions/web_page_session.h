@@ -32,6 +32,7 @@ class WebPageSession : public SourceSession {
   std::optional<std::string> error_;
   Opening<bool> looking_;  // whether the source is a file
   std::string url_;
+  std::string refused_file_;  // which the page wanted and did not get
   const bool is_canva_;
   bool is_call_ = false;
   bool was_online_ = true, was_canva_ready_ = false;

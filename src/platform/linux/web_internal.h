@@ -35,7 +35,10 @@ bool is_own_page(const QUrl& address);  // any thread
 // thread.
 QString host_of_page_file(const QUrl& address);
 bool is_page_file_host(const QString& host);
-bool is_beside_page_file(const QString& host, const QUrl& address);
+std::string folder_of_page_files(const QString& host, const QUrl& address);  // empty: the address lies elsewhere
+
+// The same for a page file that fills a window. Links are followed, which takes half a second when the drive does not answer.
+bool may_use_file(const QUrl& page, const QUrl& file);
 
 void register_page_scheme();  // before the application object exists
 void install_page_scheme(QWebEngineProfile& profile);

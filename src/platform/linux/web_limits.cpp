@@ -5,6 +5,8 @@
 
 #include "base/guarded.h"
 #include "base/uuid.h"
+#include "base/worker_pool.h"
+#include "platform/file_scope.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/own_browser.h"
@@ -15,6 +17,7 @@ namespace zuno {
 namespace {
 
 using Info = QWebEngineUrlRequestInfo;
+using namespace std::chrono_literals;
 
 Guarded<std::vector<uint16_t>> guarded_ports;
 Guarded<std::string> own_program;  // as which our browser introduces itself
@@ -39,16 +42,16 @@ bool may_reach_guarded(const Info& request) {
   return request.resourceType() == Info::ResourceTypeMainFrame && web::was_opened(to);
 }
 
-// A page file may come from anyone, and whatever it reads it can send away: it reads only what lies in its own folder.
-// Pictures, scripts and styles may lie elsewhere.
-bool is_readable(const Info& request) {
-  const Info::ResourceType type = request.resourceType();
-  return type == Info::ResourceTypeXhr || type == Info::ResourceTypeSubFrame || type == Info::ResourceTypeObject;
+std::string path_of(const QUrl& file) {
+  return QByteArray::fromPercentEncoding(file.path(QUrl::FullyEncoded).toLatin1()).toStdString();
 }
 
 void limit_opened_file(Info& request) {
-  const QUrl folder = request.firstPartyUrl().resolved(QUrl("."));
-  if (is_readable(request) && !folder.isParentOf(request.requestUrl())) request.block(true);
+  const QUrl page = request.firstPartyUrl();
+  if (request.resourceType() == Info::ResourceTypeMainFrame) return note_refused_file(path_of(page), "");
+  // The program's own pages show pictures of the operator's choice.
+  if (request.resourceType() == Info::ResourceTypeImage && is_file_of_program(path_of(page))) return;
+  if (!web::may_use_file(page, request.requestUrl())) request.block(true);
 }
 
 // Where it stands in a frame, the scheme's handler sees to that: by the host, which is given here.
@@ -78,6 +81,17 @@ void guard_ports_from_web_pages(std::vector<uint16_t> ports) { *guarded_ports.lo
 
 bool is_refused_page(std::string_view program, std::string_view mark) {
   return !program.empty() && program == *own_program.lock() && mark != page_mark();
+}
+
+bool web::may_use_file(const QUrl& page, const QUrl& file) {
+  const std::string from = path_of(page), to = path_of(file);
+  const std::string folder = from.substr(0, from.rfind('/') + 1);
+  const auto inside = std::make_shared<bool>(false);
+  // The browser engine wants the answer at once, on the thread that also serves the console. The drive may have gone away.
+  const bool known = page.isLocalFile() && read_in_time(to, 500ms, [=] { *inside = is_in_folder(folder, to); });
+  if (known && *inside) return true;
+  note_refused_file(from, to);
+  return false;
 }
 
 void web::limit_pages(QWebEngineProfile& profile) {

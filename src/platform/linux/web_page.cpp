@@ -105,9 +105,12 @@ class Page : public QuietPage {
 
  protected:
   // No page from elsewhere leads to one of ours: the program would open it for real, the console on a screen. In frames
-  // there is never one of ours.
+  // there is never one of ours. A page file, too, stays in its folder.
   bool acceptNavigationRequest(const QUrl& address, NavigationType type, bool whole_page) override {
-    if (address.scheme() != page_scheme || type == NavigationTypeTyped) return true;
+    if (type == NavigationTypeTyped) return true;
+    const bool leads_on = type != NavigationTypeBackForward && type != NavigationTypeReload;
+    if (address.isLocalFile() && whole_page && leads_on) return may_use_file(url(), address);
+    if (address.scheme() != page_scheme) return true;
     return url().scheme() == page_scheme && (whole_page || !is_own_page(address));
   }
   QStringList chooseFiles(FileSelectionMode mode, const QStringList& chosen, const QStringList& kinds) override {

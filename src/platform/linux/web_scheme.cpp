@@ -50,11 +50,15 @@ std::optional<qint64> first_byte(const QWebEngineUrlRequestJob& job) {
   return range.mid(6, range.indexOf('-') - 6).toLongLong();
 }
 
-// Opens the file beside the UI thread (one on a network disk may take its time) and answers with it.
-void reply_with_file(QWebEngineUrlRequestJob* job, const QString& name, std::shared_ptr<QIODevice> file) {
+// Opens the file beside the UI thread (one on a network disk may take its time) and answers with it. No link leads out of
+// `folder`, if there is one.
+void reply_with_file(QWebEngineUrlRequestJob* job, const QString& name, std::shared_ptr<QIODevice> file, const std::string& folder = "") {
   QPointer<QWebEngineUrlRequestJob> waiting(job);
-  run_blocking([waiting, name, file] {
-    const bool opened = file->open(QIODevice::ReadOnly);
+  run_blocking([waiting, name, file, folder] {
+    const std::string path = QFile::encodeName(name).toStdString();
+    const bool allowed = folder.empty() || is_in_folder(folder, path);
+    if (!allowed) note_refused_file(folder, path);
+    const bool opened = allowed && file->open(QIODevice::ReadOnly);
     run_on_ui([waiting, name, file, opened] {
       if (!waiting) return;
       if (!opened) return waiting->fail(QWebEngineUrlRequestJob::UrlNotFound);
@@ -81,10 +85,10 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
     if (host == web::page_host) return own ? page(job, clean_path(address)) : refuse(job);
     if (host == web::script_host) return own ? page(job, "/script.html") : refuse(job);
     const bool same_host = from.scheme() == web::page_scheme && from.host() == host;
-    if (host == web::file_host) return own || same_host ? file(job, address, false) : refuse(job);
+    if (host == web::file_host) return own || same_host ? file(job, address, "") : refuse(job);
     if (web::is_page_file_host(host)) {
-      const bool beside = same_host && web::is_beside_page_file(host, address);
-      return own || beside ? file(job, address, beside) : refuse(job);
+      const std::string folder = same_host ? web::folder_of_page_files(host, address) : "";
+      return own || !folder.empty() ? file(job, address, folder) : refuse(job);
     }
     if (host == web::memory_host) return own ? memory(job, address) : refuse(job);
     job->fail(QWebEngineUrlRequestJob::UrlNotFound);
@@ -100,12 +104,12 @@ class SchemeHandler : public QWebEngineUrlSchemeHandler {
   }
 
   // What lies beside a page that the show names is the page's, named or not.
-  static void file(QWebEngineUrlRequestJob* job, const QUrl& address, bool beside_page) {
+  static void file(QWebEngineUrlRequestJob* job, const QUrl& address, const std::string& folder_of_page) {
     const std::string asked = clean_path(address);
     const std::string path(path_on_disk(asked));
-    if (path.empty() || !(beside_page || is_file_allowed(path))) return refuse(job);
+    if (path.empty() || (folder_of_page.empty() && !is_file_allowed(path))) return refuse(job);
     const QString name = QFile::decodeName(QByteArray(path.data(), qsizetype(path.size())));
-    reply_with_file(job, name, std::make_shared<web::PageFile>(asked, first_byte(*job)));
+    reply_with_file(job, name, std::make_shared<web::PageFile>(asked, first_byte(*job)), folder_of_page);
   }
 
   static void memory(QWebEngineUrlRequestJob* job, const QUrl& address) {
@@ -155,13 +159,13 @@ QString host_of_page_file(const QUrl& address) {
 
 bool is_page_file_host(const QString& host) { return host.startsWith(page_file_hosts); }
 
-bool is_beside_page_file(const QString& host, const QUrl& address) {
+std::string folder_of_page_files(const QString& host, const QUrl& address) {
   const std::string path(path_on_disk(clean_path(address)));
   for (std::string_view folder = path; !folder.empty();) {
     folder = folder.substr(0, folder.rfind('/'));
-    if (host_of_folder(folder) == host) return true;
+    if (host_of_folder(folder) == host) return std::string(folder) + '/';
   }
-  return false;
+  return {};
 }
 
 void register_page_scheme() {
