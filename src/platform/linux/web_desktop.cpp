@@ -21,6 +21,7 @@
 #include "platform/desktop.h"
 #include "platform/linux/dialog_looks.h"
 #include "platform/linux/error_output.h"
+#include "platform/linux/page_storage.h"
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/linux/x11_display.h"
@@ -43,6 +44,7 @@ void open_loop(bool open) {
 }
 
 void make_profile(const std::filesystem::path& folder) {
+  web::limit_page_storage(folder / "storage");
   // A name makes the profile one that is kept on disk.
   browser_profile = new QWebEngineProfile("zuno");
   browser_profile->setPersistentStoragePath(web::to_qt((folder / "storage").string()));
