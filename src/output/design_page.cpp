@@ -33,7 +33,7 @@ const onSlide = (element) => holdsMiddle(element) || slides.some((slide) => slid
 // A click of ours may fill the screen only shortly after a key of the user's. While the site changes over, a second
 // click could hit the next page's button.
 constexpr std::string_view present = R"JS(
-if (window.__zunoLeft) return 'wait';  // the page before, which may be a presentation itself
+if (window.__zunoLeft) return 'left';  // the page before, which may be a presentation itself
 if (document.fullscreenElement || buttons.some((button) => exit.test(label(button)) && full.test(label(button)))) return 'fs';
 if (Date.now() - (window.__zunoPresentClick || 0) < 5000) return 'wait';
 if (!navigator.userActivation.isActive) return 'key';
@@ -131,7 +131,7 @@ std::string ask_design_to_present(const std::string& label) { return ask(label, 
 void hide_design_controls(const std::string& label) {
   std::string script = "(()=>{if(window.__zunoHide)return;";
   script.append(hide_live_regions).append("const step=()=>").append(common).append(hide_again);
-  evaluate_script(label, script + ";step();window.__zunoHide=setInterval(step,300)})()");
+  run_script(label, script + ";step();window.__zunoHide=setInterval(step,300)})()");
 }
 
 bool has_design_controls(const std::string& label) { return ask(label, any_seen) != "hidden"; }

@@ -9,9 +9,9 @@ namespace zuno {
 // their words or by their place.
 
 // Presses the page's own button for the presentation. "fs": the presentation is on. "key": the page needs a key of the
-// user's first, or it may not fill the screen. Anything else: ask again.
+// user's first, or it may not fill the screen. "left": its site has not answered yet. Anything else: ask again.
 std::string ask_design_to_present(const std::string& label);
-// Buttons, bars and notices become invisible, and stay so for as long as the page lives.
+// Buttons, bars and notices become invisible, and stay so for as long as the page lives. Does not wait.
 void hide_design_controls(const std::string& label);
 bool has_design_controls(const std::string& label);
 // The page that its counter names, as it is written there.

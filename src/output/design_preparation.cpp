@@ -52,6 +52,7 @@ class Preparation {
       if (!is_current()) return false;
       keep_windows_in_order();
       std::string answer = ask_design_to_present(label_);
+      if (answer == "left") wait_for_site();
       // No page does anything with this key. It arrives some moments after it was sent.
       if (answer == "key" && is_current()) press_key(label_, "F13");
       for (int i = 0; i < 10 && answer == "key" && is_current(); ++i) {
@@ -63,10 +64,23 @@ class Preparation {
     return false;
   }
 
+  // The page has its 15 s once it is there, however long its site takes to answer.
+  void wait_for_site() {
+    start_ = Clock::now();
+    if (told_ || start_ - asked_ < longest_page_load || !channel_on_air()) return;
+    told_ = true;
+    tell_that_page_is_late();
+  }
+
+  ChannelPtr channel_on_air() const {
+    ChannelPtr channel = find_channel_by_web_label(app_, label_);
+    return channel && label_ == web_window_label(*channel, false) ? channel : nullptr;
+  }
+
   // A page that fills its screen may come above others.
   void keep_windows_in_order() {
-    const ChannelPtr channel = find_channel_by_web_label(app_, label_);
-    if (channel && label_ == web_window_label(*channel, false) && !check_window_stacking(*channel)) arrange_output_windows(*channel);
+    const ChannelPtr channel = channel_on_air();
+    if (channel && !check_window_stacking(*channel)) arrange_output_windows(*channel);
   }
 
   void hide_controls() {
@@ -95,7 +109,9 @@ class Preparation {
   App& app_;
   const std::string label_;
   const uint64_t generation_;
-  const Clock::time_point start_ = Clock::now();
+  const Clock::time_point asked_ = Clock::now();
+  Clock::time_point start_ = asked_;  // of the page
+  bool told_ = false;
 };
 }  // namespace
 

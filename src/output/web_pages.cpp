@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/worker_pool.h"
 #include "output/arrange.h"
+#include "output/design_page.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
 #include "output/page_drawn.h"
@@ -201,15 +202,17 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
   ChannelPtr channel = find_channel_by_web_label(app, label);
   if (!channel) return;
   Json late;
-  bool only_previewed = false, fails = false;
+  bool only_previewed = false, fails = false, is_design = false;
   {
     auto state = channel->state.lock();
     WebPage& page = state->web.windows[label == web_label(*channel, 0) ? 0 : 1];
     page.loading = false;
     fails = !std::exchange(page.failed, !ok) && !ok;  // our own pages try again and again
     late = std::exchange(page.late_values, Json());
+    is_design = page.prepared && design_preparation() && is_canva_design(page.loaded);
     only_previewed = !state->web.on_air || &page == &state->web.preview();
   }
+  if (is_design) hide_design_controls(std::string(label));  // its site has led on, or begun anew
   if (only_previewed) {
     show_fewer_pictures(std::string(label));
   } else if (fails && !channel->is_virtual) {
@@ -228,6 +231,11 @@ static bool has_page_begun(const std::string& label) {
   return !answer || answer->number_or(0) != 1;
 }
 
+void tell_that_page_is_late() {
+  log_error("zuno::output", "{}", tr("The web page does not answer yet. The audience keeps the last picture until it does",
+                                     "Trang web chưa trả lời. Khán giả vẫn thấy hình trước cho tới khi có trang"));
+}
+
 // The audience keeps its picture while an address does not answer. False when something else was taken meanwhile.
 static bool wait_until_page_begins(OutputChannel& channel, uint64_t number, const std::string& label) {
   for (bool told = false;; std::this_thread::sleep_for(100ms)) {
@@ -237,9 +245,7 @@ static bool wait_until_page_begins(OutputChannel& channel, uint64_t number, cons
       if (!state->web.program().loading) return true;
     }
     if (has_page_begun(label)) return true;
-    if (std::exchange(told, true)) continue;
-    log_error("zuno::output", "{}", tr("The web page does not answer yet. The audience keeps the last picture until it does",
-                                       "Trang web chưa trả lời. Khán giả vẫn thấy hình trước cho tới khi có trang"));
+    if (!std::exchange(told, true)) tell_that_page_is_late();
   }
 }
 

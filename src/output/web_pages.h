@@ -24,6 +24,7 @@ bool load_preview_page(OutputChannel& channel);
 void resend_preview_render(OutputChannel& channel);
 // The design in that window has been prepared and may be shown.
 void mark_web_page_ready(App& app, std::string_view label);
+void tell_that_page_is_late();
 // Applies the Program cue's volume and mute to the Program web window.
 void set_web_page_volume(OutputChannel& channel);
 // A page has loaded, or failed to; the window events pass it on from the UI thread.
