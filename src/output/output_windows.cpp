@@ -49,6 +49,7 @@ Result<> create_missing(ScreenId number, std::initializer_list<WindowKind> kinds
     options.frame = options.focusable = false;
     options.always_on_top = kind.on_top;
     options.transparent = kind.transparent;
+    options.tells_when_drawn = kind.kind == "program" || kind.kind == "curtain";
     TRY(create_web_window(options));
     keep_window_painting(native_window(options.label));
   }

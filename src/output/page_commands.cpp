@@ -11,6 +11,7 @@
 #include "output/arrange.h"
 #include "output/curtain.h"
 #include "output/overlays.h"
+#include "output/page_drawn.h"
 #include "output/program.h"
 #include "output/web_pages.h"
 #include "platform/web_window.h"
@@ -95,7 +96,10 @@ void add_output_page_commands(App& app) {
   auto add_shown = [&app](std::string name, std::string_view kind, void (*body)(OutputChannel&, uint64_t)) {
     app.commands.add(std::move(name), Route::Worker, [&app, kind, body](const CommandArgs& args) -> Result<CommandAnswer> {
       auto id = TRY(args.get<uint64_t>("id"));
-      if (ChannelPtr channel = calling_channel(app, kind, args)) body(*channel, id);
+      ChannelPtr channel = calling_channel(app, kind, args);
+      if (!channel) return Json();
+      body(*channel, id);
+      show_page_after_crash(window_label(kind, *channel));
       return Json();
     });
   };

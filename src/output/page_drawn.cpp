@@ -6,6 +6,7 @@
 #include <string_view>
 #include <thread>
 
+#include "base/worker_pool.h"
 #include "platform/screen_capture.h"
 #include "platform/web_window.h"
 
@@ -75,6 +76,19 @@ bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono:
   run_script(label, drawn ? "window.__zunoMark&&__zunoMark.remove()" : "window.__zunoDrawn=-1;window.__zunoMark&&__zunoMark.remove()");
   if (drawn) is_mark_seen(label, false, Clock::now() + 100ms);
   return drawn;
+}
+
+void show_page_after_crash(const std::string& label) {
+  if (!keeps_last_picture(label)) return;
+  run_blocking([label] {
+    // The browser draws no more than a few frames ahead of the window.
+    run_script(label, "window.__zunoFrames=10;(function f(){--window.__zunoFrames>0&&requestAnimationFrame(f)})()");
+    for (const auto end = Clock::now() + 3s; Clock::now() < end; std::this_thread::sleep_for(10ms)) {
+      const auto left = evaluate_script(label, "window.__zunoFrames", 200ms);
+      if (left && left->number_or(1) == 0) break;
+    }
+    show_new_picture(label);
+  });
 }
 
 void wait_until_page_seen(const std::string& label, std::chrono::milliseconds limit) {

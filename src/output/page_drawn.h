@@ -13,6 +13,9 @@ namespace zuno {
 bool wait_until_page_drawn(const std::string& label, int32_t width, std::chrono::milliseconds limit,
                            std::chrono::milliseconds mark_limit = std::chrono::minutes(1));
 
+// The page of a window that tells_when_drawn has drawn. After a crash the audience sees that from here on.
+void show_page_after_crash(const std::string& label);
+
 // Waits until the window shows anything at all: one that has drawn nothing yet is black.
 void wait_until_page_seen(const std::string& label, std::chrono::milliseconds limit);
 

@@ -37,6 +37,9 @@ struct WebWindowOptions {
   // Of a page that comes over HTTP but is one of ours: nothing white before it has drawn, and camera and microphone
   // without a question.
   bool trusted = false;
+  // A window without a frame keeps its last picture while its page has crashed and is loaded again. Set: until
+  // show_new_picture says that the page has drawn. Else until a second after it has loaded.
+  bool tells_when_drawn = false;
 };
 
 // Creates the window; its page loads afterwards. A label that exists already is an error.
@@ -54,6 +57,10 @@ void set_web_window_rect(std::string_view label, Rect inner);
 void set_web_window_frame(std::string_view label, bool frame, Rect inner);
 std::optional<Rect> web_window_rect(std::string_view label);  // inner area in physical screen pixels
 void set_web_window_focusable(std::string_view label, bool focusable);
+
+// See WebWindowOptions::tells_when_drawn.
+bool keeps_last_picture(std::string_view label);
+void show_new_picture(std::string_view label);
 
 // Page control.
 void navigate(std::string_view label, std::string_view address);

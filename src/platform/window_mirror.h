@@ -23,9 +23,6 @@ class WindowMirror {
   virtual void rest() = 0;
 };
 
-// While its page has crashed and is loaded again, a window is empty: its mirrors keep the last picture. Any thread.
-void hold_mirrored_picture(WindowId window, bool held);
-
 // An error when the display cannot scale pictures or tell of changes.
 Result<std::unique_ptr<WindowMirror>> open_window_mirror(const std::string& title);
 

@@ -54,6 +54,8 @@ void navigate(std::string_view label, std::string_view address) {
 void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [&](FakeWebWindow& window) { window.muted = muted; });
 }
+bool keeps_last_picture(std::string_view) { return false; }
+void show_new_picture(std::string_view) {}
 void set_page_zoom(std::string_view, double) {}
 void set_web_window_focusable(std::string_view, bool) {}
 bool run_on_ui(std::function<void()> task) {

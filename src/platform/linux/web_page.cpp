@@ -18,7 +18,6 @@
 #include "platform/linux/web_internal.h"
 #include "platform/linux/web_registry.h"
 #include "platform/linux/web_view.h"
-#include "platform/window_mirror.h"
 
 namespace zuno::web {
 
@@ -28,6 +27,8 @@ constexpr auto black_page =
     "<!doctype html><html><head><meta charset=\"utf-8\"><style>html,body{margin:0;height:100%;background:#000;"
     "cursor:default}</style></head><body></body></html>";
 constexpr auto retry_after = std::chrono::milliseconds(1500);
+// After a crash the last picture stands until the page has loaded, and then for as long as it takes to draw.
+constexpr auto time_to_draw = std::chrono::seconds(1), longest_time_to_draw = std::chrono::seconds(15);
 
 // Scripts open no dialogs: while one stands, the console takes no key and no click.
 class QuietPage : public QWebEnginePage {
@@ -48,7 +49,10 @@ class Page : public QuietPage {
         window_(window),
         of_operator_(options.frame),
         transparent_(options.transparent),
-        trusted_(options.trusted) {
+        trusted_(options.trusted),
+        time_to_draw_(options.tells_when_drawn ? longest_time_to_draw : time_to_draw) {
+    drawn_.setSingleShot(true);
+    drawn_.callOnTimeout([this] { window_.keep_picture(false); });
     QWebEngineScript link;
     link.setName("zuno-page-link");
     link.setInjectionPoint(QWebEngineScript::DocumentCreation);
@@ -84,7 +88,8 @@ class Page : public QuietPage {
     connect(this, &QWebEnginePage::renderProcessTerminated, this,
             [this](RenderProcessTerminationStatus status, int code) {
               if (status == NormalTerminationStatus) return;
-              hold_mirrored_picture(native_window(window_.label()), true);
+              drawn_.stop();
+              if (!of_operator_) window_.keep_picture(true);
               log_error("zuno::cdp", "the page of window {} crashed ({}): loading it again", window_.label(), code);
               crashed_ = true;
               QTimer::singleShot(0, this, [this, address = newest_] { load(address); });
@@ -98,6 +103,7 @@ class Page : public QuietPage {
 
   // Of two loads at once the browser can drop the second: it waits until the black page has come.
   void open(const QUrl& address) {
+    window_.keep_picture(false);
     if (!black_comes_) return load(address);
     next_ = address;
     QTimer::singleShot(std::chrono::seconds(1), this, [this] { black_has_come(); });  // its process may have died
@@ -226,7 +232,7 @@ class Page : public QuietPage {
     }
     note_page_address(window_);
     const bool ok = info.status() == Status::LoadSucceededStatus;
-    if (ok && std::exchange(crashed_, false)) hold_mirrored_picture(native_window(window_.label()), false);
+    if (ok && std::exchange(crashed_, false)) drawn_.start(time_to_draw_);
     if (ok && is_own_page(url())) ensure_link();
     if (ok && !of_operator_) outlive_console();
     const bool died = !ok && info.errorCode() == 0;  // and is loaded again
@@ -244,6 +250,7 @@ class Page : public QuietPage {
 
   // One of our own pages tries again until it loads; a page from elsewhere stays black.
   void show_black(const QUrl& failed) {
+    window_.keep_picture(false);
     failed_ = failed;
     black_comes_ = true;
     setHtml(black_page);
@@ -268,6 +275,8 @@ class Page : public QuietPage {
   const bool of_operator_;
   const bool transparent_, trusted_;
   bool crashed_ = false;  // and has not loaded again yet
+  const std::chrono::milliseconds time_to_draw_;
+  QTimer drawn_;
 };
 
 }  // namespace

@@ -21,6 +21,7 @@ struct Facts {
   Rect rect;
   std::string address;
   QUrl opened;  // by the program, whatever the page has led to since
+  bool keeps_picture = false;
 };
 Guarded<std::map<std::string, Facts, std::less<>>>& facts() {
   static auto& only = *new Guarded<std::map<std::string, Facts, std::less<>>>;
@@ -174,6 +175,12 @@ bool was_opened(const QUrl& address) {
   });
 }
 
+void note_kept_picture(const Window& window) {
+  auto known = facts().lock();
+  auto found = known->find(window.label());
+  if (found != known->end()) found->second.keeps_picture = !window.updatesEnabled();
+}
+
 const WebWindowEvents& window_events() { return events; }
 
 }  // namespace web
@@ -233,6 +240,14 @@ std::optional<Rect> web_window_rect(std::string_view label) {
 }
 void set_web_window_focusable(std::string_view label, bool focusable) {
   with_window(label, [focusable](web::Window& window) { window.set_focusable(focusable); });
+}
+
+bool keeps_last_picture(std::string_view label) {
+  const auto known = facts_of(label);
+  return known && known->keeps_picture;
+}
+void show_new_picture(std::string_view label) {
+  with_window(label, [](web::Window& window) { window.keep_picture(false); });
 }
 
 void navigate(std::string_view label, std::string_view address) {

@@ -20,6 +20,7 @@ void close_all_windows();
 void note_native_window(const Window& window);
 void note_window_place(const Window& window);
 void note_page_address(const Window& window);
+void note_kept_picture(const Window& window);
 // Whether some window was sent to just this address, and not by a page. Any thread.
 bool was_opened(const QUrl& address);
 const WebWindowEvents& window_events();

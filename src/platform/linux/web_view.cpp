@@ -109,6 +109,12 @@ void Window::set_frame(bool frame) {
   windowHandle()->setFlags(windowFlags());  // setWindowFlags() would make a new native window
 }
 
+void Window::keep_picture(bool keep) {
+  if (updatesEnabled() != keep) return;
+  setUpdatesEnabled(!keep);
+  note_kept_picture(*this);
+}
+
 void Window::end_hung_page() {
   const qint64 process = page()->renderProcessPid();
   if (process == 0) return;

@@ -11,7 +11,6 @@
 #include <thread>
 #include <vector>
 
-#include "base/guarded.h"
 #include "base/thread.h"
 #include "platform/linux/x11_display.h"
 #include "platform/window_mirror.h"
@@ -21,11 +20,6 @@ namespace zuno {
 namespace {
 
 using x11::Display;
-
-Guarded<std::set<WindowId>>& held_windows() {
-  static auto& windows = *new Guarded<std::set<WindowId>>;
-  return windows;
-}
 
 struct Format {
   xcb_render_pictformat_t id = 0;
@@ -92,7 +86,7 @@ void scale_picture(const Display& display, xcb_render_picture_t picture, Rect pa
 // One window of the picture, kept in the mirror's size.
 class Layer {
  public:
-  Layer(const Display& display, xcb_window_t window, Format format, Rect part, Size size) : display_(display), window_(window) {
+  Layer(const Display& display, xcb_window_t window, Format format, Rect part, Size size) : display_(display) {
     xcb_connection_t* c = display.connection();
     source_ = xcb_generate_id(c);
     const uint32_t with_children = XCB_SUBWINDOW_MODE_INCLUDE_INFERIORS;
@@ -120,9 +114,8 @@ class Layer {
   xcb_damage_damage_t damage() const { return damage_; }
   xcb_render_picture_t picture() const { return steps_.back()->picture(); }
 
-  void draw() {
+  void draw() const {
     xcb_damage_subtract(display_.connection(), damage_, XCB_NONE, XCB_NONE);  // first: what follows is told anew
-    if (std::exchange(drawn_, true) && held_windows().lock()->contains(window_)) return;
     xcb_render_picture_t from = source_;
     for (const auto& step : steps_) {
       const auto w = static_cast<uint16_t>(step->size().w), h = static_cast<uint16_t>(step->size().h);
@@ -133,11 +126,9 @@ class Layer {
 
  private:
   const Display& display_;
-  const xcb_window_t window_;
   xcb_render_picture_t source_;
   xcb_damage_damage_t damage_;
   std::vector<std::unique_ptr<Surface>> steps_;
-  bool drawn_ = false;
 };
 
 class X11WindowMirror final : public WindowMirror {
@@ -310,12 +301,6 @@ bool offers_mirrors(const Display& display) {
 }
 
 }  // namespace
-
-void hold_mirrored_picture(WindowId window, bool held) {
-  auto windows = held_windows().lock();
-  if (held) windows->insert(window);
-  else windows->erase(window);
-}
 
 Result<std::unique_ptr<WindowMirror>> open_window_mirror(const std::string& title) {
   std::shared_ptr<Display> display = Display::open();
