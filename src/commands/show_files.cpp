@@ -240,7 +240,7 @@ Result<CommandAnswer> save_show(App& app, const CommandArgs& args) {
       const auto file = saved_file(path);
       std::lock_guard in_turn(file->writing);
       if (number > file->newest) {
-        if (auto written = write_show_file(copy, path); !written) return fail(written.error().full());
+        if (auto written = write_show_file(copy, path, has_secrets(copy) ? private_file : 0666); !written) return fail(written.error().full());
         file->newest = number;
       }
     }

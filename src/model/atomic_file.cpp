@@ -38,6 +38,8 @@ Result<Temporary> open_temporary(const fs::path& target, mode_t mode) {
       if (errno == EWOULDBLOCK) continue;
       if (errno != ENOLCK && errno != ENOTSUP) return std::unexpected(system_error(errno));  // not every share locks
     }
+    // One that an interrupted save has left may be open to everybody.
+    if (mode == private_file) fchmod(file.get(), mode);
     if (ftruncate(file.get(), 0) != 0) return std::unexpected(system_error(errno));
     return Temporary{std::move(path), std::move(file)};
   }
@@ -63,6 +65,17 @@ void keep_copy(const fs::path& path) {
   fs::copy_file(path, bak_path(path), fs::copy_options::overwrite_existing, ignored);
 }
 
+// The file that a name stands for, whether or not it exists.
+fs::path follow_links(fs::path path) {
+  std::error_code no_link;
+  for (int steps = 0; steps < 40; ++steps) {  // as many as the system follows
+    const fs::path next = fs::read_symlink(path, no_link);
+    if (no_link) break;
+    path = path.parent_path() / next;
+  }
+  return path;
+}
+
 }  // namespace
 
 fs::path bak_path(const fs::path& path) {
@@ -72,7 +85,8 @@ fs::path bak_path(const fs::path& path) {
 }
 
 Result<> write_file_atomic(const fs::path& path, std::string_view bytes, bool keep_backup, mode_t mode) {
-  Temporary temporary = TRY(open_temporary(path, mode));
+  const fs::path target = follow_links(path);
+  Temporary temporary = TRY(open_temporary(target, mode));
   if (auto written = write_all(temporary.file.get(), bytes); !written) {
     // What was written goes: a recording on the same disk may need the room.
     std::error_code ignored;
@@ -80,12 +94,13 @@ Result<> write_file_atomic(const fs::path& path, std::string_view bytes, bool ke
     return written;
   }
   if (fsync(temporary.file.get()) != 0) return std::unexpected(system_error(errno));
+  if (mode == private_file) chmod(target.c_str(), mode);  // the copy of it holds the same secrets
   if (keep_backup) keep_copy(path);
   // The lock goes only after the rename: until then the name is ours.
-  if (rename(temporary.path.c_str(), path.c_str()) != 0) return std::unexpected(system_error(errno));
+  if (rename(temporary.path.c_str(), target.c_str()) != 0) return std::unexpected(system_error(errno));
   // The rename itself lasts through a power failure only once the folder is on the disk; the new content is in
   // place either way.
-  const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
+  const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
   if (FileDescriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); opened) fsync(opened.get());
   return {};
 }

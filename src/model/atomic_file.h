@@ -10,9 +10,12 @@
 
 namespace zuno {
 
-// Replaces the file at `path` in one step: whoever reads it, and whatever happens to the power, finds the old
-// content or the new one whole. With a backup, what stood there is copied to bak_path() just before; an empty
-// file never replaces a backup. On failure the target is as it was; a temporary file "<path>.<n>.tmp" may stay.
+constexpr mode_t private_file = 0600;  // for this user only
+
+// Replaces the file at `path` in one step: whoever reads it, and whatever happens to the power, finds the old content or
+// the new one whole. A link stays, and the file that it names is replaced. With a backup, what stood there is copied to
+// bak_path() just before; an empty file never replaces a backup. On failure the target is as it was; a temporary file
+// "<path>.<n>.tmp" may stay.
 Result<> write_file_atomic(const std::filesystem::path& path, std::string_view bytes, bool keep_backup,
                            mode_t mode = 0666);
 

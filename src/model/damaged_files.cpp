@@ -43,6 +43,7 @@ bool keep_damaged(const fs::path& path) {
     if (problem == std::errc::file_exists) continue;
     const bool kept = !problem || fs::copy_file(path, copy, problem);
     if (!kept && problem == std::errc::permission_denied) fs::rename(path, copy, problem);  // another user's
+    if (kept && fs::is_symlink(path, problem)) fs::remove(path, problem);  // a save would follow it to what was kept
     break;
   }
   return true;

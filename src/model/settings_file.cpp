@@ -46,7 +46,7 @@ Result<AppSettings> load_settings_file(const std::filesystem::path& path) {
 
 Result<> write_settings_file(const AppSettings& settings, const std::filesystem::path& path) {
   keep_damaged(path);
-  auto written = write_file_atomic(path, record_to_file_text(settings), false, 0600);
+  auto written = write_file_atomic(path, record_to_file_text(settings), false, private_file);
   if (written) forget_damaged(path);
   return written;
 }

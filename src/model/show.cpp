@@ -1,8 +1,30 @@
 #include "model/show.h"
 
+#include <algorithm>
+
 #include "base/record_table.h"
+#include "base/strings.h"
 
 namespace zuno {
+
+namespace {
+bool has_secret(std::string_view address) {
+  const std::string text = lower_ascii(address);
+  // Guests of a call, and senders to an RTMP input, are known by a key in the address.
+  if (text.starts_with("call:") || text.starts_with("rtmp") || text.find("passphrase=") != text.npos) return true;
+  const size_t scheme = text.find("://");
+  if (scheme == text.npos) return false;
+  const std::string_view rest = std::string_view(text).substr(scheme + 3);
+  const std::string_view place = rest.substr(0, rest.find_first_of("/?#"));
+  return place.substr(0, place.rfind('@') + 1).find(':') != place.npos;  // user:password@host
+}
+}  // namespace
+
+bool has_secrets(const ShowFile& show) {
+  return std::ranges::any_of(show.cues, [](const CuePtr& cue) { return has_secret(cue->source); }) ||
+         std::ranges::any_of(show.outputs, [](const OutputSettings& output) { return has_secret(output.srt_url); }) ||
+         std::ranges::any_of(show.data_sources, [](const DataSource& table) { return has_secret(table.location); });
+}
 
 const JsonShape& json_shape(const Aspect*) {
   static const EnumTable names{"R16x9", "R4x3", "Full", "R9x16"};

@@ -101,6 +101,9 @@ struct ShowFile {
   std::optional<OutputSettings> output;  // the one channel of the earlier form; read, never written
 };
 
+// Whether it holds an address with a password, a passphrase or a key: whoever reads the show learns them.
+bool has_secrets(const ShowFile& show);
+
 // The JSON form of each (base/record.h).
 const JsonShape& json_shape(const Aspect*);
 const JsonShape& json_shape(const Fit*);

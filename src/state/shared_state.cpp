@@ -64,7 +64,7 @@ void SharedState::autosave_and_emit_show() {
   allow_show_files(copy);
   save_in_background("autosave.zushow", [this, told = false]() mutable {
     const ShowFile newest = show.copy();
-    auto saved = write_show_file(newest, data_dir() / "autosave.zushow", 0600);
+    auto saved = write_show_file(newest, data_dir() / "autosave.zushow", private_file);
     if (!saved && !std::exchange(told, true)) {
       log_error("zuno::state", "{}", trf("Autosave failed: {}", "Autosave lỗi: {}", saved.error().full()));
     }

@@ -196,6 +196,34 @@ TEST(SafeWrite, KeepsTheLastContentThatWasNotEmpty) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);  // no temporary file stays
 }
 
+TEST(SafeWrite, ALinkStaysAndItsFileIsReplaced) {
+  TemporaryFolder folder;
+  std::filesystem::create_directory(folder / "shows");
+  std::filesystem::create_symlink("shows/today", folder / "show");
+  for (const char* text : {"one", "two"}) ASSERT_TRUE(write_file_atomic(folder / "show", text, true));
+  EXPECT_TRUE(std::filesystem::is_symlink(folder / "show"));
+  EXPECT_EQ(read(folder / "shows/today"), "two");
+  EXPECT_EQ(read(folder / "show.bak"), "one");
+}
+
+TEST(ShowFiles, OneThatHoldsSecretsIsKnown) {
+  const auto show = [](const char* source, const char* sends_to = "") {
+    ShowFile show = new_empty_show();
+    Cue cue;
+    cue.source = source;
+    show.cues.push_back(std::make_shared<Cue>(cue));
+    show.outputs[0].srt_url = sends_to;
+    return has_secrets(show);
+  };
+  for (const char* open : {"/home/a:b@c/film.mp4", "https://example.org/a:b@c", "udp://@239.1.1.1:5000", "srt://host:9000?mode=caller"}) {
+    EXPECT_FALSE(show(open, open)) << open;
+  }
+  for (const char* secret : {"SRT://host:9000?latency=9&Passphrase=0123456789", "rtsp://user:password@camera/1", "call:room:key"}) {
+    EXPECT_TRUE(show(secret)) << secret;
+    EXPECT_TRUE(show("", secret)) << secret;
+  }
+}
+
 TEST(SafeWrite, AFailedRenameLeavesTheTemporaryFile) {
   TemporaryFolder folder;
   std::filesystem::create_directory(folder / "x");
