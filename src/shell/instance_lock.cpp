@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <atomic>
 #include <cerrno>
 #include <thread>
 
@@ -12,11 +13,15 @@
 
 namespace zuno {
 
+static std::atomic<bool> keeps_nothing{false};
+bool is_anything_kept() { return !keeps_nothing; }
+
 Result<> lock_data_directory(const std::filesystem::path& folder, std::chrono::milliseconds wait) {
   static FileDescriptor lock;
   FileDescriptor file(open((folder / "zuno.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   if (!file) {
     const std::string why = system_error(errno).text;
+    keeps_nothing = true;
     // A disk that takes nothing any more must not take the show off air as well.
     log_error("zuno", "{}",
               trf("The data directory {} cannot be written, nothing will be kept: {}",

@@ -11,4 +11,7 @@ namespace zuno {
 // however it ends. A restarted program waits for its predecessor to let go.
 Result<> lock_data_directory(const std::filesystem::path& folder, std::chrono::milliseconds wait);
 
+// False when the directory could not be written at the start, which the operator has been told then.
+bool is_anything_kept();
+
 }  // namespace zuno

@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -12,7 +13,10 @@
 #include "platform/desktop.h"
 #include "platform/process.h"
 #include "platform/web_window.h"
+#include "shell/instance_lock.h"
 #include "shell/start_guard.h"
+#include "state/data_dir.h"
+#include "state/events.h"
 #include "state/exit_steps.h"
 #include "state/running.h"
 #include "state/running_flag.h"
@@ -22,15 +26,7 @@ namespace zuno {
 
 using Clock = std::chrono::steady_clock;
 
-namespace {
-
-Result<> exit_on_thread(App& app, const char* name) {
-  auto thread = TRY(start_thread(name, [&app] { exit_app(app, 0); }));
-  thread.detach();
-  return {};
-}
-
-}  // namespace
+static bool are_changes_saved() { return !is_anything_kept() || wait_until_saved(std::chrono::seconds(10)); }
 
 void exit_app(App& app, int code) {
   if (app.exiting.exchange(true) && code == 0) return;
@@ -51,15 +47,33 @@ void exit_app(App& app, int code) {
   _exit(code);
 }
 
-Result<> quit_app(App& app) { return exit_on_thread(app, "zuno-quit"); }
+Result<> quit_app(App& app, bool without_changes) {
+  auto thread = TRY(start_thread("zuno-quit", [&app, without_changes] {
+    if (!without_changes && !are_changes_saved()) return emit_event("main", "changes-unsaved", Json(data_dir().string()).dump());
+    exit_app(app, 0);
+  }));
+  thread.detach();
+  return {};
+}
 
 Result<> restart_app(App& app) {
   if (const std::vector<std::string> running = what_runs(); !running.empty()) {
     return fail(trf("End this before restarting: {}", "Hãy kết thúc trước khi khởi động lại: {}", fmt::join(running, ", ")));
   }
-  TRY(start_program(program_path(), {"--wait-pid", std::to_string(getpid())}));
+  if (!are_changes_saved()) {
+    return fail(trf("The last changes cannot be saved. Is there room on the disk of {}?",
+                    "Không lưu được các thay đổi cuối. Ổ đĩa của {} còn chỗ không?", data_dir().string()));
+  }
+  static std::atomic<bool> begun{false};
+  if (app.exiting || begun.exchange(true)) return {};
+  if (auto started = start_program(program_path(), {"--wait-pid", std::to_string(getpid())}); !started) {
+    begun = false;
+    return std::unexpected(started.error());
+  }
   log_info("zuno", "{}", tr("Restarting Zuno", "Khởi động lại Zuno"));
-  return exit_on_thread(app, "zuno-restart");
+  auto thread = TRY(start_thread("zuno-restart", [&app] { exit_app(app, 0); }));
+  thread.detach();
+  return {};
 }
 
 }  // namespace zuno

@@ -74,8 +74,10 @@ void add_shell_commands(App& app) {
   // Asks the graphics drivers, which may look for monitors first.
   commands.add("get_gpu", Route::Blocking, [&app](const CommandArgs&) -> Answer { return build_gpu_info(*app.shared); });
   commands.add("set_gpu", Route::Worker, [&app](const CommandArgs& args) { return set_gpu(app, args); });
-  commands.add("quit_app", Route::Worker, [&app](const CommandArgs&) { return done(quit_app(app)); });
-  commands.add("restart_app", Route::Worker, [&app](const CommandArgs&) { return done(restart_app(app)); });
+  commands.add("quit_app", Route::Worker, [&app](const CommandArgs& args) -> Answer {
+    return done(quit_app(app, TRY(args.get<std::optional<bool>>("withoutChanges")).value_or(false)));
+  });
+  commands.add("restart_app", Route::Blocking, [&app](const CommandArgs&) { return done(restart_app(app)); });
 }
 
 }  // namespace zuno

@@ -29,6 +29,20 @@ test('closing the console asks; confirming ends the program in order', async () 
   assert.ok(zuno.log().some((line) => /\[INFO\] Stopped in \d+ ms$/.test(line)));
 });
 
+test('it stays open while the last edit cannot be saved', async () => {
+  const zuno = await start(), autosave = path.join(data, 'autosave.zushow');
+  fs.rmSync(autosave, {force: true});
+  fs.mkdirSync(autosave);  // in the file's place, as a full disk would be
+  await zuno.evaluate('main', "listen('changes-unsaved', () => { window.asked = true; }); invoke('new_show')");
+  await quit(zuno);
+  await zuno.waitFor('main', 'window.asked');
+  assert.equal(zuno.child.exitCode, null);
+  fs.rmdirSync(autosave);
+  await quit(zuno);
+  assert.equal(await zuno.exitCode(), 0);
+  assert.ok(fs.statSync(autosave).isFile());
+});
+
 test('the end of the session ends the program in order too', async () => {
   const zuno = await start();
   zuno.child.kill('SIGTERM');

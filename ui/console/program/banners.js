@@ -116,7 +116,14 @@ async function confirmExit() {
     t('exit.text');
   if (await confirmBox(t('exit.title'), text, t('exit.ok'))) await call('quit_app');
 }
-when('start', () => listen('confirm-exit', confirmExit));
+// The disk is full: Zuno stays, and tries to save again and again.
+async function confirmLoss(folder) {
+  if (await confirmBox(t('exit.title'), t('exit.unsaved', { folder }), t('exit.lose'))) await call('quit_app', { withoutChanges: true });
+}
+when('start', () => {
+  listen('confirm-exit', confirmExit);
+  listen('changes-unsaved', confirmLoss);
+});
 
 addTexts({
   'banner.remote': ['Remote control cannot open a port: {e}', 'Điều khiển từ xa không mở được cổng: {e}'],
@@ -151,4 +158,9 @@ addTexts({
   'exit.highlights': ['Highlights that are not exported yet will be lost. ', 'Highlight chưa xuất sẽ mất. '],
   'exit.text': ['End the show and quit?', 'Kết thúc chương trình và thoát?'],
   'exit.ok': ['Quit', 'Thoát'],
+  'exit.unsaved': [
+    'Your last changes cannot be saved. Is there room on the disk of {folder}? Make some and quit again, or the changes are lost.',
+    'Không lưu được các thay đổi cuối. Ổ đĩa của {folder} còn chỗ không? Hãy dọn bớt rồi thoát lại, nếu không các thay đổi sẽ mất.',
+  ],
+  'exit.lose': ['Quit without them', 'Thoát, bỏ thay đổi'],
 });
