@@ -39,6 +39,7 @@ function drawPassword() {
   const set = loaded?.passwordSet && !removesPassword;
   $('remPassword').placeholder = set ? '••••••' : t('rem.noPassword');
   setHidden($('remPasswordNone'), !set);
+  setHidden($('remOpen'), set);
 }
 
 function drawAddresses() {
@@ -89,6 +90,7 @@ addSettingsTab('remote', 'rem.tab', {
   <div class="field"><span data-i18n="rem.password"></span><div class="row"><input id="remPassword" type="password"
       autocomplete="new-password"><button type="button" id="remPasswordNone"
       data-i18n="rem.passwordNone"></button></div></div>
+  <p class="note" id="remOpen" data-i18n="rem.open"></p>
   <div id="remInfo"></div>
   <label class="field"><span data-i18n="rem.tsl"></span><input id="remTsl" type="text"
       placeholder="192.168.1.50:8900"></label>
@@ -125,6 +127,10 @@ addTexts({
   'rem.password': ['Password', 'Mật khẩu'],
   'rem.noPassword': ['none: everyone in this network', 'không có: mọi người trong mạng'],
   'rem.passwordNone': ['Remove', 'Bỏ'],
+  'rem.open': [
+    'Without a password, any web page that is open in a browser on this computer can drive the show, too.',
+    'Không có mật khẩu thì mọi trang web đang mở trong trình duyệt trên máy này cũng điều khiển được chương trình.',
+  ],
   'rem.tsl': ['Tally lights (TSL)', 'Đèn tally (TSL)'],
   'rem.osc': ['OSC port', 'Cổng OSC'],
   'rem.oscReply': ['OSC replies to', 'OSC trả lời tới'],
