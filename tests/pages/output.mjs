@@ -25,7 +25,8 @@ function makeMedia(folder) {
   }
 }
 
-export async function startOutput() {
+// `settings` are the program's own, as in its file.
+export async function startOutput({settings = {}, env = {}} = {}) {
   const desktop = await startDesktop({
     size: '1920x720', sound: true,
     monitors: [{name: 'CONSOLE', x: 0, y: 0, w: 1280, h: 720}, {name: 'OUTPUT', x: 1280, y: 0, ...SIZE}],
@@ -36,7 +37,8 @@ export async function startOutput() {
   makeMedia(media);
   fs.writeFileSync(path.join(data, 'autosave.zushow'),
                    JSON.stringify({version: 2, name: 'Pages', cues: [], outputs: [{name: 'Output', monitor: 'OUTPUT'}]}));
-  const zuno = await startZuno(desktop, {data});
+  fs.writeFileSync(path.join(data, 'settings.json'), JSON.stringify(settings));
+  const zuno = await startZuno(desktop, {data, env});
   let last = 0;
 
   const output = {
