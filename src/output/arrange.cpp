@@ -11,6 +11,7 @@
 #include "base/thread.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
+#include "output/popups.h"
 #include "output/program_monitor.h"
 #include "output/web_pages.h"
 #include "output/window_order.h"
@@ -272,7 +273,7 @@ void zorder_guard_loop(App& app) {
     }
     bool disturbed = false;
     for (const ChannelPtr& channel : list_channels(app)) {
-      if (app.exiting || check_window_stacking(*channel)) continue;
+      if (app.exiting || (check_window_stacking(*channel) && !is_under_popup(*channel))) continue;
       disturbed = true;
       if (std::getenv("ZUNO_ZLOG")) log_info("zuno", "z-order guard: relayout {}", window_label("program", *channel));
       arrange_output_windows(*channel);

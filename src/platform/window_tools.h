@@ -44,6 +44,8 @@ std::optional<int> get_window_process(WindowId window);
 
 // For each window, in the order given: its place in the stack (0 = topmost), or none when it is not found.
 std::vector<std::optional<uint32_t>> list_top_windows(const std::vector<WindowId>& windows);
+// What lies over the window and belongs to other programs, though no window manager looks after it: notices, menus.
+std::vector<WindowId> list_popups_over(WindowId window);
 // Waits until some window was moved, shown, hidden or restacked, by whomever; false after `limit`. One thread.
 bool wait_for_window_change(std::chrono::milliseconds limit);
 

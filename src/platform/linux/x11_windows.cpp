@@ -2,6 +2,7 @@
 #include <poll.h>
 #include <unistd.h>
 #include <xcb/composite.h>
+#include <xcb/res.h>
 
 #include <algorithm>
 #include <atomic>
@@ -284,6 +285,30 @@ std::vector<std::optional<uint32_t>> list_top_windows(const std::vector<WindowId
     if (place != stack.end()) places[i] = static_cast<uint32_t>(place - stack.begin());
   }
   return places;
+}
+
+// The process that made the window, whatever the window says of itself; 0 for those of the server.
+static uint32_t maker_of(const Display& display, xcb_window_t window) {
+  const xcb_res_client_id_spec_t wanted{window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+  auto found = x11::reply(display, xcb_res_query_client_ids_reply, xcb_res_query_client_ids(display.connection(), 1, &wanted));
+  if (!found) return 0;
+  const auto first = xcb_res_query_client_ids_ids_iterator(found.get());
+  return first.rem && first.data->length >= 4 ? *xcb_res_client_id_value_value(first.data) : 0;
+}
+
+std::vector<WindowId> list_popups_over(WindowId window) {
+  auto display = x11::shared_display();
+  const auto rect = get_window_rect(window);
+  if (!display || !rect || !xcb_get_extension_data(display->connection(), &xcb_res_id)->present) return {};
+  std::vector<WindowId> popups;
+  for (const x11::TopWindow& top : x11::visible_top_windows(*display)) {
+    if (top.window == xid(window)) return popups;
+    if (!top.unmanaged || !top.rect.overlaps(*rect)) continue;
+    const bool is_frame = !x11::property_numbers(*display, x11::client_in(*display, top.window), display->atoms().wm_state).empty();
+    const uint32_t maker = is_frame ? 0 : maker_of(*display, top.window);
+    if (maker != 0 && maker != static_cast<uint32_t>(getpid())) popups.push_back(top.window);
+  }
+  return {};
 }
 
 bool wait_for_window_change(std::chrono::milliseconds limit) {
