@@ -10,6 +10,7 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
+#include <QWindow>
 #include <cstdio>
 #include <fstream>
 
@@ -184,6 +185,12 @@ class Page : public QuietPage {
       if (!allowed) refused_.insert(origin);
       setFeaturePermission(origin, feature, allowed ? PermissionGrantedByUser : PermissionDeniedByUser);
     });
+    connect(this, &QWebEnginePage::loadStarted, question, &QObject::deleteLater);
+    connect(this, &QObject::destroyed, question, &QObject::deleteLater);
+    // While nobody sees the page, its question waits: the input may be gone for good, or come back.
+    auto* look = new QTimer(question);
+    look->callOnTimeout([this, question] { question->setVisible(window_.windowHandle()->isExposed()); });
+    look->start(std::chrono::milliseconds(500));
     question->show();
   }
 
