@@ -43,6 +43,27 @@ void open_loop(bool open) {
   loop_open = open;
 }
 
+// A variable of the environment that has another value, or none, for a while. Programs that we start do not inherit it.
+class Variable {
+ public:
+  Variable(const char* name, const std::optional<QByteArray>& value) : name_(name) {
+    if (qEnvironmentVariableIsSet(name)) before_ = qgetenv(name);
+    set(value);
+  }
+  ~Variable() { set(before_); }
+  Variable(const Variable&) = delete;
+  Variable& operator=(const Variable&) = delete;
+
+ private:
+  void set(const std::optional<QByteArray>& value) const {
+    if (value) qputenv(name_, *value);
+    else qunsetenv(name_);
+  }
+
+  const char* name_;
+  std::optional<QByteArray> before_;
+};
+
 void make_profile(const std::filesystem::path& folder) {
   web::limit_page_storage(folder / "storage");
   // A name makes the profile one that is kept on disk.
@@ -130,16 +151,18 @@ Result<int> run_desktop(const DesktopOptions& options, std::function<Result<>()>
   arguments.push_back(nullptr);
 
   ui_thread = std::this_thread::get_id();
-  // One pixel is one pixel: the windows of the screens are placed in physical pixels. Programs that we start do
-  // not inherit this.
-  qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
-  // The browser engine begins with an OpenGL context, which takes a tenth of a second without a graphics processor, and
-  // nothing would use it.
-  if (options.software_drawing) qputenv("QT_XCB_GL_INTEGRATION", "none");
-  auto app = std::make_unique<QApplication>(count, arguments.data());
-  web::dress_dialogs();
-  qunsetenv("QT_ENABLE_HIGHDPI_SCALING");
-  if (options.software_drawing) qunsetenv("QT_XCB_GL_INTEGRATION");
+  std::unique_ptr<QApplication> app;
+  {
+    // One pixel is one pixel, however the desktop is scaled: the windows of the screens are placed in physical pixels.
+    const Variable no_scaling("QT_ENABLE_HIGHDPI_SCALING", "0"), same_factor("QT_SCALE_FACTOR", {}),
+        same_factors("QT_SCREEN_SCALE_FACTORS", {});
+    // The browser engine begins with an OpenGL context, which takes a tenth of a second without a graphics processor, and
+    // nothing would use it.
+    std::optional<Variable> no_opengl;
+    if (options.software_drawing) no_opengl.emplace("QT_XCB_GL_INTEGRATION", "none");
+    app = std::make_unique<QApplication>(count, arguments.data());
+    web::dress_dialogs();
+  }
   app->setApplicationName("Zuno");
   app->setQuitOnLastWindowClosed(false);
   if (const QString logo = ":/ui/logo.svg"; QFile::exists(logo)) QApplication::setWindowIcon(QIcon(logo));
