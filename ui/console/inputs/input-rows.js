@@ -23,8 +23,9 @@ let rows = null;  // {columns, row, gap, pad, shown: rows that are seen at once}
 function mostRoom(expanded) {
   const stage = document.querySelector('.stage').offsetHeight, banners = $('banners').offsetHeight;
   const margin = parseFloat(getComputedStyle($('banners')).marginTop), banner = 3.2 * rootSize() + margin;
-  const least = 180 + 6.2 * rootSize();  // with the two lines that a low stage has around a picture
-  return listRoom() + stage - least - (expanded || banners ? 0 : banner);
+  // With the two lines that a low stage has around a picture; and the page gives it 24rem in any case.
+  const least = Math.max(180 + 6.2 * rootSize(), 24 * rootSize() - margin);
+  return listRoom() + stage - least - (expanded || banners ? 0 : banner) - 4;  // all these heights are rounded
 }
 
 // Everything that makes the area higher or lower in the end asks here.
