@@ -149,6 +149,7 @@ class Connection {
     uint32_t output;
     int process;  // 0: the server's own
     bool ours, slides;
+    bool paused;
   };
   using SetVolume = pa_operation* (*)(pa_context*, uint32_t, const pa_cvolume*, pa_context_success_cb_t, void*);
   using SetMute = pa_operation* (*)(pa_context*, uint32_t, int, pa_context_success_cb_t, void*);
@@ -266,7 +267,8 @@ class Connection {
                                                               info->sink,
                                                               process ? std::atoi(process) : 0,
                                                               ours,
-                                                              ours && program && program == slides_program});
+                                                              ours && program && program == slides_program,
+                                                              info->corked != 0});
         },
         &streams));
     return streams;
@@ -306,9 +308,11 @@ class Connection {
     std::erase_if(streams, [&](const Stream& stream) { return !output || stream.output != output->level.index; });
     shared_.playing = !streams.empty();
     std::erase_if(streams, [](const Stream& stream) { return !stream.ours; });  // guests keep their own
-    const auto slides = std::ranges::find_if(streams, &Stream::slides);
-    slides_stream_ = slides == streams.end() ? PA_INVALID_INDEX : slides->level.index;
-    shared_.slides_playing = slides != streams.end();
+    // Decks that wait keep the paused streams of their films. The newest that plays is what the audience hears.
+    auto slides = std::ranges::find_if(streams.rbegin(), streams.rend(), [](const Stream& one) { return one.slides && !one.paused; });
+    if (slides == streams.rend()) slides = std::ranges::find_if(streams.rbegin(), streams.rend(), &Stream::slides);
+    slides_stream_ = slides == streams.rend() ? PA_INVALID_INDEX : slides->level.index;
+    shared_.slides_playing = slides != streams.rend();
     if (!output) return;
     set_level(output->level, wishes.muted ? 0 : wishes.volume, pa_context_set_sink_volume_by_index,
               pa_context_set_sink_mute_by_index);
