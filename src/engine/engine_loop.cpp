@@ -305,7 +305,8 @@ void EngineLoop::tick() {
 
 // Takes a slide show that has failed on Program again, at the slide where it was.
 bool EngineLoop::recover_slide_shows() {
-  bool changed = false;
+  bool changed = false, given_up = false;
+  EngineWatch& watch = links_.board->watch;
   for (size_t ch = 0; ch < channels_.size(); ++ch) {
     SourceSession* program = channels_[ch].engine.program();
     if (!program || program->cue()->kind != SourceKind::PowerPoint) continue;
@@ -319,17 +320,15 @@ bool EngineLoop::recover_slide_shows() {
     // It is on its way, and counted; or what the operator has taken instead.
     if (channels_[ch].engine.awaits_program()) continue;
     // Taken only here, so that no request for it is lost while nothing has failed yet.
-    bool requested = links_.board->watch.recover_requested.exchange(false);
+    bool requested = watch.recover_requested.exchange(false);
     if (!requested && !links_.shared->settings.lock()->ppt_auto_recover) continue;
 
+    given_up |= recovery_.is_spent(Clock::now());
     switch (recovery_.ask(Clock::now())) {
       case RecoveryBudget::Answer::NotYet:
       case RecoveryBudget::Answer::SpentAlready: continue;
       case RecoveryBudget::Answer::Spent:
-        log_error(target, "{}",
-                  tr("Auto-recovered 3 times in 3 minutes - auto-recovery stopped. Select the cue and TAKE again "
-                     "manually.",
-                     "Đã tự khôi phục 3 lần trong 3 phút - dừng tự khôi phục. Chọn cue và TAKE lại thủ công."));
+        log_error(target, "{}", recovery_spent_text());
         continue;
       case RecoveryBudget::Answer::Recover: break;
     }
@@ -339,11 +338,13 @@ bool EngineLoop::recover_slide_shows() {
              trf("Recovering slide show '{}' (Screen {}) at slide {} ({})",
                  "Khôi phục slide show '{}' (Màn {}) tại slide {} ({})", cue->display_name, ch + 1, slide,
                  info.error.value_or("")));
-    set_engine_activity(links_.board->watch, tr("PowerPoint recovery", "khôi phục PowerPoint"));
+    set_engine_activity(watch, tr("PowerPoint recovery", "khôi phục PowerPoint"));
     recovering_.insert(channels_[ch].window);
     channels_[ch].engine.take_cue(cue, {.item = slide, .inner_place = program->inner_place()});
     changed = true;
   }
+  watch.recovery_spent = recovering_.empty() && recovery_.is_spent(Clock::now());
+  watch.recovery_given_up = given_up;
   return changed;
 }
 

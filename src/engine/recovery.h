@@ -15,12 +15,17 @@ class RecoveryBudget {
 
   explicit RecoveryBudget(unsigned limit) : limit_(limit) {}
   Answer ask(Clock::time_point now);
+  // Whether a show that fails now stays failed.
+  bool is_spent(Clock::time_point now);
 
  private:
   unsigned limit_;
   std::deque<Clock::time_point> recent_;
   bool reported_ = false;
 };
+
+// What the operator is told then.
+std::string_view recovery_spent_text();
 
 // The limit in the text of ZUNO_RECOVER_BUDGET: a plain number, else 3. Null when it is not set.
 unsigned parse_recover_budget(const char* text);

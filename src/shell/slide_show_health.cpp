@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "engine/recovery.h"
 
 namespace zuno {
 namespace {
@@ -29,24 +30,32 @@ void SlideShowHealth::settle(Orders& orders, std::string state, std::string mess
   state_ = State::Ok;
 }
 
-void SlideShowHealth::restarted(uint64_t window, int process, bool held, Clock::time_point now) {
+SlideShowHealth::Notice SlideShowHealth::restarted(uint64_t window, int process, bool held, Clock::time_point now) {
+  const Notice notice = await(window, process, held, now);
+  return spent_ ? give_up() : notice;
+}
+
+SlideShowHealth::Notice SlideShowHealth::await(uint64_t window, int process, bool held, Clock::time_point now) {
   state_ = State::Recovering;
   held_ = held || held_;
   ended_window_ = window;
   ended_process_ = process;
   since_ = now;
   mark_.reset();
-}
-
-SlideShowHealth::Notice SlideShowHealth::recovering() {
   return {"recovering",
           std::string(tr("Restarting PowerPoint and returning to the current slide…",
                          "Đang khởi động lại PowerPoint và quay về slide đang chiếu…")),
           false};
 }
 
+SlideShowHealth::Notice SlideShowHealth::give_up() {
+  state_ = State::Failed;
+  return {"failed", std::string(recovery_spent_text()), false};
+}
+
 SlideShowHealth::Orders SlideShowHealth::look(const Sight& sight) {
   Orders orders;
+  spent_ = sight.spent;
   const bool only_busy = !sight.answers && sight.works;
   if (sight.rejected && sight.window && state_ != State::Recovering && !only_busy) {
     if (sight.may_restart) {
@@ -66,11 +75,13 @@ SlideShowHealth::Orders SlideShowHealth::look(const Sight& sight) {
     if (state_ != State::Ok) settle(orders, "ok", "");
     return orders;
   }
-  if (state_ == State::Recovering) {
+  const bool stays_ended = sight.ended && sight.may_restart && sight.spent && state_ != State::Recovering;
+  if (sight.given_up || stays_ended) {
+    if (state_ != State::Failed || sight.force) orders.notices.push_back(give_up());
+  } else if (state_ == State::Recovering) {
     watch_recovery(sight, orders);
   } else if (sight.ended && sight.may_restart && state_ != State::Failed) {
-    orders.notices.push_back(recovering());
-    restarted(*sight.window, sight.process, false, sight.now);
+    orders.notices.push_back(await(*sight.window, sight.process, false, sight.now));
   } else if (sight.answers) {
     if (state_ == State::Failed) settle(orders, "ok", "");
     if (state_ == State::Unresponsive) {
@@ -104,7 +115,7 @@ void SlideShowHealth::watch_hang(const Sight& sight, Orders& orders) {
     if (!mark_) log_warn(target, "{}", tr("PowerPoint is not responding", "PowerPoint không phản hồi"));
     // What is left is rounded down, too: the restart never comes later than it says.
     const int64_t left = std::max<int64_t>(whole_seconds(std::chrono::seconds(limit) - (sight.now - since_)), 0);
-    const std::string suffix = sight.may_restart ? trf(" Auto-restart in {} s.", " Tự khởi động lại sau {} s.", left) : "";
+    const std::string suffix = sight.may_restart && !sight.spent ? trf(" Auto-restart in {} s.", " Tự khởi động lại sau {} s.", left) : "";
     orders.notices.push_back({"unresponsive",
                               trf("PowerPoint is not responding ({} s).{}", "PowerPoint không phản hồi ({} s).{}", elapsed, suffix),
                               true});

@@ -25,6 +25,8 @@ class SlideShowHealth {
     bool rejected = false;           // it has refused commands for too long
     bool may_restart = true;         // automatic recovery is on, and no file of the operator's is open
     bool asks_first = false;         // it is on, but such a file is open
+    bool spent = false;              // it has been recovered too often: the next time nobody brings it back
+    bool given_up = false;           // it has ended for good
     uint32_t hang_secs = 8;
   };
   // For the console's banner, which offers a restart where that may help.
@@ -40,18 +42,20 @@ class SlideShowHealth {
   };
 
   Orders look(const Sight& sight);
-  static Notice recovering();
   // This program has been ended, and its window goes with it; `held`: the screen shows its last picture until the show is
-  // back.
-  void restarted(uint64_t window, int process, bool held, Clock::time_point now);
+  // back. Answers what to tell the operator.
+  Notice restarted(uint64_t window, int process, bool held, Clock::time_point now);
 
  private:
   enum class State { Ok, Unresponsive, Recovering, Failed };
+  Notice await(uint64_t window, int process, bool held, Clock::time_point now);
+  Notice give_up();
   void settle(Orders& orders, std::string state, std::string message);
   void watch_hang(const Sight& sight, Orders& orders);
   void watch_recovery(const Sight& sight, Orders& orders);
 
   State state_ = State::Ok;
+  bool spent_ = false;
   bool held_ = false;           // Recovering, Failed
   bool asked_ = false;          // Unresponsive: the operator was asked to confirm
   uint64_t ended_window_ = 0;   // Recovering

@@ -113,8 +113,7 @@ void restart_powerpoint(App& app, SlideShowHealth& health, const ShownShow& show
   if (held) {
     start_detached("zuno-hold", [channel = show.channel, picture = std::move(*picture)] { hold_picture(*channel, picture); });
   }
-  emit_ppt_health(SlideShowHealth::recovering());
-  health.restarted(show.window, process, held, Clock::now());
+  emit_ppt_health(health.restarted(show.window, process, held, Clock::now()));
 }
 
 class Watchdog {
@@ -131,6 +130,8 @@ class Watchdog {
     progress().auto_recover = auto_recover;
     sight.may_restart = auto_recover && !watch.user_file_open;
     sight.asks_first = auto_recover && watch.user_file_open;
+    sight.spent = watch.recovery_spent;
+    sight.given_up = watch.recovery_given_up;
 
     progress().enter(Phase::Outputs);
     const auto show = find_slide_show(app_);

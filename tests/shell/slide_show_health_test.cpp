@@ -110,6 +110,29 @@ TEST(SlideShowHealth, a_show_that_ended_is_waited_for) {
   EXPECT_EQ(show.first_notice(13000ms), "");
 }
 
+TEST(SlideShowHealth, promises_no_restart_that_will_not_come) {
+  const std::string taken_by_hand = "failed: Auto-recovered 3 times in 3 minutes - auto-recovery stopped. Select the cue and TAKE again manually.";
+  for (bool knows_before : {true, false}) {
+    Watched show;
+    show.sight.ended = true;
+    show.sight.spent = knows_before;
+    EXPECT_EQ(show.first_notice(0ms) == taken_by_hand, knows_before);
+    show.sight.given_up = true;
+    EXPECT_EQ(show.first_notice(250ms), knows_before ? "" : taken_by_hand);
+    EXPECT_EQ(show.first_notice(500ms), "");
+    show.sight.force = true;
+    EXPECT_EQ(show.first_notice(750ms), taken_by_hand);
+  }
+
+  Watched hanging;
+  hanging.sight.answers = false;
+  hanging.sight.spent = true;
+  hanging.at(0ms);
+  EXPECT_EQ(hanging.first_notice(4000ms), "unresponsive: PowerPoint is not responding (4 s).");
+  EXPECT_TRUE(hanging.at(10000ms).restart);  // the next TAKE would hang, too
+  EXPECT_FALSE(hanging.health.restarted(window, office, true, hanging.sight.now).can_force);
+}
+
 TEST(SlideShowHealth, a_failed_recovery_can_be_forced_or_left_by_another_take) {
   for (bool forced : {true, false}) {
     Watched show;
