@@ -159,14 +159,15 @@ Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
 }  // namespace
 
 std::string keep_to_screen(App& app, std::string_view text) {
-  std::string kept = normal_source(text);
+  const std::string kept = normal_source(text);
   const CaptureSource source = parse_capture_source(kept);
   if (!source.screen || source.window) return kept;
   // The first screen's Program stands in for a missing one, its Preview never does.
   const uint64_t place = *source.screen;
   const ChannelPtr screen = source.form == SourceForm::Preview ? find_channel(app, screen_at(app, place)) : get_channel(app, place);
-  if (screen) kept += fmt::format("@{}", screen->window_number);
-  return kept;
+  if (!screen) return kept;
+  if (source.form == SourceForm::Program) return program_source(screen->window_number);
+  return kept + fmt::format("@{}", screen->window_number);
 }
 
 Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height,

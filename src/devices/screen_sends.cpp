@@ -309,6 +309,7 @@ void start_sends(App& app) {
   load_omt_library(request_output_sync);
   add_to_cast_state(add_failed_sends);
   add_to_cast_settings(add_libraries);
+  on_screen_leaving([&app](ScreenId screen) { app.cast->stop_pipelines(send_pipelines(screen)); });
   on_outputs_changed([](App&) { request_output_sync(); });
   on_cast_settings_changed([&app] { sync_output_sends(app); });
   app.shared->on_show_changed.push_back([] { note(&Sends::show_changed); });

@@ -31,6 +31,11 @@ void give_names(std::vector<WantedSend>& sends, const RunningSends& running) {
   }
 }
 
+std::string pipeline_of(SendWay way, ScreenId screen) {
+  constexpr std::string_view beginnings[] = {"ndiout", "omtout", "dlout", "stream:srtout"};
+  return fmt::format("{}:{}", beginnings[size_t(way)], screen);
+}
+
 // What the operator typed, else `otherwise`.
 std::string text_or(std::string_view typed, std::string otherwise) {
   typed = trimmed(typed);
@@ -63,14 +68,14 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
   for (size_t i = 0; i < screens.size(); ++i) {
     const OutputSettings& settings = screens[i].settings;
     const std::string name = text_or(settings.name, std::to_string(i + 1));
-    const auto add = [&](SendWay way, std::string_view prefix, std::string target, std::string typed = {}) {
+    const auto add = [&](SendWay way, std::string target, std::string typed = {}) {
       WantedSend send;
-      send.pipeline = fmt::format("{}:{}", prefix, screens[i].window_number);
+      send.pipeline = pipeline_of(way, screens[i].window_number);
       send.way = way;
       send.owner_name = name;
       send.target = std::move(target);
-      send.typed = typed;
-      send.source = fmt::format("window:{}", screens[i].window_number);
+      send.typed = std::move(typed);
+      send.source = program_source(screens[i].window_number);
       if (way == SendWay::Decklink) {
         send.mode = text_or(settings.decklink_mode, "1080p30");
       } else {
@@ -79,16 +84,16 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
       }
       sends.push_back(std::move(send));
     };
-    const auto add_source = [&](SendWay way, std::string_view prefix, std::string_view source) {
+    const auto add_source = [&](SendWay way, std::string_view source) {
       const bool is_ours = is_blank(source) && is_blank(settings.name);  // the screen's place in the list, which may change
       const std::string target = text_or(source, "Zuno " + name);
-      add(way, prefix, target, is_ours ? "" : target);
+      add(way, target, is_ours ? "" : target);
     };
-    if (settings.ndi) add_source(SendWay::Ndi, "ndiout", settings.ndi_name);
-    if (settings.omt) add_source(SendWay::Omt, "omtout", settings.omt_name);
-    if (!is_blank(settings.decklink)) add(SendWay::Decklink, "dlout", std::string(trimmed(settings.decklink)));
+    if (settings.ndi) add_source(SendWay::Ndi, settings.ndi_name);
+    if (settings.omt) add_source(SendWay::Omt, settings.omt_name);
+    if (!is_blank(settings.decklink)) add(SendWay::Decklink, std::string(trimmed(settings.decklink)));
     if (settings.srt && trimmed(settings.srt_url).starts_with("srt://")) {
-      add(SendWay::Srt, "stream:srtout", std::string(trimmed(settings.srt_url)));
+      add(SendWay::Srt, std::string(trimmed(settings.srt_url)));
     }
   }
 
@@ -108,6 +113,12 @@ std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program
   }
   give_names(sends, running);
   return sends;
+}
+
+std::vector<std::string> send_pipelines(ScreenId screen) {
+  std::vector<std::string> names;
+  for (SendWay way : {SendWay::Ndi, SendWay::Omt, SendWay::Decklink, SendWay::Srt}) names.push_back(pipeline_of(way, screen));
+  return names;
 }
 
 bool can_go_on(const WantedSend& running, WantedSend wanted) {

@@ -41,6 +41,9 @@ using RunningSends = std::map<std::string, WantedSend>;  // by their pipelines
 std::vector<WantedSend> list_wanted_sends(const CastConfig& config, bool program, const std::vector<SendingScreen>& screens,
                                           const std::vector<CuePtr>& cues, const RunningSends& running = {});
 
+// The pipelines that a screen's own sends have, whether or not they run.
+std::vector<std::string> send_pipelines(ScreenId screen);
+
 // Whether the running one does what is wanted now. Its screen may have moved up in the list or got another name.
 bool can_go_on(const WantedSend& running, WantedSend wanted);
 

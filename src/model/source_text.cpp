@@ -61,6 +61,8 @@ CaptureSource parse_capture_source(std::string_view text) {
   return {};
 }
 
+std::string program_source(ScreenId screen) { return fmt::format("pgm:0@{}", screen); }
+
 std::string source_after_removal(const std::string& source, uint64_t removed) {
   if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
     --call->screen;

@@ -39,6 +39,10 @@ std::string normal_source(std::string_view text);
 // Anything unknown is Program of screen 0.
 CaptureSource parse_capture_source(std::string_view text);
 
+// Program of a screen for as long as it is there, and of the first one after that. Whoever takes the same picture names it
+// by the same text, and shares one encoder.
+std::string program_source(ScreenId screen);
+
 // The source of an input or an output that names a screen by its place in the list, once the one at `removed` has left it.
 std::string source_after_removal(const std::string& source, uint64_t removed);
 

@@ -31,6 +31,11 @@ std::vector<std::function<void(App&)>>& outputs_listeners() {
   return listeners;
 }
 
+std::vector<std::function<void(ScreenId)>>& leaving_listeners() {
+  static std::vector<std::function<void(ScreenId)>> listeners;
+  return listeners;
+}
+
 std::vector<std::function<void(uint64_t)>>& removal_listeners() {
   static std::vector<std::function<void(uint64_t)>> listeners;
   return listeners;
@@ -45,6 +50,7 @@ std::vector<std::function<void(OutputChannel&)>>& active_listeners() {
 ChannelPtr take_out_channel(App& app, uint64_t ch) {
   const size_t count = list_channels(app).size();
   if (count < 2 || ch >= count) return nullptr;
+  for (const auto& listener : leaving_listeners()) listener(screen_at(app, ch));
   if (app.engine) {
     auto removed = make_channel<Done>();
     app.engine->send(request::RemoveOutput{std::move(removed.sender), screen_at(app, ch)});
@@ -209,6 +215,8 @@ void set_active_channel(App& app, uint64_t active_channel) {
 }
 
 void on_active_changed(std::function<void(OutputChannel&)> listener) { active_listeners().push_back(std::move(listener)); }
+
+void on_screen_leaving(std::function<void(ScreenId)> listener) { leaving_listeners().push_back(std::move(listener)); }
 
 void on_screen_removed(std::function<void(uint64_t)> listener) { removal_listeners().push_back(std::move(listener)); }
 

@@ -23,6 +23,10 @@ void set_active_channel(App& app, uint64_t active_channel);
 // Called for each channel that becomes the active one, or no longer is; must not wait. Given during set-up.
 void on_active_changed(std::function<void(OutputChannel& channel)> listener);
 
+// Called before a screen leaves the list: the first one stands in for it from then on, which its own sends must not show.
+// May wait for them to end. Given during set-up.
+void on_screen_leaving(std::function<void(ScreenId screen)> listener);
+
 // Called as soon as the show's sources have changed with the screen at `removed`; must not wait. Given during set-up.
 void on_screen_removed(std::function<void(uint64_t removed)> listener);
 

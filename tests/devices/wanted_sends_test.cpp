@@ -33,9 +33,9 @@ TEST(WantedSends, AScreenKeepsItsNumberAndNoTwoSourcesHaveOneName) {
   CastConfig config;
   config.ndi_name = "  ";
   const auto sends = list_wanted_sends(config, true, {{ScreenId{4}, stage}, {ScreenId{7}, hall}, {ScreenId{9}, {}}}, {});
-  EXPECT_THAT(listed(sends), ElementsAre("ndi Zuno pgm:0", "ndiout:4 Zuno Stage window:4", "omtout:4 Zuno Stage window:4",
-                                         "ndiout:7 Zuno Stage 2 window:7", "omtout:7 Zuno 2 window:7",
-                                         "dlout:7 Mini window:7"));
+  EXPECT_THAT(listed(sends), ElementsAre("ndi Zuno pgm:0", "ndiout:4 Zuno Stage pgm:0@4", "omtout:4 Zuno Stage pgm:0@4",
+                                         "ndiout:7 Zuno Stage 2 pgm:0@7", "omtout:7 Zuno 2 pgm:0@7",
+                                         "dlout:7 Mini pgm:0@7"));
   EXPECT_EQ(sends.back().mode, "1080p30");
 }
 
