@@ -68,6 +68,13 @@ Result<JpegFrame> read_jpeg_frame(std::ifstream& file) {
   return fail("JPEG without a picture");
 }
 
+bool is_progressive_jpeg(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  if (file.get() != 0xff || file.get() != 0xd8) return false;
+  const auto frame = read_jpeg_frame(file);
+  return frame && frame->kind == 0xc2;
+}
+
 Result<ImageSize> webp_size(const Header& head) {
   const std::string_view kind(reinterpret_cast<const char*>(&head[12]), 4);
   if (kind == "VP8X") return ImageSize{1 + little(&head[24], 3), 1 + little(&head[27], 3)};
@@ -162,10 +169,14 @@ Result<> make_once(const std::filesystem::path& copy, const std::function<Result
 Result<std::filesystem::path> path_or_smaller_copy(const std::filesystem::path& path, const std::filesystem::path& picture,
                                                    const char* format) {
   const auto size = read_image_size(picture);
-  if (!size || uint64_t{size->width} * size->height <= most_shown_pixels) return picture;
+  const uint64_t pixels = size ? uint64_t{size->width} * size->height : 0;
+  if (pixels <= most_shown_pixels) return picture;
   const std::filesystem::path copy = TRY(get_media_cache_dir("img", path)) / fmt::format("smaller.{}", format);
-  const auto made = make_once(
-      copy, [&](const auto& temporary) { return write_smaller_copy(picture, temporary, format, pixels_of_smaller_copy); });
+  const auto made = make_once(copy, [&](const auto& temporary) -> Result<> {
+    // One that appears blurred first and then sharp unpacks as a whole, and a few bytes can promise gigabytes.
+    if (is_progressive_jpeg(picture) && pixels > most_memory / 2) return fail("it takes too much memory");
+    return write_smaller_copy(picture, temporary, format, pixels_of_smaller_copy);
+  });
   if (made) return copy;
   return fail(trf("the picture has {} x {} pixels, and no smaller copy could be made", "ảnh có {} x {} điểm ảnh và không tạo được bản nhỏ hơn",
                   size->width, size->height),
@@ -192,7 +203,8 @@ PageView look_at(const std::filesystem::path& path, std::string_view beginning) 
   PageView view{.orientation = orientation_left_to_us(path)};
   const auto size = read_image_size(path);
   const bool gets_smaller_copy = size && uint64_t{size->width} * size->height > most_shown_pixels;
-  const bool is_strict = beginning.starts_with("\x89PNG") || beginning.starts_with("GIF8") || beginning.starts_with("BM");
+  const auto begins = [beginning](std::string_view sign) { return beginning.starts_with(sign); };
+  const bool is_strict = begins("\x89PNG") || begins("GIF8") || begins("BM") || begins("RIFF");
   if (is_strict && !gets_smaller_copy) view.is_shown = is_sound_picture(path);
   (*known.lock())[path] = {*facts, view};
   return view;

@@ -24,7 +24,7 @@ Result<> write_png(const std::filesystem::path& path, const BgraImage& image);
 // colours (those of a press), is left out.
 Result<> write_rgba_png(const std::filesystem::path& path, uint32_t width, uint32_t height, std::span<const uint32_t> pixels,
                         std::span<const uint8_t> profile);
-// Whether a PNG, GIF or BMP file can be read to its end. The pages read no other.
+// Whether a PNG, GIF, BMP or WebP file is whole. The pages read no other.
 bool is_sound_picture(const std::filesystem::path& picture);
 // Writes a PNG of a picture file's bytes that the pages show wrongly or not at all: the decoders of films read more. It is
 // turned upright; `orientation` counts as cameras do, from 1 to 8.

@@ -2,9 +2,12 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <webp/demux.h>
+
 #include <QImageReader>
 #include <algorithm>
 
+#include "model/atomic_file.h"
 #include "platform/linux/libav.h"
 #include "platform/picture_files.h"
 
@@ -78,6 +81,13 @@ Raster turned(const Raster& from, int orientation) {
 }  // namespace
 
 bool is_sound_picture(const std::filesystem::path& picture) {
+  const auto bytes = read_file(picture, size_t{most_megabytes} << 20);
+  if (bytes && bytes->starts_with("RIFF")) {
+    const WebPData whole{reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()};
+    WebPDemuxer* parts = WebPDemux(&whole);
+    WebPDemuxDelete(parts);
+    return parts != nullptr;
+  }
   QImageReader::setAllocationLimit(most_megabytes);
   QImageReader reader(QString::fromStdString(picture));
   reader.setDecideFormatFromContent(true);
