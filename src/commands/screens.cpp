@@ -75,11 +75,7 @@ bool store_tile(OutputChannel& channel, std::optional<Rect> ChannelState::*tile,
   return std::exchange((*state).*tile, rect) != rect;
 }
 
-// Without a monitor and a window of its own, the output stands inside the console's Program tile.
-bool lies_in_console_tile(OutputChannel& channel) {
-  const OutputSettings settings = get_output_settings(channel);
-  return settings.monitor.empty() && (settings.window_w < 1 || settings.window_h < 1);
-}
+bool lies_in_console_tile(OutputChannel& channel) { return belongs_in_tile(*channel.state.lock()); }
 
 // These screens have pictures of another size now. Looks at the documents' files, which may lie on a slow drive.
 Rest draw_pages_again(App& app, std::vector<ScreenId> resized, std::function<CommandAnswer()> answer) {
@@ -156,6 +152,7 @@ JsonText statuses(App& app) { return JsonText{record_to_text(collect_output_stat
 Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
   const auto ch = TRY(args.get<uint64_t>("ch"));
   const auto settings = TRY(args.get<OutputSettings>("settings"));
+  const bool offered = TRY(args.get<std::optional<bool>>("offered")).value_or(false);  // the console has found the monitor
   const auto channels = list_channels(app);
   if (ch >= channels.size()) return fail(tr("no such screen", "không có màn chiếu này"));
   const auto& channel = channels[ch];
@@ -165,13 +162,13 @@ Result<CommandAnswer> set_output(App& app, const CommandArgs& args) {
     if (ch < show->outputs.size()) show->outputs[ch] = settings;
   }
   app.shared->autosave_and_emit_show();  // first: the screen's page asks for a new stinger at once, and only once
-  apply_output_settings(*channel, settings);
+  apply_output_settings(*channel, settings, offered ? MonitorChoice::Programs : MonitorChoice::Operators);
   outputs_changed(app);
   if (compute_output_size(*channel) == before) return statuses(app);
   return draw_pages_again(app, {channel->window_number}, [&app] { return statuses(app); });
 }
 
-// "Screen 3", with the first number that no screen's name has: the operator tells them apart by nothing else.
+// "Screen 3" for the third one, or the first free number: the operator tells them apart by nothing else.
 std::string free_screen_name(const std::vector<OutputSettings>& screens) {
   for (size_t number = screens.size() + 1, tried = 0;; number = ++tried) {
     std::string name = trf("Screen {}", "Màn {}", number);

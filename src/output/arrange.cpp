@@ -284,7 +284,10 @@ void zorder_guard_loop(App& app) {
 }
 
 WindowId console_window_for(OutputChannel& channel) {
-  if (channel.detached || channel.is_virtual || !channel.state.lock()->settings.monitor.empty()) return 0;
+  if (channel.detached || channel.is_virtual) return 0;
+  auto state = channel.state.lock();
+  if (!state->settings.monitor.empty() && !belongs_in_tile(*state)) return 0;
+  state.release();
   return native_window("main");
 }
 

@@ -137,7 +137,7 @@ Result<> match_output_channels(App& app, std::vector<OutputSettings> settings) {
     for (size_t ch; (ch = list_channels(app).size()) < settings.size();) TRY(create_channel(app, ch, settings[ch]));
   }
   std::vector<ChannelPtr> channels = list_channels(app);
-  for (size_t i = 0; i < std::min(channels.size(), settings.size()); ++i) apply_output_settings(*channels[i], settings[i]);
+  for (size_t i = 0; i < std::min(channels.size(), settings.size()); ++i) apply_output_settings(*channels[i], settings[i], MonitorChoice::Programs);
   set_active_channel(app, app.active_channel);
   emit_outputs(app);
   outputs_changed(app);

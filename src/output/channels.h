@@ -41,6 +41,11 @@ struct LeavingWindow {
   std::chrono::steady_clock::time_point until;
 };
 
+// Whether the monitor chosen for a screen shows the console, too: it is the operator's own, or mirrors that. Program would
+// cover the console. What is on air stays there all the same; with nothing on air Program waits in its tile until the
+// operator has agreed.
+enum class OverConsole { No, Held, Allowed };
+
 // Where the screen shows the windows, and since when.
 struct Standing {
   Rect rect;
@@ -59,6 +64,7 @@ struct ChannelState {
   OutputSettings settings;
   std::vector<MonitorInfo> monitors;
   bool lost = false;  // the monitor named in the settings is not connected
+  OverConsole over_console = OverConsole::No;
 
   RenderSpec program_render;
   CuePtr program_cue;

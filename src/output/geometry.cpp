@@ -38,15 +38,24 @@ Size fit_size(Size area, Aspect aspect) {
 // The monitor or the window that the settings name; none in the console's tile, or without that monitor.
 std::optional<Rect> place_on_desktop(const ChannelState& state) {
   const OutputSettings& settings = state.settings;
-  auto monitor = std::ranges::find(state.monitors, settings.monitor, &MonitorInfo::device);
-  if (!settings.monitor.empty() && monitor != state.monitors.end()) return monitor->rect;
-  if (!settings.monitor.empty() || settings.window_w <= 0 || settings.window_h <= 0) return std::nullopt;
+  if (belongs_in_tile(state)) return std::nullopt;
+  if (!settings.monitor.empty()) return chosen_monitor(state);
   return Rect{settings.window_x, settings.window_y, std::max(settings.window_w, 160), std::max(settings.window_h, 90)};
 }
 }  // namespace
 
-OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state) {
+bool belongs_in_tile(const ChannelState& state) {
   const OutputSettings& settings = state.settings;
+  if (!settings.monitor.empty()) return state.over_console == OverConsole::Held;
+  return settings.window_w <= 0 || settings.window_h <= 0;
+}
+
+std::optional<Rect> chosen_monitor(const ChannelState& state) {
+  const auto monitor = std::ranges::find(state.monitors, state.settings.monitor, &MonitorInfo::device);
+  return monitor == state.monitors.end() ? std::nullopt : std::optional(monitor->rect);
+}
+
+OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state) {
   if (const auto place = place_on_desktop(state)) {
     if (state.shows_wall) return {{beside_desktop, beside_desktop, place->w, place->h}, true, true};
     return {*place};
@@ -55,7 +64,7 @@ OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState&
     const Size& size = state.full_size.size;
     return {{beside_desktop, beside_desktop, std::max(size.w, 320), std::max(size.h, 180)}, true, true};
   }
-  if (!settings.monitor.empty()) return {parked, false};
+  if (!belongs_in_tile(state)) return {parked, false};
   if (!channel.active) {
     if (!is_usable(state.program_tile)) return {parked};
     return {{parked.x, parked.y, state.program_tile->w, state.program_tile->h}};
@@ -76,7 +85,7 @@ Rect fit_aspect(Rect area, Aspect aspect) {
 Size compute_output_size(OutputChannel& channel) {
   auto state = channel.state.lock();
   const OutputSettings& settings = state->settings;
-  if (settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0)) {
+  if (belongs_in_tile(*state)) {
     switch (settings.aspect) {
       case Aspect::R4x3: return {1440, 1080};
       case Aspect::R9x16: return {608, 1080};

@@ -16,6 +16,10 @@ struct OutputRect {
 };
 // Called with the channel's lock held.
 OutputRect compute_output_rect(const OutputChannel& channel, const ChannelState& state);
+// Whether the console's Program tile is its place, while the console works on it.
+bool belongs_in_tile(const ChannelState& state);
+// The monitor that the settings name, if it is there.
+std::optional<Rect> chosen_monitor(const ChannelState& state);
 
 // The part of `area` that a picture of that aspect fills, centred.
 Rect fit_aspect(Rect area, Aspect aspect);

@@ -14,6 +14,7 @@
 #include "output/geometry.h"
 #include "output/status.h"
 #include "platform/keep_awake.h"
+#include "platform/web_window.h"
 #include "state/app.h"
 #include "state/running.h"
 
@@ -35,13 +36,23 @@ void note_lost_monitor(OutputChannel& channel) {
   }
 }
 
-// Whether they have changed.
-static bool take_over_monitors(OutputChannel& channel, const std::vector<MonitorInfo>& monitors) {
-  {
-    auto state = channel.state.lock();
-    if (state->monitors == monitors) return false;
-    state->monitors = monitors;
+bool note_console_monitor(OutputChannel& channel, const Rect& console, bool agreed) {
+  auto state = channel.state.lock();
+  const std::optional<Rect> monitor = chosen_monitor(*state);
+  const OverConsole before = state->over_console;
+  if (!monitor || !monitor->overlaps(console)) {
+    state->over_console = OverConsole::No;
+  } else if (before == OverConsole::No || agreed) {
+    const bool on_air = !std::holds_alternative<RenderNone>(state->program_render);
+    state->over_console = on_air || agreed ? OverConsole::Allowed : OverConsole::Held;
   }
+  return state->over_console != before;
+}
+
+// Whether the screen lies elsewhere now, or the monitors have changed.
+static bool take_over_monitors(OutputChannel& channel, const std::vector<MonitorInfo>& monitors, const Rect& console) {
+  const bool changed = std::exchange(channel.state.lock()->monitors, monitors) != monitors;
+  if (!note_console_monitor(channel, console) && !changed) return false;
   note_lost_monitor(channel);
   arrange_output_windows(channel);
   emit_output_status(channel);
@@ -55,18 +66,51 @@ static bool has_screen_on_monitor(App& app) {
   });
 }
 
+namespace {
+
+// The monitor on which the operator works. When it comes back (a laptop is opened again), some window managers leave the
+// console on the projector, below Program, where nobody sees it.
+class ConsolesHome {
+ public:
+  // Answers where the console stands now.
+  std::string look(App& app, const std::vector<MonitorInfo>& monitors) {
+    const auto find_home = [this](const std::vector<MonitorInfo>& in) { return std::ranges::find(in, home_, &MonitorInfo::device); };
+    const std::string now = find_console_monitor(monitors).device;
+    const auto home = find_home(monitors);
+    const bool is_back = home != monitors.end() && find_home(before_) == before_.end();
+    if (is_back && now != home_ && is_screens_monitor(app, now)) {
+      move_web_window_to("main", home->rect);
+    } else if (home != monitors.end() || home_.empty()) {
+      home_ = now;  // the operator may move it
+    }
+    before_ = monitors;
+    return now;
+  }
+
+ private:
+  static bool is_screens_monitor(App& app, const std::string& device) {
+    return std::ranges::any_of(list_channels(app), [&](const ChannelPtr& channel) { return get_output_settings(*channel).monitor == device; });
+  }
+
+  std::string home_;
+  std::vector<MonitorInfo> before_;
+};
+
+}  // namespace
+
 void start_monitor_watch(App& app) {
   start_detached("zuno-monitors", [&app] {
+    ConsolesHome home;
     std::string console;
     while (!app.exiting) {
-      std::this_thread::sleep_for(std::chrono::seconds(1));
       const std::vector<MonitorInfo> monitors = list_monitors();
+      const Rect console_rect = find_console_monitor(monitors).rect;
       bool changed = false;
-      for (const ChannelPtr& channel : list_channels(app)) changed |= take_over_monitors(*channel, monitors);
+      for (const ChannelPtr& channel : list_channels(app)) changed |= take_over_monitors(*channel, monitors, console_rect);
       if (changed) outputs_changed(app);
-      // The operator may move it.
-      const std::string now = find_console_monitor(monitors).device;
+      const std::string now = home.look(app, monitors);
       if (std::exchange(console, now) != now) emit_outputs(app);
+      std::this_thread::sleep_for(std::chrono::seconds(1));
     }
   });
   // In a show nobody may touch the keyboard for long.

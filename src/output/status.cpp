@@ -32,6 +32,7 @@ const JsonShape& json_shape(const OutputStatus::Monitor*) {
 const JsonShape& json_shape(const OutputStatus*) {
   static const RecordTable<OutputStatus> table("OutputStatus", {
       field<&OutputStatus::same_screen>("sameScreen"),
+      field<&OutputStatus::in_tile>("inTile"),
       field<&OutputStatus::ch>("ch"),
       field<&OutputStatus::name>("name"),
       field<&OutputStatus::label>("label"),
@@ -70,6 +71,14 @@ MonitorInfo find_console_monitor(const std::vector<MonitorInfo>& monitors) {
 }
 
 namespace {
+bool mirrors_another_monitor(const OutputStatus& status) {
+  const auto rect_of = [](const OutputStatus::Monitor& monitor) { return Rect{monitor.x, monitor.y, monitor.w, monitor.h}; };
+  const auto own = std::ranges::find(status.monitors, status.device, &OutputStatus::Monitor::device);
+  return own != status.monitors.end() && std::ranges::any_of(status.monitors, [&](const OutputStatus::Monitor& other) {
+    return other.device != status.device && rect_of(other).overlaps(rect_of(*own));
+  });
+}
+
 std::optional<std::string> warning_for(const OutputStatus& status) {
   if (status.lost) {
     return trf("OUTPUT SCREEN LOST {} - check the HDMI/SDI cable. Program is hidden.",
@@ -81,6 +90,10 @@ std::optional<std::string> warning_for(const OutputStatus& status) {
                           "Chế độ thử nghiệm 1 màn hình: đầu ra hiển thị ngay trong ô Program. Cắm màn LED rồi chọn trong "
                           "Cài đặt → Màn hình."));
   }
+  if (status.same_screen && mirrors_another_monitor(status)) {
+    return std::string(tr("The projector mirrors this screen: extend the desktop",
+                          "Máy chiếu đang nhân bản màn hình này: hãy mở rộng màn hình nền"));
+  }
   if (status.same_screen) {
     return std::string(tr("The control screen is the same as the output screen!", "Màn hình điều khiển trùng màn hình đầu ra!"));
   }
@@ -90,6 +103,7 @@ std::optional<std::string> warning_for(const OutputStatus& status) {
 
 OutputStatus build_output_status(OutputChannel& channel) {
   std::vector<MonitorInfo> monitors = channel.state.lock()->monitors;
+  std::optional<Rect> monitor;
   OutputStatus status;
   status.ch = channel.index;
   status.label = window_label("program", channel);
@@ -105,6 +119,8 @@ OutputStatus build_output_status(OutputChannel& channel) {
     status.rect = output.rect;
     status.aside = output.aside;
     status.lost = state->lost;
+    status.in_tile = belongs_in_tile(*state);
+    monitor = chosen_monitor(*state);
     status.curtain = curtain_mode_name(state->curtain);
     status.overlays.assign(state->program_overlays.begin(), state->program_overlays.end());
     status.overlays_pvw.assign(state->preview_overlays.begin(), state->preview_overlays.end());
@@ -112,11 +128,11 @@ OutputStatus build_output_status(OutputChannel& channel) {
   const OutputSettings& settings = status.settings;
   status.name = settings.name;
   status.device = settings.monitor;
-  status.mode = settings.monitor.empty() ? "window" : "monitor";
+  status.mode = settings.monitor.empty() || status.in_tile ? "window" : "monitor";
   const MonitorInfo console = find_console_monitor(monitors);
   status.console_monitor = console.device;
-  status.same_screen = !settings.monitor.empty() && status.rect.overlaps(console.rect);  // also a mirrored one
-  status.hidden = settings.monitor.empty() && (settings.window_w <= 0 || settings.window_h <= 0) && !channel.active && !status.aside;
+  status.same_screen = monitor && monitor->overlaps(console.rect);  // also a mirrored one
+  status.hidden = status.in_tile && !channel.active && !status.aside;
   status.warning = warning_for(status);
   return status;
 }
@@ -154,15 +170,20 @@ void emit_released(OutputChannel& channel) {
   emit_state(window_label("program", channel), "released", number, channel.released ? "true" : "false");
 }
 
-void apply_output_settings(OutputChannel& channel, const OutputSettings& settings) {
+void apply_output_settings(OutputChannel& channel, const OutputSettings& settings, MonitorChoice choice) {
   // Whether the monitor now named is there is found out at once, not at the watcher's next look.
   std::vector<MonitorInfo> monitors = list_monitors();
+  const Rect console = find_console_monitor(monitors).rect;
+  bool is_new = false;
   {
     auto state = channel.state.lock();
+    is_new = state->settings.monitor != settings.monitor;
+    if (is_new) state->over_console = OverConsole::No;
     state->settings = settings;
     state->monitors = std::move(monitors);
   }
   note_lost_monitor(channel);
+  note_console_monitor(channel, console, is_new && choice == MonitorChoice::Operators);
   arrange_output_windows(channel);
   resend_program_render(channel);
   push_overlays(channel);  // hideOverlays may have changed
@@ -170,10 +191,18 @@ void apply_output_settings(OutputChannel& channel, const OutputSettings& setting
 }
 
 void set_output_released(OutputChannel& channel, bool on) {
-  if (channel.released.exchange(on) == on) return;
-  emit_released(channel);
-  set_page_muted(window_label("overlay", channel), on);
-  arrange_output_windows(channel);
+  bool allowed = false;
+  if (!on) {
+    auto state = channel.state.lock();
+    allowed = state->over_console == OverConsole::Held;
+    if (allowed) state->over_console = OverConsole::Allowed;
+  }
+  const bool changed = channel.released.exchange(on) != on;
+  if (changed) {
+    emit_released(channel);
+    set_page_muted(window_label("overlay", channel), on);
+  }
+  if (changed || allowed) arrange_output_windows(channel);
 }
 
 void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes) {

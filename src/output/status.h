@@ -19,6 +19,7 @@ struct OutputStatus {
   using Slots = std::vector<std::optional<OverlayItem>>;  // always eight
 
   bool same_screen = false;  // its monitor shows the console, or a part of the same picture
+  bool in_tile = false;      // the console's Program tile is its place
   uint64_t ch = 0;
   std::string name;
   std::string label;    // of its Program window
@@ -52,7 +53,11 @@ void emit_outputs(App& app);
 void emit_released(OutputChannel& channel);
 
 // Changes that refresh the channel's pages, windows and status.
-void apply_output_settings(OutputChannel& channel, const OutputSettings& settings);
+enum class MonitorChoice { Operators, Programs };
+// A monitor that the operator has chosen may cover the console.
+void apply_output_settings(OutputChannel& channel, const OutputSettings& settings,
+                           MonitorChoice choice = MonitorChoice::Operators);
+// Off its monitor, or back on it: then also over the console.
 void set_output_released(OutputChannel& channel, bool on);
 // Takes over the layout and the muting of an edited cue that is on Program or in an overlay slot. Without `mutes` Program
 // keeps its own muting: each screen has one.

@@ -44,7 +44,7 @@ WindowOrder find_window_order(OutputChannel& channel) {
   };
   const PictureWindow program_web = web_picture_window(state->web, false);
   // A picture in the console's Program tile goes when the console is minimised or on another workspace.
-  const bool in_console = order.anchor && (state->settings.window_w <= 0 || state->settings.window_h <= 0);
+  const bool in_console = order.anchor && belongs_in_tile(*state);
   const bool has_place = output.aside || (output.placed && !state->lost && (console_shown || !in_console));
   const bool on_screen = has_place && !channel.released;
 

@@ -53,6 +53,8 @@ void show_web_window(std::string_view label);
 void hide_web_window(std::string_view label);
 void set_web_window_title(std::string_view label, std::string_view title);
 void set_web_window_rect(std::string_view label, Rect inner);
+// Moves the window to that monitor; a maximized one fills it.
+void move_web_window_to(std::string_view label, Rect monitor);
 // Gives the window a frame, or takes it away (see WebWindowOptions), in its new place. It stays the same native window.
 void set_web_window_frame(std::string_view label, bool frame, Rect inner);
 std::optional<Rect> web_window_rect(std::string_view label);  // inner area in physical screen pixels

@@ -102,6 +102,7 @@ let windowNumber = 0;  // never used twice
 function outputStatus(ch, settings, label = 'program-' + windowNumber++) {
   return {
     sameScreen: false,
+    inTile: !settings.monitor && !settings.windowW,
     ch,
     name: settings.name,
     label,

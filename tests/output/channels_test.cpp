@@ -128,8 +128,17 @@ TEST_F(Channels, AStatusSaysWhereThePictureIsAndWhatIsWrong) {
 
   add_monitor("MIRROR", "1024/300x768/200+0+0");
   settings.monitor = "MIRROR";
-  apply_output_settings(*get_channel(app, 0), settings);
-  EXPECT_TRUE(build_output_status(*get_channel(app, 0)).same_screen);
+  OutputChannel& screen = *get_channel(app, 0);
+  apply_output_settings(screen, settings);
+  EXPECT_TRUE(build_output_status(screen).same_screen);
+  EXPECT_FALSE(build_output_status(screen).in_tile) << "the operator has chosen it";
+
+  apply_output_settings(screen, {});
+  apply_output_settings(screen, settings, MonitorChoice::Programs);
+  EXPECT_TRUE(build_output_status(screen).in_tile) << "nobody asked the operator whether Program may cover the console";
+  EXPECT_EQ(build_output_status(screen).warning, "The projector mirrors this screen: extend the desktop");
+  set_output_released(screen, false);  // FULLSCREEN, which asks
+  EXPECT_FALSE(build_output_status(screen).in_tile);
 }
 
 TEST_F(Channels, APageThatHasLoadedGetsWhatItMissed) {

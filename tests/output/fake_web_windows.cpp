@@ -57,6 +57,7 @@ void set_page_muted(std::string_view label, bool muted) {
 bool keeps_last_picture(std::string_view) { return false; }
 void show_new_picture(std::string_view) {}
 void set_page_zoom(std::string_view, double) {}
+void move_web_window_to(std::string_view, Rect) {}
 void set_web_window_focusable(std::string_view, bool) {}
 bool run_on_ui(std::function<void()> task) {
   task();

@@ -9,9 +9,11 @@
 #include <utility>
 
 #include "base/text.h"
+#include "engine/requests.h"
 #include "model/cue_new.h"
 #include "network/live_channel.h"
 #include "network/live_muxer.h"
+#include "output/channels.h"
 #include "platform/sockets.h"
 #include "replay/camera_recorder.h"
 #include "replay/live_recorder.h"
@@ -196,6 +198,8 @@ TEST_F(IsoRecording, AnInputWhosePortIsTakenIsReceivedOnceItIsFree) {
 }
 
 TEST_F(IsoRecording, OnlyWhatComesLiveCanBeMarked) {
+  app.engine = std::make_shared<EngineHandle>(make_channel<PostedRequest>().sender, std::make_shared<EngineBoard>());
+  app.outputs = std::make_shared<OutputChannels>();
   const Uuid picture = add(*new_cue_with_source("/tmp/a.png", CameraCfg(), "Picture"));
   const auto mark = [&](const Uuid& id, bool on) {
     const auto answer = app.commands.run("iso_set", Json::Object{{"id", id.text()}, {"on", on}});

@@ -222,6 +222,16 @@ void set_web_window_title(std::string_view label, std::string_view title) {
 void set_web_window_rect(std::string_view label, Rect inner) {
   with_window(label, [inner](web::Window& window) { window.setGeometry(inner.x, inner.y, inner.w, inner.h); });
 }
+void move_web_window_to(std::string_view label, Rect monitor) {
+  with_window(label, [monitor](web::Window& window) {
+    const bool maximized = window.isMaximized();
+    if (maximized) window.showNormal();  // window managers hold a maximized one where it is
+    const QSize size = window.size().boundedTo(QSize(monitor.w, monitor.h));
+    window.setGeometry(monitor.x + (monitor.w - size.width()) / 2, monitor.y + (monitor.h - size.height()) / 2, size.width(),
+                       size.height());
+    if (maximized) window.showMaximized();
+  });
+}
 void set_web_window_frame(std::string_view label, bool frame, Rect inner) {
   withdraw(native_window(label));
   in_window(label, [=](web::Window& window) {

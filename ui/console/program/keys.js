@@ -147,7 +147,7 @@ function onKey(event) {
 
   const owner = ownerOf(event), closes = ['dialog', 'menu', 'closed'].includes(owner);
   // Whoever only leaves dialogs keeps the projector. Behind a picture nobody sees that a dialog is open.
-  if (event.key === 'Escape' && !event.repeat && (!closes || S.outputs.some(output => output.sameScreen))) {
+  if (event.key === 'Escape' && !event.repeat && (!closes || S.outputs.some(output => output.sameScreen && !output.inTile))) {
     if (countEscape()) return used();
   }
   const command = commandOfKey(combination);

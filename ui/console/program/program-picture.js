@@ -7,7 +7,7 @@ import { overlayOpen } from '../common/tile-places.js';
 function outputOverTile() {
   if (overlayOpen()) return false;  // it is out of the way
   const output = S.output;
-  return Boolean(output && output.mode === 'window' && !output.aside && !output.settings.monitor && !output.settings.windowW);
+  return Boolean(output?.inTile && !output.aside);
 }
 
 function picturePeriod() {

@@ -34,7 +34,7 @@ function drawChip() {
     const size = output.rect[2] + '×' + output.rect[3];
     const window = output.mode === 'window';
     const label = !window ? monitorName(output.device) + ' ' + size
-      : output.settings.monitor || output.settings.windowW ? t('chip.testWindow', { size }) : t('chip.inPane');
+      : output.inTile ? t('chip.inPane') : t('chip.testWindow', { size });
     const shown = output.released ? t('chip.released') : label;
     text = S.outputs.length > 1 ? chName(S.active) + ': ' + shown : t('chip.output', { label: shown });
     if (window || output.released) kind = 'warn';
@@ -208,6 +208,8 @@ async function removeByLabel(label) {
 // --- FULLSCREEN ---
 
 export function anyReleased() { return S.outputs.some(output => output.released); }
+// Its monitor shows the console, too: Program waits in its tile until the operator agrees.
+function waitsInTile(output) { return output.sameScreen && output.inTile; }
 
 function shownSource() { return S.output?.settings.multiview ? 'multiview' : S.engine?.source ?? 'program'; }
 
@@ -231,7 +233,7 @@ function drawFullscreen() {
 }
 
 export async function toggleFullscreen() {
-  const on = !anyReleased();
+  const on = !anyReleased() && !S.outputs.some(waitsInTile);
   if (!on && S.outputs.some(output => output.sameScreen) &&
       !await confirmBox(t('release.sameTitle'), t('release.sameText'), t('release.sameOk'))) return;
   await call('set_outputs_released', { on });
@@ -285,11 +287,19 @@ async function setScreenSource(source) {
   await call('set_screen_source', { ch, source, cueId, index: null }).finally(drawFullscreenMenu);
 }
 
+// Whether the monitor shows what the console's does: it is the same one, or mirrors it.
+export function showsConsole(device) {
+  const { monitors, consoleMonitor } = S.output, find = name => monitors.find(monitor => monitor.device === name);
+  const one = find(device), other = find(consoleMonitor);
+  return Boolean(one && other && one.x < other.x + other.w && other.x < one.x + one.w && one.y < other.y + other.h &&
+    other.y < one.y + one.h);
+}
+
 // The question to ask before a screen goes to this monitor; empty when there is none.
 function monitorQuestion(ch, device) {
-  const { monitors, consoleMonitor } = S.outputs[ch];
+  const { monitors } = S.outputs[ch];
   if (!monitors.some(monitor => monitor.device === device)) return '';
-  if (device === consoleMonitor && monitors.length > 1) return t('settings.monitorConfirm.primary');
+  if (monitors.length > 1 && showsConsole(device)) return t('settings.monitorConfirm.primary');
   const other = S.outputs.find(output => output.ch !== ch && output.settings.monitor === device);
   return other ? t('settings.monitorConfirm.inUse', { name: chName(other.ch) }) : '';
 }
@@ -309,14 +319,19 @@ async function chooseMonitor(device) {
 export let knownMons = null;
 export function setKnownMons(devices) { knownMons = devices; }
 let askingMonitor = false;
+// Where the console stood when no screen covered it. It stays the operator's own while a laptop is closed for a moment.
+let ownMonitor = '';
 
 export async function checkNewMonitor() {
-  if (askingMonitor) return;
   const monitors = S.outputs[0]?.monitors ?? [];
-  const devices = monitors.map(monitor => monitor.device), known = knownMons ?? devices;
+  if (!S.outputs.some(output => output.sameScreen)) ownMonitor = S.output?.consoleMonitor || ownMonitor;
+  if (askingMonitor || !monitors.length) return;
+  const devices = monitors.map(monitor => monitor.device);
+  // At the start only a screen that has lost its own gets an offer: the hall may have another projector today.
+  const known = knownMons ?? (S.outputs.some(output => output.lost) && ownMonitor ? [] : devices);
   // One after the other, and noted before the question, so that each is offered once.
   const found = monitors.find(monitor => !known.includes(monitor.device));
-  if (devices.length) knownMons = devices.filter(device => known.includes(device) || device === found?.device);
+  knownMons = devices.filter(device => known.includes(device) || device === found?.device);
   if (!found) return;
   askingMonitor = true;
   try {
@@ -329,18 +344,20 @@ export async function checkNewMonitor() {
 
 async function offerMonitor({ device, w, h }) {
   if (S.outputs.some(output => output.settings.monitor === device)) return;
+  if (device === ownMonitor && S.outputs[0].monitors.length > 1) return;
   const name = monitorName(device) + (w ? ' (' + w + '×' + h + ')' : '');
-  const move = ({ ch, settings }) => call('set_output', { ch, settings: { ...settings, monitor: device } });
+  const move = ({ ch, settings }) => call('set_output', { ch, settings: { ...settings, monitor: device }, offered: true });
   const covering = S.outputs.find(output => output.sameScreen && output.mode !== 'window');
-  if (covering) {
+  if (covering && !showsConsole(device)) {
     const screen = chName(covering.ch);
     await move(covering);
     return toast(t('mon.moved', { screen, mon: name }), true);
   }
-  const waiting = S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
+  const lost = S.outputs.find(output => output.lost);
+  const waiting = lost ?? S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
   if (!waiting) return;
-  const use = await confirmNext(t('mon.newTitle'), t('mon.newText', { mon: name, screen: chName(waiting.ch) }), t('mon.use'));
-  if (use) await move(waiting);
+  const text = t(lost ? 'mon.insteadText' : 'mon.newText', { mon: name, screen: chName(waiting.ch), old: monitorName(waiting.device) });
+  if (await confirmNext(t('mon.newTitle'), text, t('mon.use'))) await move(waiting);
 }
 
 when('outputs', drawChip);
@@ -418,6 +435,10 @@ addTexts({
   'mon.newText': [
     'Screen {mon} was just connected. Use it for {screen} (full-screen output)?',
     'Màn hình {mon} vừa được cắm. Dùng cho {screen} (xuất toàn màn hình)?',
+  ],
+  'mon.insteadText': [
+    'The monitor of {screen}, {old}, is not connected, but {mon} is. Use it for {screen} (full-screen output)?',
+    'Màn hình {old} của {screen} không được cắm, nhưng có {mon}. Dùng cho {screen} (xuất toàn màn hình)?',
   ],
   'mon.use': ['Use this screen', 'Dùng màn này'],
   'mv.add': ['+ Screen', '+ Màn'],

@@ -5,7 +5,7 @@ import { icon } from '../../icons/icons.js';
 import { $, clampInt, el, fillSelect, redraw, S, when } from '../common/core.js';
 import { confirmBox } from '../common/dialogs.js';
 import { call } from '../common/commands.js';
-import { addOutput, monitorLabel, monitorName, removeOutput } from '../program/screens.js';
+import { addOutput, monitorLabel, monitorName, removeOutput, showsConsole } from '../program/screens.js';
 import { TRANSITIONS } from '../program/transitions.js';
 import { addSettingsTab } from './settings.js';
 
@@ -257,8 +257,8 @@ async function checkScreens() {
     (settings, ch) =>
       settings.monitor &&
       settings.monitor !== S.outputs[ch]?.settings.monitor &&
-      settings.monitor === S.output.consoleMonitor &&
-      S.output.monitors.length > 1,
+      S.output.monitors.length > 1 &&
+      showsConsole(settings.monitor),
   );
   return !covers || confirmBox(t('settings.monitorConfirm.title'), t('settings.monitorConfirm.primary'));
 }
