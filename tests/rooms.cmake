@@ -1,9 +1,13 @@
-# No room of the house includes a later one.
+# No room of the house includes a later one, and the map names each.
 get_filename_component(house ${CMAKE_CURRENT_LIST_DIR}/.. ABSOLUTE)
 include(${house}/cmake/rooms.cmake)
 set(later ${ROOMS})
+file(READ ${house}/ARCHITECTURE.md map)
 foreach(room ${ROOMS})
   list(POP_FRONT later)
+  if(NOT map MATCHES "\n\\| `${room}` \\|")
+    message(SEND_ERROR "ARCHITECTURE.md does not say what lives in src/${room}")
+  endif()
   file(GLOB_RECURSE files ${house}/src/${room}/*.cpp ${house}/src/${room}/*.h)
   string(REPLACE ";" "|" names "${later}")
   foreach(file ${files})
