@@ -165,15 +165,15 @@ test('a tone is in the file at the level of the master fader, a muted video is n
   await zuno.waitFor('program-0', "!document.querySelector('video').muted");
 });
 
-async function outlastSoundServer(name) {
+async function outlastSoundServer(name, lose = () => desktop.stopSound(), regain = () => desktop.startSound()) {
   await startRecording(name);
   await until(async () => await recorded() >= 2, 'the recording runs', 30000);
-  await desktop.stopSound();
+  await lose();
   const lost = await recorded();
   const {time} = await video();
   await until(async () => (await video()).time > time + 1, 'the video plays on', 20000);
   await until(async () => await recorded() >= lost + 4, 'the recording goes on', 30000);
-  await desktop.startSound();
+  await regain();
   const streams = () => spawnSync('pactl', ['list', 'sink-inputs'], {env: desktop.env, encoding: 'utf8'}).stdout;
   await until(() => streams().includes('QtWebEngineProc'), 'the sound is back', 20000);
   const back = await recorded();
@@ -186,6 +186,12 @@ async function outlastSoundServer(name) {
 
 test('a recording and its video outlast the sound server, and the sound comes back with it', async () => {
   await outlastSoundServer('lost');
+});
+
+test('they outlast one that hangs', async (t) => {
+  if (!desktop.soundServer) return t.skip('PulseAudio is not installed');
+  const signal = (name) => () => desktop.soundServer.kill(name);
+  await outlastSoundServer('hangs', signal('SIGSTOP'), signal('SIGCONT'));
 });
 
 test('they do so with PipeWire, too', async () => {

@@ -18,6 +18,7 @@
 #include "base/file_descriptor.h"
 #include "base/thread.h"
 #include "platform/linux/error_output.h"
+#include "platform/linux/sound_server_link.h"
 
 namespace zuno {
 
@@ -78,9 +79,10 @@ Result<int> start_program(const std::string& path, const std::vector<std::string
   std::vector<char*> environment;
   for (char** entry = environ; *entry; ++entry) {
     const std::string_view variable = *entry;
-    constexpr std::string_view ours[] = {"PULSE_SINK=", "PULSE_PROP_zuno.page=", "DRI_PRIME="};
+    constexpr std::string_view ours[] = {"PULSE_SINK=", "PULSE_PROP_zuno.page=", "PULSE_SERVER=", "DRI_PRIME="};
     if (std::ranges::none_of(ours, [&](std::string_view one) { return variable.starts_with(one); })) environment.push_back(*entry);
   }
+  if (char* server = original_sound_server_variable()) environment.push_back(server);
   environment.push_back(nullptr);
   return TRY(spawn(path, arguments, environment.data(), STDIN_FILENO, ErrorOutput::real()));
 }

@@ -16,6 +16,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/linux/sound_server_link.h"
 #include "platform/linux/sound_stream.h"
 #include "platform/linux/web_sound_process.h"
 #include "platform/process.h"
@@ -34,6 +35,7 @@ constexpr std::string_view slides_program = "soffice.bin";
 constexpr const char *own_stream = "zuno.page", *own_stream_variable = "PULSE_PROP_zuno.page";
 constexpr auto check_interval = std::chrono::seconds(1);
 constexpr std::chrono::milliseconds shortest_pause{50}, longest_pause{800};  // between attempts to find a server
+constexpr auto patience = std::chrono::seconds(4);  // with a server that does not answer
 
 // What the program wants of the sound thread.
 struct Wishes {
@@ -73,7 +75,9 @@ void serve_events(pa_mainloop* loop, std::chrono::microseconds limit) {
 // One connection to the server, and what the program has there. Only the sound thread uses it.
 class Connection {
  public:
-  Connection(pa_mainloop* loop, Shared& shared) : loop_(loop), shared_(shared) {
+  // `after_hang`: the server has not answered for a while.
+  Connection(pa_mainloop* loop, Shared& shared, bool after_hang)
+      : loop_(loop), shared_(shared), is_loopback_lost_(after_hang) {
     context_ = pa_context_new(pa_mainloop_get_api(loop), "Zuno");
   }
   ~Connection() {
@@ -83,8 +87,9 @@ class Connection {
   }
 
   bool open() {
-    if (pa_context_connect(context_, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
-    while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_))) {
+    if (pa_context_connect(context_, real_sound_server(), PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) return false;
+    waited_ = {};
+    while (PA_CONTEXT_IS_GOOD(pa_context_get_state(context_)) && !hangs()) {
       if (is_open()) {
         pa_context_set_subscribe_callback(
             context_, [](auto*, auto, auto, void* data) { *static_cast<bool*>(data) = true; }, &changed_);
@@ -92,11 +97,13 @@ class Connection {
                             PA_SUBSCRIPTION_MASK_SERVER;
         return finish(pa_context_subscribe(context_, pa_subscription_mask_t(events), nullptr, nullptr));
       }
-      wait_for_event();
+      wait_for_answer();
     }
     return false;
   }
-  bool is_open() const { return pa_context_get_state(context_) == PA_CONTEXT_READY; }
+  bool is_open() const { return pa_context_get_state(context_) == PA_CONTEXT_READY && !hangs(); }
+  // The server is there, and does not answer.
+  bool hangs() const { return waited_ >= patience; }
 
   // Makes the server what the program wants it to be.
   void arrange() {
@@ -156,11 +163,20 @@ class Connection {
 
   void wait_for_event(std::chrono::microseconds limit = check_interval) { serve_events(loop_, limit); }
 
+  // The whole machine may have stood still: that is not the server's silence.
+  void wait_for_answer() {
+    const auto begun = Clock::now();
+    wait_for_event(std::chrono::milliseconds(500));
+    waited_ += std::min<Clock::duration>(Clock::now() - begun, std::chrono::milliseconds(600));
+  }
+
   // Whether the server has done it. Captures go on meanwhile.
   bool finish(pa_operation* operation) {
     if (!operation) return false;
-    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING) wait_for_event();
+    if (!hangs()) waited_ = {};
+    while (pa_operation_get_state(operation) == PA_OPERATION_RUNNING && !hangs()) wait_for_answer();
     const bool done = pa_operation_get_state(operation) == PA_OPERATION_DONE;
+    if (!done) pa_operation_cancel(operation);  // what it would fill may be gone by then
     pa_operation_unref(operation);
     return done;
   }
@@ -243,9 +259,10 @@ class Connection {
     const std::string wanted =
         from + "sink=" + speakers_ + " source_dont_move=true latency_msec=" + std::to_string(speakers_latency.count());
     bool stands = false;
+    const bool is_lost = std::exchange(is_loopback_lost_, false);  // one that the server has slept through stays silent
     for (const Module& module : modules_) {
       if (module.name != "module-loopback" || !module.argument.starts_with(from)) continue;
-      if (module.argument == wanted && !stands) {
+      if (module.argument == wanted && !stands && !is_lost) {
         stands = true;
       } else {
         unload(module.index);
@@ -438,7 +455,8 @@ class Connection {
   pa_mainloop* loop_;
   Shared& shared_;
   pa_context* context_;
-  bool changed_ = true;
+  bool changed_ = true, is_loopback_lost_;
+  Clock::duration waited_{};  // for the present answer
   std::string default_output_, speakers_;
   std::vector<Module> modules_;
   std::vector<Output> outputs_;
@@ -463,17 +481,22 @@ void run_sound_thread(Sender<int> first) {
       },
       &current);
 
-  bool warned = false;
+  bool warned = false, told_of_hang = false;
   auto pause = shortest_pause;
   while (!all.wishes.lock()->stop) {
     {
-      Connection connection(loop, all);
+      Connection connection(loop, all, told_of_hang);
+      bool served = false;
       if (connection.open()) {
         current = &connection;
         pause = shortest_pause;
         while (connection.is_open()) {
           connection.arrange();
+          if (!connection.is_open()) break;
+          served = true;
           if (std::exchange(warned, false)) {
+            told_of_hang = false;
+            show_sound_server_to_pages(true);
             end_web_sound_process();
             log_message(LogLevel::Info, log_target,
                         tr("The sound server is there again", "Đã có lại máy chủ âm thanh"));
@@ -488,8 +511,16 @@ void run_sound_thread(Sender<int> first) {
         current = nullptr;
         all.playing = all.slides_playing = false;
         *all.devices.lock() = {};
-        end_web_sound_process();
       }
+      const bool hangs = connection.hangs() && !std::exchange(told_of_hang, true);
+      if (hangs) {
+        warned = true;
+        show_sound_server_to_pages(false);
+        log_message(LogLevel::Error, log_target,
+                    tr("The computer's sound server does not answer: films play without sound until it does",
+                       "Máy chủ âm thanh của máy không trả lời: video phát không có tiếng cho đến khi nó trả lời"));
+      }
+      if (served || hangs) end_web_sound_process();
     }
     if (!std::exchange(warned, true)) {
       log_message(
@@ -516,6 +547,7 @@ Guarded<Receiver<int>>& end_of_sound() {
 
 void start_page_sound(const std::string& name) {
   shared().wishes.lock()->output = name;
+  link_sound_server(name);
   auto [first, arranged] = make_channel<int>();
   auto [last, ended] = make_channel<int>();
   *end_of_sound().lock() = std::move(ended);
@@ -534,6 +566,7 @@ void stop_page_sound() {
   shared().wishes.lock()->stop = true;
   shared().wake_up();
   end_of_sound().copy().receive_for(std::chrono::seconds(1));
+  unlink_sound_server();
 }
 
 bool is_page_sound_apart() { return shared().apart; }
