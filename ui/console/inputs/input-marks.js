@@ -134,7 +134,7 @@ addTexts({
   'cue.ready.title': ['Open in the background: it starts at once', 'Đã mở sẵn: chiếu được ngay'],
   'cue.onAirTag': ['S{n}', 'M{n}'],
   'cue.onAir.title': ['On air on {list}', 'Đang phát trên {list}'],
-  'cue.replaced': ['Replaced: select it and TAKE again', 'Đã thay: chọn và TAKE lại'],
+  'cue.replaced': ['Replaced: TAKE it again', 'Đã thay: hãy TAKE lại'],
   'cue.prReady': ['ready, {n} pages', 'sẵn sàng, {n} trang'],
   'cue.prProgress': ['pre-rendering {done}/{total}', 'đang dựng trước {done}/{total}'],
 });
