@@ -6,6 +6,7 @@
 #include <com/sun/star/animations/EventTrigger.hpp>
 #include <com/sun/star/animations/Timing.hpp>
 #include <com/sun/star/animations/XAnimationNodeSupplier.hpp>
+#include <com/sun/star/awt/CharSet.hpp>
 #include <com/sun/star/awt/XSystemChildFactory.hpp>
 #include <com/sun/star/awt/XWindow.hpp>
 #include <com/sun/star/awt/XWindowPeer.hpp>
@@ -25,11 +26,14 @@
 #include <com/sun/star/frame/XStorable.hpp>
 #include <com/sun/star/lang/SystemDependent.hpp>
 #include <com/sun/star/lang/XMultiComponentFactory.hpp>
+#include <com/sun/star/lang/XServiceInfo.hpp>
 #include <com/sun/star/office/XAnnotationAccess.hpp>
 #include <com/sun/star/presentation/XPresentation2.hpp>
 #include <com/sun/star/presentation/XPresentationSupplier.hpp>
+#include <com/sun/star/table/XTable.hpp>
 #include <com/sun/star/task/XInteractionAbort.hpp>
 #include <com/sun/star/task/XInteractionHandler2.hpp>
+#include <com/sun/star/text/XTextRange.hpp>
 #include <com/sun/star/util/XCloseable.hpp>
 #include <thread>
 
@@ -108,6 +112,46 @@ OUString entry_text(const Reference<XInterface>& list, const OUString& entry, co
   return found;
 }
 
+// PowerPoint's fonts of signs (Symbol, Wingdings) have them in this private part of Unicode.
+bool has_signs(const OUString& text) {
+  const sal_Unicode* end = text.getStr() + text.getLength();
+  return std::any_of(text.getStr(), end, [](sal_Unicode sign) { return sign >= 0xf020 && sign <= 0xf0ff; });
+}
+
+// Calls `visit` for each entry of something that may have some: the paragraphs of a text, the pieces of one.
+template <class Visit>
+void visit_entries(const Reference<XInterface>& object, const Visit& visit) {
+  const Reference<container::XEnumerationAccess> entries(object, UNO_QUERY);
+  if (!entries.is()) return;
+  for (const auto left = entries->createEnumeration(); left.is() && left->hasMoreElements();) {
+    visit(Reference<XInterface>(left->nextElement(), UNO_QUERY));
+  }
+}
+
+// The office knows where such a sign lies in the font that it has for them, but looks for it there only in a text that is marked
+// as one of signs. Newer files don't mark theirs, and a Greek letter would be shown as a sign of the zodiac.
+void mark_signs(const Reference<XInterface>& shape) {
+  if (const Reference<text::XTextRange> all{shape, UNO_QUERY}; all.is()) {
+    if (!has_signs(all->getString())) return;
+    visit_entries(shape, [](const auto& paragraph) {
+      visit_entries(paragraph, [](const auto& piece) {
+        const Reference<text::XTextRange> range(piece, UNO_QUERY_THROW);
+        const Reference<beans::XPropertySet> look(piece, UNO_QUERY_THROW);
+        const OUString font = property(look, "CharFontName", OUString());
+        const bool is_of_signs = font == "Symbol" || font.startsWith("Wingdings") || font == "Webdings";
+        if (is_of_signs && has_signs(range->getString())) look->setPropertyValue("CharFontCharSet", Any(awt::CharSet::SYMBOL));
+      });
+    });
+  } else if (const Reference<container::XIndexAccess> group{shape, UNO_QUERY}; group.is()) {
+    for (sal_Int32 i = 0; i < group->getCount(); ++i) mark_signs(Reference<XInterface>(group->getByIndex(i), UNO_QUERY));
+  } else if (Reference<lang::XServiceInfo>(shape, UNO_QUERY_THROW)->supportsService("com.sun.star.drawing.TableShape")) {
+    const auto table = property(Reference<beans::XPropertySet>(shape, UNO_QUERY_THROW), "Model", Reference<table::XTable>());
+    for (sal_Int32 row = 0; table.is() && row < table->getRowCount(); ++row) {
+      for (sal_Int32 column = 0; column < table->getColumnCount(); ++column) mark_signs(table->getCellByPosition(column, row));
+    }
+  }
+}
+
 // Opens the file without a window. Once it has one, its comments can't be removed any more: what draws their marks never
 // comes to rest, and ends the office by chance.
 Reference<lang::XComponent> load(const Reference<XComponentContext>& context, const std::string& address) {
@@ -130,6 +174,14 @@ Reference<lang::XComponent> load(const Reference<XComponentContext>& context, co
   how.push_back(named<PropertyValue>("FilterName", Any(filter)));
   const Reference<lang::XComponent> document(make(context, service), UNO_QUERY_THROW);
   Reference<frame::XLoadable>(document, UNO_QUERY_THROW)->load(arguments());
+  // Older files have theirs read into common Unicode.
+  if (filter.startsWith(OUString::createFromAscii(xml_filter))) {
+    try {
+      mark_signs(Reference<drawing::XDrawPagesSupplier>(document, UNO_QUERY_THROW)->getDrawPages());
+    } catch (const Exception&) {
+      // Better on air with a wrong sign than not at all.
+    }
+  }
   return document;
 }
 
@@ -148,11 +200,7 @@ void remove_comments(const Reference<lang::XComponent>& document, const Referenc
 template <class Visit>
 void visit_all(const Reference<animations::XAnimationNode>& node, const Visit& visit) {
   visit(node);
-  const Reference<container::XEnumerationAccess> parts(node, UNO_QUERY);
-  if (!parts.is()) return;
-  for (const auto left = parts->createEnumeration(); left.is() && left->hasMoreElements();) {
-    visit_all(Reference<animations::XAnimationNode>(left->nextElement(), UNO_QUERY_THROW), visit);
-  }
+  visit_entries(node, [&](const auto& part) { visit_all(Reference<animations::XAnimationNode>(part, UNO_QUERY_THROW), visit); });
 }
 
 // A show starts only once the office has arranged its panes anew, and for a second show of the same document it has

@@ -57,13 +57,11 @@ void write_profile(const std::string& profile) {
   out << "</oor:items>\n";
 }
 
-// Has text shown in letters as wide as its own, where the office would take a font with much wider ones (the headings of
-// PowerPoint's design), and signs as themselves: it knows where those of PowerPoint's fonts lie in OpenSymbol, and only there.
+// Stand-ins where the office would take a font with much wider letters (the headings of PowerPoint's own design), or one without
+// the signs.
 std::string write_font_rules(const std::string& profile) {
   constexpr std::pair<const char*, const char*> stand_ins[] = {
-      {"Calibri Light", "Carlito"},      {"Symbol", "OpenSymbol"},      {"Wingdings", "OpenSymbol"},
-      {"Wingdings 2", "OpenSymbol"},     {"Wingdings 3", "OpenSymbol"}, {"Webdings", "OpenSymbol"},
-      {"Monotype Sorts", "OpenSymbol"},  {"ZapfDingbats", "OpenSymbol"}};
+      {"Calibri Light", "Carlito"}, {"Symbol", "OpenSymbol"}, {"Wingdings", "OpenSymbol"}};
   const std::string file = profile + "/fonts.conf";
   std::ofstream out(file);
   out << "<?xml version=\"1.0\"?>\n<fontconfig><include>/etc/fonts/fonts.conf</include>\n";
