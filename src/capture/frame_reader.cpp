@@ -10,6 +10,7 @@ namespace {
 
 uint64_t target_version(PixelGrabber& grabber, const CaptureTarget& target) {
   if (auto* area = std::get_if<Rect>(&target)) return grabber.version(*area);
+  if (auto* share = std::get_if<ScreenSharePtr>(&target)) return (*share)->version();
   auto* window = std::get_if<WindowPicture>(&target);
   if (!window) return 0;
   return grabber.version(window->window) + (window->overlay != 0 ? grabber.version(window->overlay) : 0);
@@ -28,6 +29,8 @@ bool FrameReader::read(PixelGrabber& grabber, const CaptureTarget& target) {
     if (!read_screen(grabber, *area)) return false;
   } else if (auto* window = std::get_if<WindowPicture>(&target)) {
     if (!read_window(grabber, *window)) return false;
+  } else if (auto* share = std::get_if<ScreenSharePtr>(&target)) {
+    if (!read_share(**share)) return false;
   } else {
     fill_black(picture_.data(), out_);
   }
@@ -53,6 +56,13 @@ bool FrameReader::read_window(PixelGrabber& grabber, const WindowPicture& target
     pixels.width = slice.w;
   }
   show(pixels, {pixels.width, pixels.height});
+  return true;
+}
+
+bool FrameReader::read_share(const ScreenShare& share) {
+  const std::shared_ptr<const PixelView> pixels = share.picture();
+  if (!pixels) return false;
+  show(*pixels, {pixels->width, pixels->height});
   return true;
 }
 

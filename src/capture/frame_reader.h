@@ -8,12 +8,13 @@
 #include "base/geometry.h"
 #include "capture/pixel_scaler.h"
 #include "platform/screen_capture.h"
+#include "platform/screen_share.h"
 #include "platform/window_picture.h"
 
 namespace zuno {
 
-// What shows a source now: a part of the screen, a window, or nothing.
-using CaptureTarget = std::variant<std::monostate, Rect, WindowPicture>;
+// What shows a source now: a part of the screen, a window, what the desktop shares with us, or nothing.
+using CaptureTarget = std::variant<std::monostate, Rect, WindowPicture, ScreenSharePtr>;
 
 // Turns screen areas and windows into NV12 pictures of one size, for one thread. The picture is kept from call to
 // call: nothing is done while the target has not changed, and what cannot be read leaves the picture as it was.
@@ -32,6 +33,7 @@ class FrameReader {
  private:
   bool read_screen(PixelGrabber& grabber, Rect area);
   bool read_window(PixelGrabber& grabber, const WindowPicture& target);
+  bool read_share(const ScreenShare& share);
   // Fits a source of that shape into the picture; `pixels` may be only the part of it that could be read.
   void show(const PixelView& pixels, Size shape);
 

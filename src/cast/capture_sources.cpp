@@ -22,6 +22,7 @@
 #include "output/walls.h"
 #include "platform/monitors.h"
 #include "platform/screen_capture.h"
+#include "platform/screen_share.h"
 #include "platform/web_window.h"
 #include "state/app.h"
 
@@ -156,7 +157,28 @@ Size drawing_size(OutputChannel& channel, SourceForm form, Size wanted) {
   return {wide.w, wide.h};
 }
 
+// On a Wayland desktop its user must have allowed it, which takes him a while: that is asked when he chooses the source.
+Result<SourceHold> hold_monitor(const std::string& device) {
+  if (!must_screens_be_shared()) return SourceHold{};
+  const ScreenSharePtr share = TRY(hold_share({SharedSource::Kind::Monitor, device}));
+  if (share) return share;
+  return fail(tr("Your desktop has not been asked yet whether Zuno may show this monitor: choose it again as source",
+                 "Chưa hỏi màn hình nền xem Zuno có được hiện màn hình này không: hãy chọn lại nguồn"));
+}
+
 }  // namespace
+
+void ask_for_monitor(std::string_view text) {
+  const CaptureSource source = parse_capture_source(text);
+  if (source.form == SourceForm::Monitor) ask_for_share({SharedSource::Kind::Monitor, source.id});
+}
+
+std::optional<std::string> source_problem(std::string_view text) {
+  const CaptureSource source = parse_capture_source(text);
+  if (source.form != SourceForm::Monitor) return {};
+  const ScreenSharePtr share = find_share({SharedSource::Kind::Monitor, source.id});
+  return share ? share->problem() : std::nullopt;
+}
 
 std::string keep_to_screen(App& app, std::string_view text) {
   const std::string kept = normal_source(text);
@@ -178,7 +200,7 @@ Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint3
     return fail(tr("The Multiview source needs a display that can capture single windows",
                    "Nguồn Multiview cần màn hình có thể chụp từng cửa sổ"));
   }
-  if (source.form == SourceForm::Monitor) return SourceHold{};
+  if (source.form == SourceForm::Monitor) return hold_monitor(source.id);
   if (source.form != SourceForm::Preview && source.form != SourceForm::Input) {
     const ChannelPtr channel = find_screen(app, source);
     if (!channel) return SourceHold{};
@@ -214,7 +236,9 @@ CaptureTarget resolve_capture_target(App& app, std::string_view text) {
   CaptureSource source = parse_capture_source(text);
   if (source.form == SourceForm::Monitor) {
     for (const MonitorInfo& monitor : list_monitors()) {
-      if (monitor.device == source.id) return monitor.rect;
+      if (monitor.device != source.id) continue;
+      if (!must_screens_be_shared()) return monitor.rect;
+      if (ScreenSharePtr share = find_share({SharedSource::Kind::Monitor, source.id})) return share;
     }
     return {};
   }

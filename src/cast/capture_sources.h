@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,6 +29,11 @@ enum class Beginning { WithPicture, AtOnce };
 // size asked for by the first who needs it. Fails with a text for the operator.
 Result<SourceHold> prepare_capture_source(App& app, std::string_view text, uint32_t width, uint32_t height,
                                           Beginning beginning = Beginning::WithPicture);
+
+// The operator has chosen this source: when it is a monitor, some desktops ask him whether Zuno may show it.
+void ask_for_monitor(std::string_view text);
+// Why a source that something is taken from shows nothing, for the operator.
+std::optional<std::string> source_problem(std::string_view text);
 
 // What shows the source now. Any thread, never waits.
 CaptureTarget resolve_capture_target(App& app, std::string_view text);

@@ -10,6 +10,9 @@
 #include "containers/file_names.h"
 #include "engine/requests.h"
 #include "platform/open_folder.h"
+#include "platform/screen_share.h"
+#include "state/data_dir.h"
+#include "state/events.h"
 #include "state/exit_steps.h"
 
 namespace zuno {
@@ -85,6 +88,9 @@ void set_up_cast(App& app) {
     *engine = std::make_shared<CastEngine>();
     (*engine)->set_capture_resolver([&app](const std::string& source) { return resolve_capture_target(app, source); });
   }
+  set_up_sharing(data_dir() / "shared-screens.json", [](const std::string& text, bool wrong) {
+    emit_event("main", "desktop-asks", Json(Json::Object{{"text", text}, {"wrong", wrong}}).dump());
+  });
   // Recordings need the time to finish their files.
   at_exit(ExitStage::Files, "zuno-stop-cast", std::chrono::seconds(30), [&app] { app.cast->stop_all(); });
 }

@@ -7,6 +7,7 @@
 #include "base/record.h"
 #include "base/strings.h"
 #include "base/text.h"
+#include "cast/capture_sources.h"
 #include "cast/cast_state.h"
 #include "cast/recording_plan.h"
 #include "model/cast_config.h"
@@ -102,6 +103,13 @@ std::string site_of(const StreamDest& destination) {
   return site_of(is_blank(destination.url) ? service_address(destination.service) : destination.url);
 }
 
+std::vector<std::string> chosen_sources(const CastConfig& config) {
+  std::vector<std::string> sources{config.ndi_source};
+  for (const RecorderCfg& recorder : config.recorders) sources.push_back(recorder.source);
+  for (const StreamDest& stream : config.streams) sources.push_back(stream.source);
+  return sources;
+}
+
 // A key is for the site for which it was typed. One that was typed before there was an address waits for it.
 bool keeps_secrets(const StreamDest& stored, const StreamDest& changed) {
   const std::string site = site_of(stored);
@@ -164,6 +172,7 @@ Result<> store_cast_settings(App& app, CastConfig config, const std::vector<bool
     new_key.push_back(clear || !stream.key.empty());
     new_phrase.push_back(clear || !stream.passphrase.empty());
   }
+  const std::vector<std::string> chosen = chosen_sources(config);
   {
     auto settings = app.shared->settings.lock();
     const std::vector<StreamDest>& stored = settings->cast.streams;
@@ -175,6 +184,7 @@ Result<> store_cast_settings(App& app, CastConfig config, const std::vector<bool
     settings->cast = std::move(config);
   }
   app.shared->save_settings();
+  for (const std::string& source : chosen) ask_for_monitor(source);
   return {};
 }
 

@@ -29,7 +29,8 @@ Json finite_or_null(double value) { return std::isfinite(value) ? Json(value) : 
 Json output_entry(const NamedStatus& output) {
   const PipelineStatus& status = output.status;
   PipelineState state = status.state;
-  const auto& problem = status.error ? status.error : status.encoder_problem;
+  auto problem = status.error ? status.error : status.encoder_problem;
+  if (!problem && !status.ended()) problem = source_problem(status.source);
   // The console shows a text only beside a state other than live.
   if (state == PipelineState::Live && problem) state = PipelineState::Reconnecting;
   Json entry;

@@ -42,6 +42,7 @@ std::string_view pipeline_state_name(PipelineState state);
 struct PipelineStatus {
   PipelineKind kind = PipelineKind::Recording;
   std::string name;
+  std::string source;  // whose pictures it takes; empty for sound alone
   PipelineState state = PipelineState::Live;
   std::optional<std::string> error;            // why it ended, or what goes wrong while it runs
   std::optional<std::string> encoder_problem;  // why no packets come at present

@@ -44,6 +44,7 @@ Result<> start_pipeline(CastEngine& engine, PipelineOrder order, const MakePipel
     auto status = entry.status->lock();
     status->kind = order.kind;
     status->name = order.label;
+    status->source = entry.encode ? entry.encode->source : entry.raw_request ? entry.raw_request->source : "";
     status->pictures_complete = !entry.encode;
   }
 

@@ -21,6 +21,7 @@
 #include "output/status.h"
 #include "output/web_pages.h"
 #include "platform/monitors.h"
+#include "platform/screen_share.h"
 #include "platform/web_window.h"
 
 // The screens: what each shows, where it lies, and the console's small live picture of it.
@@ -224,6 +225,10 @@ Json list_screen_sources(App& app) {
   std::set<std::string> seen;
   for (const CapturableWindow& window : list_capturable_windows()) {
     if (seen.insert(window.title).second) add("desk://window/" + window.title, window.title);
+  }
+  // The desktop shows these to nobody until its user has chosen one; the operator gives it its name.
+  if (must_screens_be_shared()) {
+    add("desk://window/", std::string(tr("Window of another program…", "Cửa sổ của chương trình khác…")));
   }
   return sources;
 }

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
+#include "live/desktop_capture.h"
 #include "live/live_inputs.h"
 #include "live/live_pictures.h"
 #include "model/cue_new.h"
@@ -68,7 +69,9 @@ Result<CommandAnswer> live_frame(App&, const CommandArgs& args) {
 Result<> add_stream_cue(App& app, std::string_view address, std::string_view name) {
   address = trimmed(address);
   TRY(check_address(address));
-  append_cues(app, {std::make_shared<const Cue>(TRY(new_stream_cue(address, name)))});
+  const auto cue = std::make_shared<const Cue>(TRY(new_stream_cue(address, name)));
+  if (cue->source.starts_with("desk://")) ask_for_desktop_source(cue->source);
+  append_cues(app, {cue});
   return {};
 }
 

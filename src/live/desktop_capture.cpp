@@ -17,6 +17,7 @@
 #include "network/live_muxer.h"
 #include "output/followed_screen.h"
 #include "platform/monitors.h"
+#include "platform/screen_share.h"
 #include "platform/sound.h"
 #include "state/app.h"
 
@@ -73,13 +74,17 @@ class DesktopCapture {
       if (monitor == monitors.end()) {
         return fail(trf("screen {} is not connected", "màn hình {} chưa kết nối", wanted_.number));
       }
-      return monitor->rect;
+      if (!must_screens_be_shared()) return monitor->rect;
+      return shared({SharedSource::Kind::Monitor, monitor_});
     }
     if (wanted_.kind == DesktopTarget::Kind::Output) {
       screen_.find(app_);  // its place in the list may have changed
       const CaptureTarget target = resolve_capture_target(app_, source_);
       if (std::holds_alternative<std::monostate>(target)) return fail(not_shown());
       return target;
+    }
+    if (const auto share = hold_share({SharedSource::Kind::Window, wanted_.title}); !share || *share) {
+      return shared({SharedSource::Kind::Window, wanted_.title});
     }
     if (window_ != 0 && !window_exists(window_)) {
       window_ = 0;
@@ -92,6 +97,18 @@ class DesktopCapture {
       process_ = get_window_process(window_);
     }
     return WindowPicture{window_};
+  }
+
+  // What the desktop shows us because its user has allowed it.
+  Result<CaptureTarget> shared(const SharedSource& source) {
+    share_ = TRY(hold_share(source));
+    if (!share_) {
+      return fail(trf("your desktop has not been asked yet whether Zuno may show {}: add it again as an input",
+                      "chưa hỏi màn hình nền xem Zuno có được hiện {} không: hãy thêm lại làm input", name()));
+    }
+    if (const auto problem = share_->problem()) return fail(*problem);
+    if (share_->version() == 0) return fail(not_shown());
+    return share_;
   }
 
   // As every other input, a window is heard only while the audience sees it: its program may play anything before.
@@ -111,6 +128,9 @@ class DesktopCapture {
   static Size size_of(const CaptureTarget& target) {
     std::optional<Rect> rect;
     if (const auto* area = std::get_if<Rect>(&target)) rect = *area;
+    if (const auto* share = std::get_if<ScreenSharePtr>(&target)) {
+      if (const auto picture = (*share)->picture()) rect = Rect{0, 0, picture->width, picture->height};
+    }
     if (const auto* window = std::get_if<WindowPicture>(&target)) rect = get_window_rect(window->window);
     if (!rect || rect->w < 2 || rect->h < 2) return {};
     const double scale = std::min({1.0, double(largest.w) / rect->w, double(largest.h) / rect->h});
@@ -183,6 +203,7 @@ class DesktopCapture {
   FollowedScreen screen_{wanted_.number - 1};  // for an output
   std::string source_;
   std::string monitor_;  // its device, once it has been there
+  ScreenSharePtr share_;
   WindowId window_ = 0;
   std::optional<int> process_;  // whose window it is
   SoundGuest sound_;            // of that program
@@ -191,6 +212,17 @@ class DesktopCapture {
 };
 
 }  // namespace
+
+void ask_for_desktop_source(const std::string& address) {
+  const auto target = parse_desk_address(address);
+  if (!target) return;
+  if (target->kind == DesktopTarget::Kind::Monitor) {
+    const auto monitors = list_monitors();
+    if (target->number <= monitors.size()) ask_for_share({SharedSource::Kind::Monitor, monitors[target->number - 1].device});
+  } else if (target->kind == DesktopTarget::Kind::Window && find_titled_window(target->title) == 0) {
+    ask_for_share({SharedSource::Kind::Window, target->title});
+  }
+}
 
 Result<LiveInput> open_desktop_input(App& app, const LiveChannelPtr& channel, const std::string& address) {
   const DesktopTarget target = TRY(parse_desk_address(address));

@@ -12,4 +12,8 @@ struct App;
 // in the channel's status, and comes by itself once it is there.
 Result<LiveInput> open_desktop_input(App& app, const LiveChannelPtr& channel, const std::string& address);
 
+// The operator has just chosen this address. Where the desktop shows monitors and windows only to whom its user has allowed,
+// it asks him now.
+void ask_for_desktop_source(const std::string& address);
+
 }  // namespace zuno

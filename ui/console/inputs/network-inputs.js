@@ -125,12 +125,29 @@ async function loadScreens() {
   fillSelect($('scrSource'), sources.map(({ url, name }) => [url, name]), monitor?.url);
   nameScreen();
 }
-function nameScreen() { $('scrName').value = ($('scrSource').selectedOptions[0]?.textContent ?? '').split(' · ')[0]; }
+// A window that only the desktop knows gets its name from the operator.
+let OTHER_WINDOW = 'desk://window/';
+function nameScreen() {
+  const isOther = $('scrSource').value === OTHER_WINDOW;
+  $('scrName').value = isOther ? '' : ($('scrSource').selectedOptions[0]?.textContent ?? '').split(' · ')[0];
+  $('scrName').placeholder = isOther ? t('scr.window') : '';
+}
 
 async function openScreenDialog() {
   loadScreens();
   if (await openDialog('dlgScreen') !== 'ok' || !$('scrSource').value) return;
-  await call('add_stream', { url: $('scrSource').value, name: $('scrName').value.trim() });
+  const isOther = $('scrSource').value === OTHER_WINDOW;
+  const name = $('scrName').value.trim() || (isOther ? t('scr.window') : '');
+  await call('add_stream', { url: $('scrSource').value + (isOther ? name : ''), name });
+}
+
+// Some desktops ask their user in a dialog of their own what a program may see. Ours says what to choose there, and takes the
+// output's window out of its way. No text: the question is answered.
+function desktopAsks({ text, wrong }) {
+  if (wrong) return toast(text);
+  setText($('desktopAsks'), text);
+  if (text) openDialog('dlgDesktopAsks');
+  else if ($('dlgDesktopAsks').open) $('dlgDesktopAsks').close();
 }
 
 // --- Another screen's Program ---
@@ -142,6 +159,7 @@ function addMix() {
 }
 
 when('start', () => {
+  listen('desktop-asks', desktopAsks);
   for (const id of ['stTcp', 'stUdp', 'stKey']) $(id).oninput = drawType;
   $('stNdi').onchange = () => { $('stName').value = $('stNdi').value; };
   $('stNdiFind').onclick = findNdi;
@@ -190,6 +208,9 @@ addDialog('dlgScreen', { title: 'ai2.screen', ok: 'canva.add' }, `
   </div>
 `);
 
+addDialog('dlgDesktopAsks', { title: 'scr.asks', ok: null }, '<div class="body"><p id="desktopAsks"></p></div>');
+$('dlgDesktopAsks').querySelector('[data-close]').dataset.i18n = 'common.close';
+
 addTexts({
   'ai2.stream': ['Stream · NDI · IP camera', 'Luồng · NDI · camera IP'],
   'ai2.stream.d': ['From an encoder, a phone, a camera or another studio', 'Từ bộ mã hóa, điện thoại, camera hoặc trường quay khác'],
@@ -202,6 +223,8 @@ addTexts({
     'Chỉ có một màn: thêm màn thứ hai (+ Màn) để đưa Program của nó vào đây',
   ],
   'scr.source': ['What to show', 'Nguồn'],
+  'scr.asks': ['Your desktop has a question', 'Màn hình nền đang hỏi'],
+  'scr.window': ['Window', 'Cửa sổ'],
   'scr.reload': ['Look again', 'Tải lại'],
   'st.type': ['Sender', 'Nguồn gửi'],
   'st.rtmpl': ['Encoder or phone sends here (RTMP)', 'Bộ mã hóa hoặc điện thoại gửi tới đây (RTMP)'],
