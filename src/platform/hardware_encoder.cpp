@@ -60,7 +60,7 @@ Result<Encoder> open_first_usable(const VideoEncoderSettings& wanted, std::vecto
       break;
     }
     const std::string reason = opened.error().full();
-    note_fault(card.name, reason, Clock::now() >= deadline);
+    note_fault(card.name, reason, limit >= patience && Clock::now() >= deadline);
     add_reason(card.name + ": " + reason);
   }
   if (!encoder && card_only) return fail("no usable hardware H.264 encoder (" + (reasons.empty() ? "none found" : reasons) + ")");

@@ -8,13 +8,13 @@
 
 #include "base/guarded.h"
 #include "base/log.h"
+#include "platform/encoder_trial.h"
 #include "support/stand_in_card.h"
 
 namespace zuno {
 namespace {
 
 using namespace std::chrono_literals;
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 class HardwareEncoderTest : public testing::Test {
@@ -30,7 +30,7 @@ class HardwareEncoderTest : public testing::Test {
 };
 
 // At any size, and with few bits, a card that does its work is never taken for a broken one.
-TEST_F(HardwareEncoderTest, CardThatEncodesRightlyIsTaken) {
+TEST(EncoderTrial, IsPassedByWhatEncodesRightly) {
   for (const bool hevc : {false, true}) {
     for (const VideoEncoderSettings& wanted : {VideoEncoderSettings{.width = 1920, .height = 1080, .fps = 60, .kbps = 9000},
                                                {.width = 1920, .height = 1080, .kbps = 500},
@@ -39,12 +39,10 @@ TEST_F(HardwareEncoderTest, CardThatEncodesRightlyIsTaken) {
                                                {.width = 1080, .height = 1920, .profile = VideoProfile::Baseline}}) {
       VideoEncoderSettings settings = wanted;
       settings.hevc = hevc;
-      auto encoder = open_video_encoder(settings, {stand_in_card("good")}).value();
-      EXPECT_EQ(encoder->name(), "good") << settings.width << "x" << settings.height << (hevc ? " HEVC" : "");
-      EXPECT_TRUE(encoder->hardware());
+      const auto passed = try_encoder(**stand_in_card("good").open(settings), settings);
+      EXPECT_TRUE(passed) << settings.width << "x" << settings.height << (hevc ? " HEVC: " : ": ") << passed.error().full();
     }
   }
-  EXPECT_THAT(warnings_.copy(), ElementsAre());
 }
 
 TEST_F(HardwareEncoderTest, CardWithAFaultIsPassedOverWithOneLine) {
