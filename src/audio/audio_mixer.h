@@ -50,6 +50,9 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   void set_on_program(std::vector<Uuid> cues);
   std::vector<Uuid> on_program() { return on_program_.copy(); }
 
+  // Whether one of our own outputs plays this input on the speakers, where a capture of all that is played hears it too.
+  bool is_on_speakers(const InputMix& mix);
+
   // What recordings and sends hear (cast/audio_source.h).
   std::unique_ptr<AudioSource> open_source(AudioCaptureMode mode);
   // What the guest of a call hears, whose own voice is the input with this id.
@@ -91,8 +94,6 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   void apply_outputs(const AppSettings& settings);
   void run_meter();
   bool is_silent(AudioCaptureMode mode);
-  // Whether one of our own outputs plays this input on the speakers, where a capture of all that is played hears it too.
-  bool is_on_speakers(const InputMix& mix);
   void mix(MasterMix& mix, const ProgramSound& program, std::vector<int16_t>& block, std::vector<int16_t>* microphones);
   static bool is_recent(const std::atomic<Clock::time_point>& time) {
     return Clock::now() - time.load() < std::chrono::seconds(1);

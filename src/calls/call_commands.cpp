@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "audio/audio_mixer.h"
 #include "audio/change_mixer.h"
 #include "base/log.h"
 #include "base/strings.h"
@@ -57,6 +58,7 @@ Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
     return std::ranges::any_of(settings.audio_inputs, [&](const AudioInputCfg& one) { return one.id == id || one.device_id == device; });
   };
   if (is_there(*app.shared->settings.lock())) return {};
+  const bool is_heard = app.audio->is_on_speakers(InputMix{});  // through the Master's own output
   return change_mixer(app, [&](AppSettings& settings) -> Result<> {
     if (is_there(settings)) return {};
     AudioInputCfg voice;
@@ -64,6 +66,7 @@ Result<> add_call_voice(App& app, const std::string& room, const Cue& cue) {
     voice.device_id = device;
     voice.name = free_input_name(settings, voice_name(cue));
     voice.follow = cue.id;
+    voice.monitor = !is_heard;  // the hall hears a guest as it hears a film, and once
     settings.audio_inputs.push_back(std::move(voice));
     return {};
   });

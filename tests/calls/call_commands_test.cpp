@@ -52,6 +52,7 @@ TEST_F(CallCommands, invite_a_guest_who_is_heard_with_the_picture) {
   ASSERT_EQ(settings().audio_inputs.size(), 1u) << "one voice for each room";
   EXPECT_EQ(settings().audio_inputs[0].name, "Guest (audio)");
   EXPECT_EQ(settings().audio_inputs[0].follow, cues[0]->id);
+  EXPECT_TRUE(settings().audio_inputs[0].monitor) << "also by the audience in the hall";
 
   ASSERT_TRUE(create_call(*app_, "testroomBBBB", key, "guest", 0));
   EXPECT_EQ(settings().audio_inputs[1].name, "guest (audio) (2)") << "a key mutes this one, not the first";
