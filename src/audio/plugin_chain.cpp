@@ -12,7 +12,10 @@ namespace zuno {
 using namespace std::chrono_literals;
 
 namespace {
-constexpr size_t most_failures = 3;  // within a minute
+constexpr ptrdiff_t most_failures = 3;  // within a minute
+constexpr auto longest_load = 2min;     // some read gigabytes, or ask a licence server
+
+std::string keeps_failing() { return std::string(tr("it keeps failing", "lỗi liên tục")); }
 }  // namespace
 
 PluginChain::Slot* PluginChain::find(uint64_t id) {
@@ -131,7 +134,7 @@ void PluginChain::work() {
       }
     }
     if (running.program && running.program->has_ended()) {
-      note_end(running.program->was_stuck());
+      note_end(*running.program);
       stop(running);
     }
     load_next(running);
@@ -151,7 +154,7 @@ void PluginChain::stop(Running& running) {
 PluginRequest PluginChain::next_request(const Running& running, std::vector<Given>& now) {
   PluginRequest request{.task = PluginTask::Load};
   std::lock_guard held(lock_);
-  loading_.reset();
+  loading_ = 0;
   for (const Slot& slot : slots_) {
     if (!slot.error.empty() || (!slot.there && loading_)) continue;
     const PluginSlot& wanted = slot.wanted;
@@ -172,13 +175,21 @@ void PluginChain::load_next(Running& running) {
   if (now == running.given) return;
   if (!running.program) {
     auto started = start_program();
-    if (!started) return leave_off(started.error().full());
+    if (!started) return leave_off(0, started.error().full());
     running.program = std::move(*started);
   }
-  const auto answer = running.program->ask(std::move(request));
+  // What is there goes on playing while a new one loads. Whoever is tired of waiting removes it.
+  const uint64_t loading = loading_;
+  const auto is_wanted = [&] {
+    std::lock_guard held(lock_);
+    return loading == 0 || find(loading);
+  };
+  const auto answer = running.program->ask(std::move(request), loading ? longest_load : 20s, is_wanted);
   if (running.program->has_ended()) return;  // the next pass sees to it
   if (!answer) {
-    leave_off(answer.error().full());
+    if (!is_wanted()) return stop(running);
+    if (loading && running.program->culprit() == loading) leave_off(loading, answer.error().full());
+    else note_end(*running.program);
     return stop(running);
   }
   *program_.lock() = running.program;
@@ -202,8 +213,8 @@ void PluginChain::load_next(Running& running) {
 Result<PluginChain::ProgramPtr> PluginChain::start_program() {
   const std::weak_ptr<PluginChain> weak = weak_from_this();
   PluginProgram::Events events;
-  events.changed = [weak](const std::vector<PluginReport>& reports) {
-    if (const auto self = weak.lock()) self->take(reports);
+  events.news = [weak](const std::vector<PluginReport>& reports) {
+    if (const auto self = weak.lock()) self->hear_news(reports);
   };
   events.ended = [weak] {
     const auto self = weak.lock();
@@ -214,36 +225,62 @@ Result<PluginChain::ProgramPtr> PluginChain::start_program() {
   return PluginProgram::start(std::move(events));
 }
 
-void PluginChain::note_end(bool stuck) {
-  std::string owner;
-  bool too_often = false;
-  {
-    std::lock_guard held(lock_);
-    owner = owner_;
-    const auto now = Clock::now();
-    std::erase_if(failures_, [&](Clock::time_point time) { return now - time > 1min; });
-    failures_.push_back(now);
-    too_often = failures_.size() >= most_failures;
+// Settings that somebody turned, and those that were loaded anew because of an error.
+void PluginChain::hear_news(const std::vector<PluginReport>& reports) {
+  take(reports);
+  for (const PluginReport& report : reports) {
+    if (report.error.empty()) continue;
+    if (fails_too_often(report.id)) {
+      leave_off(report.id, keeps_failing());
+      continue;
+    }
+    const auto [owner, name] = names(report.id);
+    log_warn("zuno::cast_ui", "{}", trf("{}: the plug-in {} gave no sound and starts again",
+                                        "{}: plugin {} không ra tiếng, đang chạy lại", owner, name));
   }
-  if (too_often) return leave_off(std::string(tr("it keeps failing", "lỗi liên tục")));
-  log_warn("zuno::cast_ui", "{}",
-           stuck ? trf("The plug-ins of {} hung and start again", "Plugin của {} bị treo, đang chạy lại", owner)
-                 : trf("The plug-ins of {} crashed and start again", "Plugin của {} bị lỗi, đang chạy lại", owner));
 }
 
-// The new plug-in on which the program failed; all when it was none.
-void PluginChain::leave_off(const std::string& error) {
+void PluginChain::note_end(const PluginProgram& program) {
+  const uint64_t plugin = program.culprit();
+  if (fails_too_often(plugin)) return leave_off(plugin, keeps_failing());
+  auto [owner, name] = names(plugin);
+  if (!name.empty()) name = " (" + name + ")";
+  log_warn("zuno::cast_ui", "{}",
+           program.was_stuck() || !program.has_ended()
+               ? trf("The plug-ins of {} hung{} and start again", "Plugin của {} bị treo{}, đang chạy lại", owner, name)
+               : trf("The plug-ins of {} crashed{} and start again", "Plugin của {} bị lỗi{}, đang chạy lại", owner, name));
+}
+
+// Of the owner and the plug-in, for the operator.
+std::pair<std::string, std::string> PluginChain::names(uint64_t plugin) {
+  std::lock_guard held(lock_);
+  const Slot* slot = find(plugin);
+  return {owner_, slot ? std::string(path_stem(slot->wanted.path)) : ""};
+}
+
+bool PluginChain::fails_too_often(uint64_t plugin) {
+  std::lock_guard held(lock_);
+  const auto now = Clock::now();
+  std::erase_if(failures_, [&](const auto& failure) { return now - failure.first > 1min; });
+  failures_.emplace_back(now, plugin);
+  return std::ranges::count(failures_, plugin, &std::pair<Clock::time_point, uint64_t>::second) >= most_failures;
+}
+
+// All when it is not known which one fails.
+void PluginChain::leave_off(uint64_t plugin, const std::string& error) {
   std::string owner, names;
   {
     std::lock_guard held(lock_);
     owner = owner_;
-    failures_.clear();
+    std::erase_if(failures_, [&](const auto& failure) { return failure.second == plugin; });
     for (Slot& slot : slots_) {
-      if (!slot.error.empty() || (loading_ && slot.wanted.id != *loading_)) continue;
+      if (!slot.error.empty() || (plugin && slot.wanted.id != plugin)) continue;
       slot.error = error;
-      wake_.notify_all();
+      slot.there = false;
       names += (names.empty() ? "" : ", ") + std::string(path_stem(slot.wanted.path));
     }
+    settled_ = false;
+    wake_.notify_all();
   }
   log_error("zuno::cast_ui", "{}",
             trf("{}: the plug-in {} is left off: {}. Switch it off and on to try again",

@@ -5,8 +5,8 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "audio/plugin_program.h"
@@ -15,8 +15,8 @@
 namespace zuno {
 
 // The VST3 plug-ins of one owner, a microphone or the Master, as the settings want them. They run in a program of their
-// own, which starts anew with their last settings when it crashes or hangs; until then the sound stays as it is. Any
-// thread.
+// own, which starts anew with their last settings when it crashes or hangs; until then the sound stays as it is. One that
+// keeps failing is left off, and the others go on. Any thread.
 class PluginChain : public std::enable_shared_from_this<PluginChain> {
  public:
   // `changed` is called when slots() has new names or settings, which should be kept.
@@ -65,8 +65,11 @@ class PluginChain : public std::enable_shared_from_this<PluginChain> {
   PluginRequest next_request(const Running& running, std::vector<Given>& now);
   void stop(Running& running);
   Result<ProgramPtr> start_program();
-  void note_end(bool stuck);
-  void leave_off(const std::string& error);
+  void note_end(const PluginProgram& program);
+  bool fails_too_often(uint64_t plugin);
+  void leave_off(uint64_t plugin, const std::string& error);
+  std::pair<std::string, std::string> names(uint64_t plugin);
+  void hear_news(const std::vector<PluginReport>& reports);
   void take(const std::vector<PluginReport>& reports);
   Slot* find(uint64_t id);
 
@@ -77,8 +80,8 @@ class PluginChain : public std::enable_shared_from_this<PluginChain> {
   std::string owner_;
   std::vector<Slot> slots_;
   bool working_ = false, settled_ = true;
-  std::optional<uint64_t> loading_;         // the new slot that the program works on
-  std::deque<Clock::time_point> failures_;  // of the last minute
+  uint64_t loading_ = 0;  // the new slot that the program works on
+  std::deque<std::pair<Clock::time_point, uint64_t>> failures_;  // of the last minute, with the plug-in if it is known
 };
 
 }  // namespace zuno

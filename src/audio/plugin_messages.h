@@ -55,7 +55,7 @@ struct PluginReport {
 };
 
 struct PluginAnswer {
-  uint64_t number = 0;  // of the request; 0: news, the settings of plug-ins that somebody turned
+  uint64_t number = 0;  // of the request; 0: news, settings that somebody turned, or a fault for which one was loaded anew
   std::string error;
   std::vector<PluginReport> plugins;
   std::vector<PluginParameter> parameters;
@@ -73,6 +73,9 @@ const JsonShape& json_shape(const PluginAnswer*);
 struct PluginBlock {
   static constexpr uint32_t most_frames = 16'384;
   std::atomic<uint32_t> asked, answered;
+  // The id of the plug-in that is at work, 0 for none: with the sound, and with anything else. It stays when that one
+  // ends the program, or never comes back.
+  std::atomic<uint64_t> at_sound, at_other;
   uint32_t frames;
   std::array<int16_t, 2 * most_frames> samples;  // left and right in turn
 };

@@ -24,7 +24,11 @@ PluginProgram::~PluginProgram() {
   if (companion_) companion_->kill();
 }
 
-void PluginProgram::end() { companion_->kill(); }
+uint64_t PluginProgram::culprit() const {
+  const auto& block = memory_.as<PluginBlock>();
+  const uint64_t at_sound = block.at_sound, at_other = block.at_other;
+  return stuck_ || !at_other ? at_sound : at_other;  // many are at the sound half of the time, without fault
+}
 
 void PluginProgram::Inbox::take(const std::optional<std::string>& line) {
   if (!line) {
@@ -34,19 +38,24 @@ void PluginProgram::Inbox::take(const std::optional<std::string>& line) {
   }
   auto answer = record_from_text<PluginAnswer>(*line);
   if (!answer) return;
-  if (answer->number == 0) return events.changed(std::move(answer->plugins));
+  if (answer->number == 0) return events.news(std::move(answer->plugins));
   auto asked = waiting.lock()->extract(answer->number);
   if (!asked.empty()) asked.mapped().send(std::move(*answer));
 }
 
-Result<PluginAnswer> PluginProgram::ask(PluginRequest request, std::chrono::milliseconds limit) {
+Result<PluginAnswer> PluginProgram::ask(PluginRequest request, std::chrono::milliseconds limit,
+                                        const std::function<bool()>& is_wanted) {
   constexpr std::string_view stopped = "VST host stopped";
   auto [slot, reply] = make_channel<PluginAnswer>();
   request.number = ++last_number_;
   inbox_->waiting.lock()->emplace(request.number, std::move(slot));
   if (!inbox_->ended && !companion_->send(record_to_text(request))) inbox_->ended = true;
   if (inbox_->ended) return fail(stopped);
-  Received<PluginAnswer> answer = reply.receive_for(limit);
+  const auto end = Clock::now() + limit;
+  Received<PluginAnswer> answer{ReceiveState::TimedOut, {}};
+  while (answer.state == ReceiveState::TimedOut && Clock::now() < end && is_wanted()) {
+    answer = reply.receive_until(std::min(end, Clock::now() + 100ms));
+  }
   if (answer.state == ReceiveState::Closed) return fail(stopped);
   if (!answer) {
     inbox_->waiting.lock()->erase(request.number);

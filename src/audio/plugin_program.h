@@ -20,14 +20,15 @@ namespace zuno {
 class PluginProgram {
  public:
   struct Events {  // on a thread of its own
-    std::function<void(std::vector<PluginReport>)> changed;  // settings that somebody turned
+    std::function<void(std::vector<PluginReport>)> news;     // as PluginAnswer has them
     std::function<void()> ended;                             // by itself, or because it was stuck
   };
   static Result<std::shared_ptr<PluginProgram>> start(Events events);
   ~PluginProgram();
 
-  // Any thread but the sound's.
-  Result<PluginAnswer> ask(PluginRequest request, std::chrono::milliseconds limit = std::chrono::seconds(20));
+  // Any thread but the sound's. Waits no longer than `is_wanted` says so, which is asked ten times a second.
+  Result<PluginAnswer> ask(PluginRequest request, std::chrono::milliseconds limit = std::chrono::seconds(20),
+                           const std::function<bool()>& is_wanted = [] { return true; });
 
   // Sends sound through the plug-ins. It waits 20 ms at most, and once: while they are behind, the sound stays as it is.
   // After two seconds of that the program is ended. Threads take turns.
@@ -35,7 +36,8 @@ class PluginProgram {
 
   bool has_ended() const { return inbox_->ended; }
   bool was_stuck() const { return stuck_; }
-  void end();
+  // The plug-in that has ended or holds up the program; 0 when it is not known.
+  uint64_t culprit() const;
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -10,6 +10,23 @@ namespace zuno::vst {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+// Says for as long as it lives that a plug-in is at work.
+class AtWork {
+ public:
+  AtWork(std::atomic<uint64_t>& place, uint64_t id) : place_(place), before_(place.exchange(id)) {}
+  ~AtWork() { place_ = before_; }
+  AtWork(const AtWork&) = delete;
+  AtWork& operator=(const AtWork&) = delete;
+
+ private:
+  std::atomic<uint64_t>& place_;
+  const uint64_t before_;
+};
+
+}  // namespace
+
 Plugin* Chain::find(uint64_t id) {
   const auto found = std::ranges::find(entries_, id, &Entry::id);
   return found == entries_.end() ? nullptr : found->plugin.get();
@@ -18,6 +35,7 @@ Plugin* Chain::find(uint64_t id) {
 PluginAnswer Chain::serve(const PluginRequest& request) {
   PluginAnswer answer;
   Plugin* const plugin = find(request.plugin);
+  const AtWork at_work(block_.at_other, request.plugin);
   switch (request.task) {
     case PluginTask::Load: answer = load(request.plugins); break;
     case PluginTask::ReadStates:
@@ -47,8 +65,8 @@ PluginAnswer Chain::load(const std::vector<PluginToLoad>& wanted) {
   PluginAnswer answer;
   std::vector<Entry> before = std::move(entries_);
   entries_.clear();
-  Plugins heard;
   for (const PluginToLoad& one : wanted) {
+    const AtWork at_work(block_.at_other, one.id);
     const std::string state = decode_base64(one.state.value_or(""));
     const auto known = std::ranges::find(before, one.id, &Entry::id);
     if (known != before.end()) {
@@ -61,20 +79,44 @@ PluginAnswer Chain::load(const std::vector<PluginToLoad>& wanted) {
         answer.plugins.push_back({.id = one.id, .error = loaded.error().full()});
         continue;
       }
-      entries_.push_back({.id = one.id, .plugin = std::move(*loaded)});
+      entries_.push_back({.id = one.id, .path = one.path, .plugin = std::move(*loaded)});
     }
     const auto& plugin = entries_.back().plugin;
     plugin->bypass = one.bypass;
     answer.plugins.push_back({.id = one.id, .name = plugin->name()});
-    heard.push_back(plugin);
   }
-  auto old = std::exchange(*heard_.lock(), std::make_shared<const Plugins>(std::move(heard)));
-  while (old.use_count() > 1) std::this_thread::sleep_for(1ms);  // a block is on its way through them
-  for (const Entry& entry : before) editors_.close(*entry.plugin);
+  use_entries();
+  for (Entry& entry : before) {
+    const AtWork at_work(block_.at_other, entry.id);
+    editors_.close(*entry.plugin);
+    entry.plugin.reset();
+  }
   return answer;
 }
 
+// From now on they are heard, and no others.
+void Chain::use_entries() {
+  Plugins heard;
+  for (const Entry& entry : entries_) heard.emplace_back(entry.id, entry.plugin);
+  auto old = std::exchange(*heard_.lock(), std::make_shared<const Plugins>(std::move(heard)));
+  while (old.use_count() > 1) std::this_thread::sleep_for(1ms);  // a block is on its way through them
+}
+
+// Until it's there, the sound passes by.
+PluginReport Chain::load_anew(Entry& entry) {
+  const AtWork at_work(block_.at_other, entry.id);
+  auto loaded = Plugin::load(entry.path, entry.plugin->settings(), loop_);
+  if (!loaded) return {.id = entry.id, .error = loaded.error().full()};
+  (*loaded)->bypass = entry.plugin->bypass.load();
+  const auto old = std::exchange(entry.plugin, std::move(*loaded));
+  entry.told_edits = entry.seen_edits = 0;
+  use_entries();
+  editors_.close(*old);
+  return {.id = entry.id, .error = "its sound was no number"};
+}
+
 PluginReport Chain::settings_of(Entry& entry) {
+  const AtWork at_work(block_.at_other, entry.id);
   entry.told_edits = entry.seen_edits = entry.plugin->edits();
   return {.id = entry.id, .name = entry.plugin->name(), .state = encode_base64(entry.plugin->settings())};
 }
@@ -83,6 +125,7 @@ void Chain::tend() {
   PluginAnswer news;
   const auto closed = editors_.tend();
   for (Entry& entry : entries_) {
+    if (entry.plugin->has_lost_sound()) news.plugins.push_back(load_anew(entry));
     if (const uint32_t edits = entry.plugin->edits(); edits != entry.seen_edits) {
       entry.seen_edits = edits;
       entry.edited = Clock::now();
@@ -95,7 +138,8 @@ void Chain::tend() {
 
 void Chain::process(int16_t* samples, size_t frames) {
   const std::shared_ptr<const Plugins> plugins = heard_.copy();
-  if (std::ranges::all_of(*plugins, [](const auto& one) { return one->bypass.load(); })) return;
+  const auto is_left_out = [](const Plugin& plugin) { return plugin.bypass || plugin.has_lost_sound(); };
+  if (std::ranges::all_of(*plugins, [&](const auto& one) { return is_left_out(*one.second); })) return;
   Sound& sound = *sound_;
   for (size_t from = 0; from < frames; from += most_frames) {
     sound.frames = std::min(most_frames, frames - from);
@@ -103,8 +147,10 @@ void Chain::process(int16_t* samples, size_t frames) {
     for (size_t i = 0; i < sound.frames; ++i) {
       for (size_t side = 0; side < 2; ++side) sound.sides[side][i] = static_cast<float>(piece[2 * i + side]) / 32'768;
     }
-    for (const auto& plugin : *plugins) {
-      if (!plugin->bypass) plugin->process(sound, from == 0);
+    for (const auto& [id, plugin] : *plugins) {
+      if (is_left_out(*plugin)) continue;
+      const AtWork at_work(block_.at_sound, id);
+      plugin->process(sound, from == 0);
     }
     for (size_t i = 0; i < sound.frames; ++i) {
       for (size_t side = 0; side < 2; ++side) {

@@ -2,6 +2,8 @@
 
 #include <functional>
 #include <memory>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "audio/plugin_messages.h"
@@ -15,10 +17,12 @@ namespace zuno::vst {
 class Chain {
  public:
   // `tell` sends settings that somebody changed.
-  Chain(RunLoop& loop, std::function<void(PluginAnswer)> tell) : loop_(loop), editors_(loop), tell_(std::move(tell)) {}
+  // `block` learns which plug-in is at work.
+  Chain(RunLoop& loop, PluginBlock& block, std::function<void(PluginAnswer)> tell)
+      : loop_(loop), block_(block), editors_(loop), tell_(std::move(tell)) {}
 
   PluginAnswer serve(const PluginRequest& request);
-  // Windows, and the settings a second after the last edit.
+  // Windows, the settings a second after the last edit, and plug-ins that have lost their sound.
   void tend();
 
   // 16-bit samples, left and right in turn, at 48 kHz; rounded once, behind the last plug-in.
@@ -28,17 +32,21 @@ class Chain {
   using Clock = std::chrono::steady_clock;
   struct Entry {
     uint64_t id;
+    std::string path;
     std::shared_ptr<Plugin> plugin;
     uint32_t seen_edits = 0, told_edits = 0;
     Clock::time_point edited;
   };
-  using Plugins = std::vector<std::shared_ptr<Plugin>>;
+  using Plugins = std::vector<std::pair<uint64_t, std::shared_ptr<Plugin>>>;
 
   PluginAnswer load(const std::vector<PluginToLoad>& wanted);
+  void use_entries();
+  PluginReport load_anew(Entry& entry);
   PluginReport settings_of(Entry& entry);
   Plugin* find(uint64_t id);
 
   RunLoop& loop_;
+  PluginBlock& block_;
   Editors editors_;
   std::function<void(PluginAnswer)> tell_;
   std::vector<Entry> entries_;

@@ -77,7 +77,7 @@ int main() {
     return 1;
   }
   static vst::RunLoop loop;
-  static vst::Chain chain(loop, [socket](const PluginAnswer& news) { send_line(socket, record_to_text(news)); });
+  static vst::Chain chain(loop, memory->as<PluginBlock>(), [socket](const PluginAnswer& news) { send_line(socket, record_to_text(news)); });
   start_detached("zuno-vst-io", [socket] {
     hear_requests(socket, [socket](PluginRequest request) {
       loop.post([socket, request = std::move(request)] { send_line(socket, record_to_text(chain.serve(request))); });

@@ -250,12 +250,16 @@ void Plugin::process(Sound& sound, bool first) {
   const std::vector<ParameterEdit> edits = first ? handler_->take() : std::vector<ParameterEdit>();
   const Ref<ParameterChanges> changes(edits.empty() ? nullptr : new ParameterChanges(edits));
   if (call(sound, changes.get()) != ok) return;
+  bool damaged = false;
   for (size_t side = 0; side < 2; ++side) {
     const auto& heard = result_[out_[0].channels == 1 ? 0 : side];
     for (size_t i = 0; i < sound.frames; ++i) {
-      sound.sides[side][i] = std::isfinite(heard[i]) ? heard[i] : 0;  // others would keep what is no number for ever
+      const bool good = std::isfinite(heard[i]);
+      damaged |= !good;
+      sound.sides[side][i] = good ? heard[i] : 0;  // others would keep what is no number for ever
     }
   }
+  damaged_frames_ = damaged ? damaged_frames_ + sound.frames : 0;
 }
 
 // A plug-in with one channel gets the middle of both sides.

@@ -48,8 +48,11 @@ class Plugin {
   void edit(ParameterEdit edit);
   std::vector<Parameter> parameters() const;
 
-  // Edits go with it when `first` of a block. Sound that the plug-in refuses stays as it is.
+  // Edits go with it when `first` of a block. Sound that the plug-in refuses stays as it is; what is no number becomes
+  // silence.
   void process(Sound& sound, bool first);
+  // It has given what is no number for half a second, and will hardly recover: one loaded anew does.
+  bool has_lost_sound() const { return damaged_frames_ >= 24'000; }
 
  private:
   Plugin() = default;
@@ -68,6 +71,7 @@ class Plugin {
   Ref<IEditController> controller_;
   bool initialized_ = false, apart_ = false;  // the controller is an object of its own
 
+  std::atomic<size_t> damaged_frames_{0};  // the last ones without a break
   std::mutex processing_;
   std::vector<Bus> in_, out_;
   std::vector<std::vector<float*>> channels_;  // of these buses

@@ -137,6 +137,20 @@ TEST_F(Plugins, that_cannot_be_loaded_cost_only_their_own_effect) {
   EXPECT_FALSE(chain_->ask(1, {.task = PluginTask::OpenEditor}));
 }
 
+TEST_F(Plugins, that_keep_failing_are_left_off_and_the_others_go_on) {
+  const PluginSlot good = plugin("good");
+  for (const char* fault : {"late", "number"}) {
+    const PluginSlot faulty = plugin(fault);
+    load({good});
+    turn(0, 0.5);
+    EXPECT_TRUE(comes_true([&] { return !chain_->slots()[0].state->empty(); }));  // it starts again with that
+    set({good, faulty});
+    EXPECT_TRUE(comes_true([&] { return hear(), !chain_->error(faulty.id).empty(); })) << fault;
+    expect_heard(5'000);
+    EXPECT_EQ(chain_->error(good.id), "") << fault;
+  }
+}
+
 TEST_F(Plugins, that_are_slow_are_passed_by) {
   load({plugin("a")});
   set({plugin("slow")});

@@ -1,11 +1,13 @@
 // A plug-in for the tests: its first parameter is the gain. Copies of the file behave as their names say: "mono" has one
-// channel, "crash" ends its program while it loads, "slow" takes 100 ms for each block, "heavy" has 1 MB of settings.
+// channel, "crash" ends its program while it loads and "late" while it works, "slow" takes 100 ms for each block, "heavy" has
+// 1 MB of settings, "number" gives what is none.
 #include <dlfcn.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <limits>
 #include <string_view>
 #include <thread>
 #include <vector>
@@ -113,6 +115,7 @@ class Gain final : public IComponent, public IAudioProcessor, public IEditContro
   uint32_t getTailSamples() override { return 0; }
   Answer process(ProcessData* data) override {
     if (is_named("slow")) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    if (is_named("late") && ++blocks_ > 20) std::abort();
     IParameterChanges* changes = data->changes_in;
     for (int32_t i = 0; changes && i < changes->getParameterCount(); ++i) {
       IParamValueQueue* queue = changes->getParameterData(i);
@@ -120,7 +123,7 @@ class Gain final : public IComponent, public IAudioProcessor, public IEditContro
       double value = 0;
       if (queue->getParameterId() == 0 && queue->getPoint(0, frame, value) == ok) gain_ = value;
     }
-    const auto gain = static_cast<float>(gain_.load());
+    const auto gain = is_named("number") ? std::numeric_limits<float>::quiet_NaN() : static_cast<float>(gain_.load());
     for (int32_t channel = 0; data->frames > 0 && channel < data->out->channels; ++channel) {
       for (int32_t i = 0; i < data->frames; ++i) data->out->samples[channel][i] = data->in->samples[channel][i] * gain;
     }
@@ -153,6 +156,7 @@ class Gain final : public IComponent, public IAudioProcessor, public IEditContro
   std::atomic<uint32_t> references_{1};
   std::atomic<double> gain_{1};  // of the sound
   double shown_ = 1;
+  int blocks_ = 0;
 };
 
 class Factory final : public IPluginFactory {
