@@ -69,4 +69,9 @@ bool is_wrong_number_reply(std::span<const uint8_t> datagram) {
          datagram[9] == 0x01;
 }
 
+bool is_command_reply(std::span<const uint8_t> datagram) {
+  const auto reply = datagram.size() > 8 && datagram[0] == 0x01 ? datagram.subspan(8) : datagram;
+  return reply.size() >= 3 && reply[0] >= 0x90 && (reply[1] >> 4 == 4 || reply[1] >> 4 == 6);
+}
+
 }  // namespace zuno

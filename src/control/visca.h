@@ -20,5 +20,8 @@ ViscaPacket frame_visca_over_ip(std::span<const uint8_t> packet, uint32_t number
 // Makes such a camera begin to count anew, and whether it says that a packet had the wrong number.
 std::span<const uint8_t> visca_number_reset();
 bool is_wrong_number_reply(std::span<const uint8_t> datagram);
+// What every camera says first to a packet, numbered or not: that it takes or refuses it. That it has carried it out comes
+// later, or never.
+bool is_command_reply(std::span<const uint8_t> datagram);
 
 }  // namespace zuno

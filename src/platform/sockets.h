@@ -56,6 +56,9 @@ class Connection {
   Result<> write_all(std::string_view text, std::chrono::milliseconds limit) {
     return write_all(std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size()), limit);
   }
+  // The same, and waits until the other side's system has it. What it doesn't get within the limit it never gets: the
+  // connection is of no use then.
+  virtual Result<> deliver(std::span<const uint8_t> bytes, std::chrono::milliseconds limit) { return write_all(bytes, limit); }
   // Ends every reading and writing, now and from now on.
   virtual void stop() = 0;
   // After the last answer, before letting go: tells the other side that nothing follows, and swallows for a moment what

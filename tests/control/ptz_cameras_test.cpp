@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -83,6 +84,57 @@ TEST_F(PtzCameras, ACameraThatHasStartedAnewStillGetsTheStop) {
   connection = *listener->accept(10s);
   EXPECT_EQ(read_bytes(*connection, 15), "81 01 06 01 01 01 03 03 FF 81 01 04 07 00 FF");
   EXPECT_TRUE(stopped.get());
+}
+
+// What was pressed while the cable was out must not come on air when it is back, but for the Stop.
+TEST_F(PtzCameras, ACameraOutOfReachIsOnlyStoppedWhenItIsBack) {
+  const int door = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(door, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(door, 8), 0);
+  getsockname(door, reinterpret_cast<sockaddr*>(&address), &size);
+  const PtzCam camera{"c", "Stage", "127.0.0.1", ntohs(address.sin_port), "tcp", 1, ""};
+  const auto moved = queue_ptz_cmd(camera, PtzMove{1, 0});
+  const int link = accept(door, nullptr, nullptr);
+  ASSERT_TRUE(moved.get());
+
+  sock_filter nothing{BPF_RET, 0, 0, 0};
+  const sock_fprog cable{1, &nothing};
+  for (const int end : {door, link}) setsockopt(end, SOL_SOCKET, SO_ATTACH_FILTER, &cable, sizeof cable);
+  const auto recalled = queue_ptz_cmd(camera, PtzRecall{2}), stopped = queue_ptz_cmd(camera, PtzStop{});
+  EXPECT_FALSE(recalled.get());
+  EXPECT_FALSE(stopped.get());
+  for (const int end : {door, link}) setsockopt(end, SOL_SOCKET, SO_DETACH_FILTER, &cable, sizeof cable);
+
+  const int next = accept(door, nullptr, nullptr);
+  std::array<uint8_t, 64> room;
+  ASSERT_EQ(recv(next, room.data(), 15, MSG_WAITALL), 15);
+  EXPECT_EQ(hex(std::span(room).first(15)), "81 01 06 01 01 01 03 03 FF 81 01 04 07 00 FF");
+  EXPECT_EQ(recv(link, room.data(), room.size(), MSG_DONTWAIT), 9) << "only the move from before";
+  for (const int end : {door, link, next}) close(end);
+}
+
+TEST_F(PtzCameras, AStopThatGetsLostComesAgain) {
+  for (const char* protocol : {"udp", "sony"}) {
+    const auto socket = *bind_udp("127.0.0.1", 0);
+    const PtzCam camera{std::string("l") + protocol, "Stage", "127.0.0.1", socket->local().port(), protocol, 1, ""};
+    std::array<uint8_t, 64> room;
+    const auto take = [&](bool answers) {
+      const auto datagram = *socket->receive(room, 10s);
+      if (!datagram) return std::string();
+      const uint8_t taken[]{0x90, 0x41, 0xFF};
+      if (answers) (void)socket->send_to(taken, datagram->sender);
+      return hex(std::span(room).first(datagram->size));
+    };
+    queue_ptz_cmd(camera, PtzMove{1, 0});
+    take(true);
+    const auto stopped = queue_ptz_cmd(camera, PtzStop{});
+    for (int i = 0; i < 2; ++i) take(i == 1);  // the camera goes on turning, and only its zoom stops
+    EXPECT_THAT(take(true), testing::EndsWith("81 01 06 01 01 01 03 03 FF")) << protocol;
+    take(true);
+    EXPECT_TRUE(stopped.get()) << protocol;
+  }
 }
 
 TEST_F(PtzCameras, ACameraThatCountsDifferentlyIsMadeToCountAnew) {

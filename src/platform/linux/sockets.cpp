@@ -1,10 +1,12 @@
 #include "platform/sockets.h"
 
 #include <arpa/inet.h>
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -92,6 +94,13 @@ void switch_on(int socket, int level, int option, int value = 1) {
   setsockopt(socket, level, option, &value, sizeof(value));
 }
 
+int error_of(int socket) {
+  int error = 0;
+  socklen_t size = sizeof(error);
+  getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size);
+  return error;
+}
+
 Result<FileDescriptor> open_socket(int family, int kind) {
   FileDescriptor socket(::socket(family, kind | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) return std::unexpected(system_error(errno));
@@ -134,6 +143,14 @@ class TcpConnection final : public Connection {
     return {};
   }
 
+  Result<> deliver(std::span<const uint8_t> bytes, milliseconds limit) override {
+    const auto delivered = deliver_until(bytes, Clock::now() + limit);
+    // Else the system would go on sending it for minutes, even behind our back.
+    const linger forget{.l_onoff = 1, .l_linger = 0};
+    if (!delivered) setsockopt(socket_.get(), SOL_SOCKET, SO_LINGER, &forget, sizeof(forget));
+    return delivered;
+  }
+
   void stop() override { shutdown(socket_.get(), SHUT_RDWR); }
 
   void finish() override {
@@ -153,6 +170,18 @@ class TcpConnection final : public Connection {
   SocketAddress local() const override { return address_of(socket_.get(), getsockname); }
 
  private:
+  Result<> deliver_until(std::span<const uint8_t> bytes, Clock::time_point deadline) {
+    TRY(write_all(bytes, std::chrono::ceil<milliseconds>(deadline - Clock::now())));
+    while (true) {
+      int unconfirmed = 0;
+      if (ioctl(socket_.get(), SIOCOUTQ, &unconfirmed) != 0) return std::unexpected(system_error(errno));
+      if (unconfirmed == 0) return {};
+      // No event tells of it, only of an error.
+      if (TRY(wait_for(socket_.get(), 0, Clock::now() + 1ms))) return std::unexpected(system_error(error_of(socket_.get())));
+      if (Clock::now() >= deadline) return std::unexpected(system_error(ETIMEDOUT));
+    }
+  }
+
   FileDescriptor socket_;
 };
 
@@ -161,10 +190,7 @@ Result<ConnectionPtr> connect_to(const SocketAddress& address, Clock::time_point
   if (connect(socket.get(), system_form(address), address.size) != 0) {
     if (errno != EINPROGRESS) return std::unexpected(system_error(errno));
     if (!TRY(wait_for(socket.get(), POLLOUT, deadline))) return std::unexpected(system_error(ETIMEDOUT));
-    int error = 0;
-    socklen_t size = sizeof(error);
-    getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
-    if (error != 0) return std::unexpected(system_error(error));
+    if (const int error = error_of(socket.get())) return std::unexpected(system_error(error));
   }
   return std::make_shared<TcpConnection>(std::move(socket));
 }
