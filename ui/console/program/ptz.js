@@ -19,24 +19,24 @@ let ARROWS = [
 
 // --- Moving ---
 
-let held = null;  // id of the camera that a held button moves
+let held = null;  // { id, button, key }: the camera that a held button moves, and the key if it is held by one
 // On a busy machine a held key that repeats arrives now and then as a release and a new press: it holds on.
 let KEY_BACK_MS = 30;
 let released = null;  // { key, timer } of a key that may come back
 
-function hold(cmd) {
+function hold(button, cmd, key = null) {
   letGo();
-  held = current.id;
-  tellCamera(held, cmd).catch(() => {});
+  held = { id: current.id, button, key };
+  tellCamera(held.id, cmd).catch(() => {});
 }
 
-function pressKey({ key, repeat }, cmd) {
+function pressKey({ key, repeat }, button, cmd) {
   if (released?.key === key) forgetRelease();
-  else if (!repeat) hold(cmd);
+  else if (!repeat) hold(button, cmd, key);
 }
 
 function releaseKey({ key }) {
-  if (held === null) return;
+  if (held?.key !== key) return;
   forgetRelease();
   released = { key, timer: setTimeout(letGo, KEY_BACK_MS) };
 }
@@ -49,7 +49,7 @@ function forgetRelease() {
 function letGo() {
   forgetRelease();
   if (held === null) return;
-  const id = held;
+  const { id } = held;
   held = null;
   tellCamera(id, { op: 'stop' }).catch(() => {});
 }
@@ -63,14 +63,14 @@ function holdButton(text, title, cmd) {
     onpointerdown: event => {
       if (event.button !== 0) return;
       button.setPointerCapture(event.pointerId);
-      hold(cmd(speed()));
+      hold(button, cmd(speed()));
     },
     onpointerup: letGo,
     onpointercancel: letGo,
     onlostpointercapture: letGo,
-    onkeydown: event => { if (isKey(event)) pressKey(event, cmd(speed())); },
+    onkeydown: event => { if (isKey(event)) pressKey(event, button, cmd(speed())); },
     onkeyup: event => { if (isKey(event)) releaseKey(event); },
-    onblur: letGo,
+    onblur: () => { if (held?.button === button) letGo(); },  // the next one may be held already
   }, text);
   return button;
 }
