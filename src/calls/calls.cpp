@@ -109,10 +109,22 @@ struct Calls {
 };
 Calls* calls = nullptr;  // from set_up_calls() on, as long as the process
 
-std::set<std::string> pictures_on_screens(App& app, RenderSpec ChannelState::*bus) {
-  std::set<std::string> pictures;
-  for (const ChannelPtr& channel : list_all_channels(app)) pictures.insert(mirrored_picture((*channel->state.lock()).*bus));
-  return pictures;
+struct SeenPictures {
+  std::set<std::string> on_air, in_preview;
+};
+SeenPictures pictures_on_screens(App& app) {
+  SeenPictures seen;
+  for (const ChannelPtr& channel : list_all_channels(app)) {
+    bool is_leaving = false;
+    {
+      auto state = channel->state.lock();
+      seen.on_air.insert(mirrored_picture(state->program_render));
+      seen.in_preview.insert(mirrored_picture(state->preview_render));
+      is_leaving = state->leaving && state->leaving->window == PictureWindow::Mirror;
+    }
+    if (is_leaving) seen.on_air.insert(channel->program_mirror.address());  // until what follows has been drawn
+  }
+  return seen;
 }
 
 void open_wished_calls() {
@@ -170,12 +182,11 @@ void look_after_calls() {
   for (const CuePtr& cue : calls->app.shared->cues()) {
     if (const auto source = parse_call_source(cue->source)) show.emplace(source->room, Invited{cue, source->screen});
   }
-  const auto on_air = pictures_on_screens(calls->app, &ChannelState::program_render);
-  const auto in_preview = pictures_on_screens(calls->app, &ChannelState::preview_render);
+  const SeenPictures seen = pictures_on_screens(calls->app);
   const auto running = calls->all();
   bool any = false;
   for (const auto& [room, call] : running) {
-    const bool is_on_air = on_air.contains(call_picture(room));
+    const bool is_on_air = seen.on_air.contains(call_picture(room));
     // Preview keeps a guest whose input was removed: he would go on seeing the show, and perhaps be heard in it.
     const auto invited = show.find(room);
     if (invited == show.end() && !is_on_air && !call->is_new()) {
@@ -187,7 +198,7 @@ void look_after_calls() {
       continue;
     }
     any = true;
-    call->set_seen(is_on_air || in_preview.contains(call_picture(room)));
+    call->set_seen(is_on_air || seen.in_preview.contains(call_picture(room)));
     if (invited == show.end()) continue;
     if (is_on_air) (void)add_call_voice(calls->app, room, *invited->second.cue);  // the strip may have been removed
     run_blocking([call, screen = invited->second.screen] { call->look_after_return_picture(screen); });

@@ -20,6 +20,7 @@ struct App;
 class PictureMirror {
  public:
   WindowId window() const { return window_; }  // 0 until it has shown something
+  std::string address() { return address_.copy(); }  // of the picture that it has shown last
   bool has_shown(const std::string& address) { return *address_.lock() == address; }
   // Shows the picture with that address from now on, in that size. False while it has none, or the display cannot do it:
   // then the last one stays.
@@ -29,7 +30,7 @@ class PictureMirror {
  private:
   std::unique_ptr<WindowMirror> mirror_;
   std::atomic<WindowId> window_{0};
-  Guarded<std::string> address_;  // of the last picture
+  Guarded<std::string> address_;
 };
 
 // Who draws such pictures says which window holds the one with this address; 0 while there is nothing to be seen in it.
