@@ -29,6 +29,7 @@
 #include "state/app.h"
 #include "state/data_dir.h"
 #include "state/exit_steps.h"
+#include "state/running.h"
 
 namespace zuno {
 namespace {
@@ -330,8 +331,22 @@ void set_up_calls(App& app) {
   on_outputs_changed([](App&) { calls->ring(); });
 }
 
+// Also those who wait for their part.
+static std::vector<std::string> connected_guests() {
+  std::vector<std::string> names;
+  const auto running = calls->all();
+  for (const CuePtr& cue : calls->app.shared->cues()) {
+    const auto source = parse_call_source(cue->source);
+    const auto call = source ? running.find(source->room) : running.end();
+    if (call == running.end() || !call->second->has_guest()) continue;
+    names.push_back(trf("the call with {}", "cuộc gọi với {}", cue->display_name));
+  }
+  return names;
+}
+
 void start_calls(App& app) {
   seal_relay_password(app);
+  add_running(connected_guests);
   start_detached("zuno-calls", run_calls_thread);
   at_exit(ExitStage::Rest, "zuno-end-calls", 2s, [] {
     std::vector<std::thread> goodbyes;  // side by side: where a page hangs, other guests hear of the end all the same

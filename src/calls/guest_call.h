@@ -30,6 +30,8 @@ class GuestCall : public std::enable_shared_from_this<GuestCall> {
   WindowId picture_window() const;
   // A TAKE of what still stands in Preview begins the call a moment before a screen has it on air.
   bool is_new() const { return Clock::now() - begun_ < std::chrono::seconds(10); }
+  // Somebody has come, even if the connection is interrupted.
+  bool has_guest() const { return has_guest_; }
   bool has_key(std::string_view key) const { return key == source_.key; }
 
   // Keeps the page's connection until it ends. The newest one is the page's: a page that has crashed leaves one behind.
