@@ -308,6 +308,11 @@ void add_call_services(EngineServices& services) {
     begin_call(*call, name);
     return call_picture(call->room);
   };
+  services.is_guest_connected = [](const std::string& source) {
+    const auto call = parse_call_source(source);
+    const auto status = call ? get_call_status(call->room) : std::nullopt;
+    return status && status->text == "connected";
+  };
   // A guest who comes into Preview or on air is to be seen in full at once.
   services.published.push_back([](const EngineSnapshotPtr&, const EngineSnapshotPtr&) { calls->ring(); });
 }

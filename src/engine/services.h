@@ -14,6 +14,7 @@
 #include "engine/session.h"
 #include "model/cue.h"
 #include "model/screen_id.h"
+#include "state/program_state.h"
 
 // How the engine reaches what lies above it. Set-up fills these in; an empty function means that the feature is
 // not there, and the sources that need it say so. Unless a line says "may wait", a call comes from the engine
@@ -175,6 +176,10 @@ struct EngineServices {
   std::function<bool()> online;
   // The page that shows a guest call; none when the source is no call.
   std::function<std::optional<std::string>(const std::string& source, const std::string& name)> call_page;
+  std::function<bool(const std::string& source)> is_guest_connected;
+
+  // What Program returns to after the replay that this cue is; none when it is no replay.
+  std::function<std::optional<ProgramState>(ScreenId window, const Uuid& cue)> beneath_replay;
 
   // Whether something else comes on this screen's Program when this input's film has ended. Then a film that repeats
   // stands at its last picture: its beginning would flash.

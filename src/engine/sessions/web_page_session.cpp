@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "base/log.h"
 #include "base/strings.h"
@@ -62,6 +63,7 @@ Result<> WebPageSession::prepare(uint32_t) {
 }
 
 std::optional<std::string_view> WebPageSession::hint() const {
+  if (is_call_ && !is_guest_there_ && !has_guest_come_) return tr("Waiting for the guest", "Đang chờ khách");
   if (cue()->title || is_call_) return {};  // a page of our own
   if (!was_online_ && !cue()->fallback_video) {
     return tr("NETWORK LOST: Canva may stop and this cue has no fallback MP4.",
@@ -93,6 +95,9 @@ SessionInfo WebPageSession::status() {
   SessionInfo info;
   info.state = state_;
   info.error = error_;
+  if (has_guest_come_ && !is_guest_there_) {
+    info.error = trf("{} is no longer connected, the picture stands still", "{} đã mất kết nối, hình đứng yên", cue()->display_name);
+  }
   info.warning = hint();
   if (!refused_file_.empty()) {
     info.warning = trf("The page may use only what lies in its own folder. It does not get {}",
@@ -123,8 +128,15 @@ RenderSpec WebPageSession::output_view() {
   return RenderBrowser{url_ + page_version_mark(*cue())};
 }
 
+bool WebPageSession::look_for_guest() {
+  const auto& is_connected = context_->services->is_guest_connected;
+  const bool is_there = is_call_ && is_connected && is_connected(cue()->source);
+  has_guest_come_ |= is_there;
+  return std::exchange(is_guest_there_, is_there) != is_there;
+}
+
 bool WebPageSession::poll() {
-  bool changed = false;
+  bool changed = look_for_guest();
   if (auto found = looking_.take()) {
     state_ = found->value_or(false) ? SessionState::Ready : SessionState::Error;
     if (state_ == SessionState::Error) {

@@ -25,6 +25,7 @@ class WebPageSession : public SourceSession {
 
  private:
   std::optional<std::string_view> hint() const;
+  bool look_for_guest();
   Result<> step(bool forward);
 
   ContextPtr context_;
@@ -34,7 +35,7 @@ class WebPageSession : public SourceSession {
   std::string url_;
   std::string refused_file_;  // which the page wanted and did not get
   const bool is_canva_;
-  bool is_call_ = false;
+  bool is_call_ = false, is_guest_there_ = false, has_guest_come_ = false;
   bool was_online_ = true, was_canva_ready_ = false;
 };
 
