@@ -11,6 +11,7 @@
 #include "engine/requests.h"
 #include "engine/video_reports.h"
 #include "media/thumbnails.h"
+#include "model/call_source.h"
 #include "output/channels.h"
 #include "output/walls.h"
 #include "platform/monitors.h"
@@ -33,6 +34,7 @@ Json describe_bus(const std::optional<BusState>& bus) {
   Json::Object shown{{"displayName", cue.display_name}, {"id", cue.id.text()}, {"kind", record_to_json(cue.kind)}};
   if (cue.title) shown["title"] = Json::Object{{"template", (*cue.title)["template"]}};
   if (cue.list) shown["list"] = true;
+  if (parse_call_source(cue.source)) shown["source"] = "call:";  // not the key
   SessionInfo info = bus->info;
   info.thumbnails.clear();
   info.step_counts.clear();
