@@ -32,6 +32,7 @@ class AudioMixer::Source final : public AudioSource {
     block.microphones.clear();
     if (with_tracks) block.program = block.master;
     mixer_->mix(mix_, program_, block.master, with_tracks ? &block.microphones : nullptr);
+    fader_.undo(mixer_->fader_, block.master, block.before_master);
     output_.process(block.master, mixer_->master_.copy());
     mixer_->master_reduction_db_ = output_.reduction_db();
     mixer_->encoder_fed_ = Clock::now();
@@ -44,6 +45,7 @@ class AudioMixer::Source final : public AudioSource {
   std::shared_ptr<AudioMixer> mixer_;
   ProgramSound program_;
   MasterMix mix_;
+  MasterFader fader_;
   MasterOutput output_;
 };
 
@@ -81,7 +83,8 @@ void AudioMixer::apply() {
   std::lock_guard held(applying_);
   apply_plugins();
   const AppSettings settings = shared_->settings.copy();
-  set_page_volume(static_cast<float>(settings.audio_master) / 100, settings.audio_master_mute);
+  fader_ = static_cast<float>(settings.audio_master) / 100;
+  set_page_volume(fader_, settings.audio_master_mute);
   set_slides_volume(static_cast<float>(settings.audio_ppt) / 100, settings.audio_ppt_mute);
   *ducking_.lock() = settings.audio_duck;
   *master_.lock() = {{effect_settings(settings.audio_master_fx), plugins(master_owner)}, settings.audio_master_delay_ms};

@@ -113,7 +113,7 @@ class AudioMixer : public std::enable_shared_from_this<AudioMixer> {
   Guarded<MasterOutput> trial_output_;
   LoudnessMeter loudness_;
   ProgramMeter program_meter_{SoundTap::Pages}, slides_meter_{SoundTap::Slides};
-  std::atomic<float> ducked_{1}, master_reduction_db_{0};
+  std::atomic<float> fader_{1}, ducked_{1}, master_reduction_db_{0};
   std::atomic<Clock::time_point> encoder_fed_{Clock::time_point()}, asked_{Clock::time_point()},
       measured_instead_{Clock::time_point()};
   std::atomic<AudioCaptureMode> asked_mode_{AudioCaptureMode::App};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <vector>
 
 #include "audio/effect_chain.h"
@@ -9,6 +10,19 @@ namespace zuno {
 struct MasterSettings {
   EffectChainSettings effects;
   uint32_t delay_ms = 0;  // 2000 at most
+};
+
+// The Master's fader acts on every sound before they come together. This takes it back, for sound that will be heard
+// through the Master once more.
+class MasterFader {
+ public:
+  using Clock = std::chrono::steady_clock;
+  // `level` of 1: where the fader stands now. `plain` becomes what `mixed` was without it.
+  void undo(float level, const std::vector<int16_t>& mixed, std::vector<int16_t>& plain, Clock::time_point now = Clock::now());
+
+ private:
+  float level_ = 1;
+  Clock::time_point reached_;
 };
 
 // What the finished master goes through before it is recorded and sent: its own effects, the plug-ins, then its delay. The meters

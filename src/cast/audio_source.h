@@ -20,6 +20,7 @@ struct AudioBlock {
   std::vector<int16_t> master;       // program sound with the audio inputs mixed in, after the master effects
   std::vector<int16_t> microphones;  // the sum of the audio inputs; only when the tracks are asked for
   std::vector<int16_t> program;      // program sound before anything was mixed in; likewise
+  std::vector<int16_t> before_master;  // what `master` is without the Master's fader, effects and delay; empty: the same
 };
 
 // The sound of one run of the cast engine. The engine's audio thread is its only user: it asks for the next

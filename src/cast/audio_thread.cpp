@@ -83,7 +83,10 @@ class SoundWork {
     if (demand.raw) registry_.deliver_raw_sound(run_, block_.master, time);
     if (on) {  // also when nobody asks: an encoder that had only waited would go on at the time of its last sound
       if (demand.pcm) registry_.deliver_pcm(run_, {std::make_shared<std::vector<int16_t>>(block_.master), time});
-      encode_master(demand.aac_kbps);
+      encode_mix(master_, block_.master, demand.aac_kbps, false);
+      const bool is_same = block_.before_master.empty();
+      block_.before_master.resize(is_same ? 0 : frames * 2);
+      encode_mix(before_master_, is_same ? block_.master : block_.before_master, demand.before_master_kbps, true);
     }
     encode_track(SoundTrack::Microphones, microphones_, block_.microphones, demand.track_kbps, frames);
     encode_track(SoundTrack::Program, program_, block_.program, demand.track_kbps, frames);
@@ -107,13 +110,13 @@ class SoundWork {
     measured_ = Clock::now();
   }
 
-  void encode_master(const std::vector<uint32_t>& rates) {
-    master_.keep_only(rates);
+  void encode_mix(AacEncoders& encoders, const std::vector<int16_t>& samples, const std::vector<uint32_t>& rates, bool before_master) {
+    encoders.keep_only(rates);
     for (uint32_t kbps : rates) {
-      auto packets = master_.encode(kbps, produced_, block_.master);
+      auto packets = encoders.encode(kbps, produced_, samples);
       if (packets) {
         failed_ = false;
-        for (const AacPacket& packet : *packets) registry_.deliver_aac(run_, kbps, in_place(packet));
+        for (const AacPacket& packet : *packets) registry_.deliver_aac(run_, kbps, in_place(packet), before_master);
       } else if (!std::exchange(failed_, true)) {  // once, not a hundred times a second
         log_message(LogLevel::Error, log_target, packets.error().full());
       }
@@ -138,7 +141,7 @@ class SoundWork {
   PipelineRegistry& registry_;
   std::unique_ptr<AudioSource> source_;
   AudioBlock block_;
-  AacEncoders master_, microphones_, program_;
+  AacEncoders master_, before_master_, microphones_, program_;
   uint64_t produced_ = 0;
   int64_t late_ = 0;  // 100 ns
   int peak_ = 0;

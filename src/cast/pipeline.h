@@ -83,7 +83,7 @@ struct PipelineEntry {
   Sender<RawFrameMessage> raw_frames;
   std::optional<VideoEncodeSettings> encode;
   std::optional<PictureRequest> raw_request;
-  bool multitrack = false;
+  bool multitrack = false, before_master = false;
   // Its encoder's next picture becomes a key picture.
   std::shared_ptr<std::atomic<bool>> key_wanted = std::make_shared<std::atomic<bool>>(false);
 

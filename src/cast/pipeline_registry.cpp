@@ -123,11 +123,12 @@ SoundDemand PipelineRegistry::sound_demand(const CastRun& run) {
     demand.raw |= static_cast<bool>(entry.raw_frames);
     if (!entry.encode) return;
     demand.pcm |= entry.encode->is_for_editing();
-    if (!entry.encode->mjpeg) demand.aac_kbps.push_back(entry.encode->audio_kbps);
+    if (!entry.encode->mjpeg) (entry.before_master ? demand.before_master_kbps : demand.aac_kbps).push_back(entry.encode->audio_kbps);
     if (entry.multitrack) demand.track_kbps.push_back(entry.encode->audio_kbps);
   });
   sort_and_unite(demand.aac_kbps);
   sort_and_unite(demand.track_kbps);
+  sort_and_unite(demand.before_master_kbps);
   return demand;
 }
 
@@ -172,9 +173,10 @@ void PipelineRegistry::deliver_pcm(const CastRun& run, const PcmBlock& block) {
   });
 }
 
-void PipelineRegistry::deliver_aac(const CastRun& run, uint32_t kbps, const AacPacket& packet) {
+void PipelineRegistry::deliver_aac(const CastRun& run, uint32_t kbps, const AacPacket& packet, bool before_master) {
   for_each(run, [&](PipelineEntry& entry) {
-    if (accepts_sound(entry, packet.time) && entry.encode->audio_kbps == kbps) send(entry, packet);
+    if (entry.before_master != before_master || !accepts_sound(entry, packet.time)) return;
+    if (entry.encode->audio_kbps == kbps) send(entry, packet);
   });
 }
 

@@ -16,7 +16,7 @@ struct PictureDemand {
   std::vector<PictureRequest> raw;             // sorted
 };
 struct SoundDemand {
-  std::vector<uint32_t> aac_kbps, track_kbps;  // ascending
+  std::vector<uint32_t> aac_kbps, track_kbps, before_master_kbps;  // ascending
   bool raw = false, pcm = false;
 };
 
@@ -45,7 +45,7 @@ class PipelineRegistry {
   void deliver_raw_picture(const CastRun& run, const PictureRequest& request, const RawPicture& picture);
   void deliver_raw_sound(const CastRun& run, const std::vector<int16_t>& samples, int64_t time);
   void deliver_pcm(const CastRun& run, const PcmBlock& block);
-  void deliver_aac(const CastRun& run, uint32_t kbps, const AacPacket& packet);
+  void deliver_aac(const CastRun& run, uint32_t kbps, const AacPacket& packet, bool before_master = false);
   void deliver_track(const CastRun& run, uint32_t kbps, const TrackAacPacket& packet);
 
  private:

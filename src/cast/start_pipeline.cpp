@@ -18,6 +18,7 @@ Result<> start_pipeline(CastEngine& engine, PipelineOrder order, const MakePipel
   entry.source = std::move(order.source);
   entry.engine = TRY(engine.start(order.fps, order.sound));
   entry.multitrack = order.multitrack;
+  entry.before_master = order.before_master;
   entry.end_limit = order.end_limit;
 
   PipelineParts parts;

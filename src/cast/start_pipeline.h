@@ -21,6 +21,7 @@ struct PipelineOrder {
   // Encoded pictures with encoded sound; uncompressed ones with raw sound; or raw sound alone.
   std::variant<std::monostate, VideoEncodeSettings, PictureRequest> picture;
   bool multitrack = false;      // beside encoded pictures: microphones and program sound also as tracks of their own
+  bool before_master = false;   // its sound is that which goes into the Master: it will be heard through the Master again
   size_t queue = stream_queue;  // packets that may wait for the thread; raw frames have a short queue of their own
   // What the engine begins with when nothing runs yet.
   uint32_t fps = 30;

@@ -70,6 +70,7 @@ Result<> start(App& app) {
   order.picture = video;
   order.fps = settings.cast.fps;
   order.sound = audio_mode(settings.cast);
+  order.before_master = true;
   TRY(start_pipeline(*app.cast, std::move(order), [&](PipelineParts parts) -> Result<std::function<void()>> {
     status_line = {parts.status, format_video_label(parts.video)};
     status_line.show(window);

@@ -267,6 +267,21 @@ TEST(AudioEffects, gate_closes_after_speech_and_compressor_holds_the_level) {
   EXPECT_NEAR(compressing.reduction_db(), 15, 1);
 }
 
+TEST(MasterFader, is_taken_back_but_never_with_a_bang) {
+  using namespace std::chrono_literals;
+  MasterFader fader;
+  std::vector<int16_t> plain;
+  const auto undone = [&](float level, int16_t heard, std::chrono::milliseconds after) {
+    fader.undo(level, both_sides(480, heard), plain, start + after);
+    return plain.back();
+  };
+  EXPECT_EQ(undone(0.4f, 4'000, 0ms), 10'000);
+  EXPECT_EQ(undone(1, 4'000, 10ms), 4'000) << "the fader was raised, and the sound has not heard of it yet";
+  EXPECT_EQ(undone(0.1f, 10'000, 20ms), 10'000) << "likewise";
+  EXPECT_EQ(undone(0.1f, 1'000, 1'000ms), 10'000);
+  EXPECT_EQ(undone(0, 0, 2'000ms), 0);
+}
+
 TEST(MasterOutput, delays_what_it_hands_on) {
   MasterOutput output;
   std::vector<int16_t> first(9'600, 1), second(9'600, 2), third(4'800, 3);
