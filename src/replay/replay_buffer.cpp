@@ -3,13 +3,17 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <mutex>
+#include <optional>
 
 #include "base/log.h"
 #include "base/text.h"
 #include "cast/capture_sources.h"
 #include "cast/cast_engine.h"
 #include "cast/recording_plan.h"
+#include "output/channels.h"
+#include "output/geometry.h"
 #include "replay/replay_angles.h"
 #include "replay/replay_ring.h"
 #include "replay/replay_state.h"
@@ -31,6 +35,8 @@ struct StatusLine {
     status->lock()->name = fmt::format("Replay buffer ({}, {} s)", picture, window.count());
   }
 } status_line;
+// The same: when the buffer began.
+std::optional<Size> screen_size;
 
 std::chrono::seconds window_of(const AppSettings& settings) {
   return std::chrono::seconds(std::clamp(settings.replay_secs, 10u, 600u));
@@ -43,6 +49,25 @@ VideoEncodeSettings picture_of(const CastConfig& config) {
   VideoEncodeSettings video = encoder_profile_from_quality("pgm:0", quality);
   video.hevc = false;
   return video;
+}
+
+bool is_same_shape(Size a, Size b) { return std::abs(double(a.w) * b.h / (double(a.h) * b.w) - 1) < 0.01; }
+
+// As many points, in the shape of the screen: a replay shall fill it as the show did. What is as wide as the recorder's
+// picture stays like that, also because both then share an encoder.
+Size in_shape_of(Size screen, Size picture) {
+  if (is_same_shape(screen, picture)) return picture;
+  const double shape = double(screen.w) / screen.h;
+  const double points = std::min(double(picture.w) * picture.h, double(screen.w) * screen.h);
+  const auto even = [](double length) { return static_cast<int32_t>(std::lround(length / 2)) * 2; };
+  return {even(std::sqrt(points * shape)), even(std::sqrt(points / shape))};
+}
+
+// None while the screen's monitor is away.
+std::optional<Size> first_screen(App& app) {
+  const ChannelPtr screen = get_channel(app, 0);
+  if (!screen || (!get_output_settings(*screen).monitor.empty() && !get_output_monitor_rect(*screen))) return {};
+  return compute_output_size(*screen);
 }
 
 // Those of a run before.
@@ -65,6 +90,12 @@ Result<> start(App& app) {
   order.kind = PipelineKind::Replay;
   order.thread = "zuno-replay";
   VideoEncodeSettings video = picture_of(settings.cast);
+  screen_size = first_screen(app);
+  if (screen_size) {
+    const Size size = in_shape_of(*screen_size, {static_cast<int32_t>(video.width), static_cast<int32_t>(video.height)});
+    video.width = static_cast<uint32_t>(size.w);
+    video.height = static_cast<uint32_t>(size.h);
+  }
   video.source = keep_to_screen(app, video.source);
   order.source = TRY(prepare_capture_source(app, video.source, video.width, video.height, Beginning::AtOnce));
   order.picture = video;
@@ -107,6 +138,12 @@ bool is_replay_running(App& app) { return app.cast->is_pipeline_alive(pipeline);
 void follow_replay_settings(App& app) {
   std::lock_guard one_at_a_time(starting_or_stopping);
   if (!is_replay_running(app)) return;
+  // What was kept until now would not fill the screen any more.
+  if (const auto screen = first_screen(app); screen && screen_size && !is_same_shape(*screen, *screen_size)) {
+    replay_state().lock()->mark_in.reset();
+    if (const auto started = start(app); !started) log_warn(replay_target, "Replay: {}", started.error().full());
+    return;
+  }
   const AppSettings settings = app.shared->settings.copy();
   const std::chrono::seconds window = window_of(settings);
   if (const ReplayRingPtr ring = find_replay_ring()) ring->set_window(in_replay_time(window));
