@@ -1,13 +1,18 @@
 #include "calls/guest_call.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <thread>
 
 #include "audio/audio_mixer.h"
 #include "base/log.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "base/worker_pool.h"
 #include "calls/calls.h"
+#include "output/arrange.h"
 #include "output/output_windows.h"
 #include "output/page_drawn.h"
 #include "output/picture_mirror.h"
@@ -19,7 +24,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Size page_size{1280, 720};  // what a guest sends at most; a larger page would only cost more, waiting too
+constexpr Size usual_page{1280, 720};  // what a guest sends at most; a larger page would only cost more, waiting too
 constexpr size_t frames_sent = 960;  // 20 ms
 // A guest who was there comes back within this time after our page was loaded again; until then the last picture stays.
 constexpr auto guest_returns = 10s;
@@ -27,7 +32,8 @@ constexpr auto guest_returns = 10s;
 }  // namespace
 
 GuestCall::GuestCall(App& app, const CallSource& source, std::function<void()> changed)
-    : app_(app), source_(source), changed_(std::move(changed)), window_("call-" + source.room), feed_(get_call_feed(source.room)), picture_(app, source.room) {}
+    : app_(app), source_(source), changed_(std::move(changed)), window_("call-" + source.room), feed_(get_call_feed(source.room)), picture_(app, source.room),
+      page_size_(usual_page) {}
 
 void GuestCall::say_goodbye() {
   const Page page = page_.copy();
@@ -46,7 +52,7 @@ Result<> GuestCall::open_page(const std::string& address) {
   options.label = window_;
   options.page = address;
   options.title = "Zuno Call";
-  options.rect = Rect{-32000, -32000, page_size.w, page_size.h};
+  options.rect = Rect{-32000, -32000, usual_page.w, usual_page.h};
   options.frame = options.focusable = false;
   options.trusted = true;
   wait_for_initial_outputs();
@@ -57,10 +63,38 @@ Result<> GuestCall::open_page(const std::string& address) {
   return {};
 }
 
-WindowId GuestCall::picture_window() const { return is_visible_ ? native_window(window_) : 0; }
+WindowId GuestCall::picture_window() const { return is_visible_ && !changes_shape_ ? native_window(window_) : 0; }
 
 void GuestCall::become_visible(bool visible) {
   if (is_visible_.exchange(visible) != visible) mirrored_pictures_changed(app_);
+}
+
+// The page has the shape of the guest's picture: screens fit it in as a whole, and with bars of its own an upright phone
+// would have a third of an upright screen.
+void GuestCall::take_picture_size(std::string_view text) {
+  const size_t blank = std::min(text.find(' '), text.size());
+  const double w = double(read_unsigned(text.substr(0, blank), 16'384).value_or(0)), h = double(read_unsigned(text.substr(blank), 16'384).value_or(0));
+  if (w < 16 || h < 16) return;
+  const double scale = std::min(usual_page.w / std::max(w, h), usual_page.h / std::min(w, h));
+  const Size wanted{int32_t(std::lround(w * scale)), int32_t(std::lround(h * scale))};
+  {
+    auto size = page_size_.lock();
+    constexpr int rounding = 16;  // a weak line makes the picture smaller, and then hardly another shape
+    if (std::abs(size->w - wanted.w) < rounding && std::abs(size->h - wanted.h) < rounding) return;
+    *size = wanted;
+  }
+  run_blocking([self = shared_from_this()] { self->fit_page(); });
+}
+
+void GuestCall::fit_page() {
+  const Size size = page_size_.copy();
+  changes_shape_ = true;  // the screens keep the last picture until all fits
+  mirrored_pictures_changed(app_);
+  wait_until_arranged();
+  place_window(native_window(window_), {-32000, -32000, size.w, size.h}, Placement::MoveOnly);
+  wait_until_page_drawn(window_, size.w, 1s);
+  changes_shape_ = false;
+  mirrored_pictures_changed(app_);
 }
 
 void GuestCall::take_message(const WebSocket::Message& message) {
@@ -69,6 +103,7 @@ void GuestCall::take_message(const WebSocket::Message& message) {
     std::memcpy(samples.data(), message.bytes.data(), samples.size() * sizeof(int16_t));
     return feed_->add_guest_sound(samples.data(), samples.size() / 2);
   }
+  if (message.bytes.starts_with("size ")) return take_picture_size(std::string_view(message.bytes).substr(5));
   if (message.bytes == "picture") {
     had_picture_ = true;
     return become_visible(true);
@@ -102,7 +137,7 @@ void GuestCall::serve_page(std::unique_ptr<WebSocket> opened) {
   (void)page->send(is_seen_ ? "full" : "small");
   std::atomic<bool> ended{false};
   auto sender = start_thread("zuno-call-ws", [&] { send_show_sound(page, ended); });
-  wait_until_page_drawn(window_, page_size.w, 1s);
+  wait_until_page_drawn(window_, page_size_.copy().w, 1s);
   const auto shown_from = Clock::now() + (had_picture_ ? guest_returns : 0s);
   while (auto message = page->receive(200ms)) {
     if (!is_current(page)) break;

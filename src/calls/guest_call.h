@@ -4,6 +4,7 @@
 #include <chrono>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "calls/call_feed.h"
 #include "calls/return_picture.h"
@@ -47,6 +48,8 @@ class GuestCall : public std::enable_shared_from_this<GuestCall> {
 
   void take_state(const std::string& state);
   void take_message(const WebSocket::Message& message);
+  void take_picture_size(std::string_view text);
+  void fit_page();
   void become_visible(bool visible);
   void send_show_sound(const Page& page, const std::atomic<bool>& ended);
   bool is_current(const Page& page) { return page_.copy() == page; }
@@ -59,7 +62,8 @@ class GuestCall : public std::enable_shared_from_this<GuestCall> {
   const CallFeedPtr feed_;
   ReturnPicture picture_;
   Guarded<Page> page_;
-  std::atomic<bool> is_visible_{false}, had_picture_{false}, is_seen_{false}, has_guest_{false}, is_connected_{false};
+  Guarded<Size> page_size_;
+  std::atomic<bool> is_visible_{false}, changes_shape_{false}, had_picture_{false}, is_seen_{false}, has_guest_{false}, is_connected_{false};
   std::atomic<Clock::time_point> last_guest_{Clock::time_point()};
 };
 using GuestCallPtr = std::shared_ptr<GuestCall>;

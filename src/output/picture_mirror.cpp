@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "output/arrange.h"
+#include "platform/window_tools.h"
 
 namespace zuno {
 
@@ -25,7 +26,8 @@ bool PictureMirror::show(const std::string& address, Size size) {
     mirror_ = std::move(*opened);
     window_ = mirror_->window();
   }
-  if (!mirror_->show({.window = source}, size)) return false;
+  const auto whole = get_window_rect(source);  // it may have another shape by now
+  if (!whole || !mirror_->show({.window = source, .part = Rect{0, 0, whole->w, whole->h}}, size)) return false;
   *address_.lock() = address;
   return true;
 }
