@@ -357,7 +357,7 @@ void CueEngine::program_command(Action action, Clock::time_point sent, std::opti
   }
 }
 
-void CueEngine::take(std::optional<Transition> transition, std::optional<double> position, bool from_start) {
+void CueEngine::take(std::optional<Transition> transition, std::optional<double> position, bool from_start, bool returns) {
   if (!preview_) return log_warn(target, "{}", tr("TAKE ignored: no Preview", "TAKE bỏ qua: chưa có Preview"));
   SessionInfo info = preview_->status();
   if (info.state == SessionState::Loading) {  // the operator has decided: it goes on air as soon as it can
@@ -369,7 +369,7 @@ void CueEngine::take(std::optional<Transition> transition, std::optional<double>
                                       enum_name(info.state)));
   }
   if (!position) position = preview_->position();
-  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->inner_place(), from_start});
+  take_cue(preview_->cue(), {item_of(*preview_, info), position, transition, true, preview_->inner_place(), from_start, returns});
 }
 
 void CueEngine::load_and_take(const request::TakeCue& wanted) {
@@ -379,7 +379,7 @@ void CueEngine::load_and_take(const request::TakeCue& wanted) {
   if (!opening || wanted.item) {
     wanted.returns ? open_preview(wanted.cue, wanted.item, wanted.inner_place) : load_preview(wanted.cue, wanted.item, true);
   }
-  direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position, wanted.from_start};
+  direct_take_ = DirectTake{wanted.transition ? wanted.transition : cue.transition, wanted.position, wanted.from_start, wanted.returns};
   take_when_ready();
 }
 
@@ -390,7 +390,7 @@ bool CueEngine::take_when_ready() {
   if (state == SessionState::Loading && !late) return false;
   const DirectTake direct = *std::exchange(direct_take_, {});
   if (state == SessionState::Ready) {
-    take(direct.transition, direct.position, direct.from_start);
+    take(direct.transition, direct.position, direct.from_start, direct.returns);
   } else if (late) {
     set_error(trf("TAKE given up, keeping Program. '{}'", "TAKE đã bỏ, giữ nguyên Program. '{}'", preview_->cue()->display_name),
               not_ready_in_time());
@@ -429,6 +429,10 @@ bool CueEngine::take_cue(CuePtr cue, const Take& how) {
 
   Arrival arrival{factory_->create(cue, true), how, began};
   arrival.session->set_inner_place(how.inner_place);
+  if (how.returns && left_layers_ && left_layers_->cue == cue->id) {
+    arrival.session->set_inner_place(left_layers_->items);
+    arrival.session->set_layer_positions(left_layers_->positions);
+  }
   if (auto opened = open(*arrival.session, from_one(how.item)); !opened) {
     next_program_.reset();  // one asked for before must not come after "keeping Program"
     set_error(trf("TAKE failed, keeping Program. Load '{}'", "TAKE thất bại, giữ nguyên Program. Nạp '{}'",
@@ -475,6 +479,9 @@ bool CueEngine::put_on_program(Arrival arrival) {
   const bool swap = !lent && arrival.how.swap && swap_on_take && previews(*session.cue());
   if (program_ && swap && program_->cue()->id != session.cue()->id) {
     left = place_of(*program_);
+  }
+  if (auto positions = program_ ? program_->layer_positions() : std::vector<double>(); !positions.empty()) {
+    left_layers_ = {program_->cue()->id, program_->inner_place(), std::move(positions)};
   }
   next_program_.reset();  // whatever else was on its way has been overtaken
   transition_.reset();

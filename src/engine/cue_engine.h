@@ -66,6 +66,7 @@ class CueEngine {
     bool swap = false;  // the cue before goes to Preview
     std::vector<uint32_t> inner_place = {};  // see SourceSession; none: at its beginning
     bool from_start = false;                 // whatever `start` says
+    bool returns = false;                    // its layers stand where they were when it left Program
   };
   // True when the cue is on Program at the end; a source that still opens gets there by itself, or fails.
   bool take_cue(CuePtr cue, const Take& how);
@@ -111,8 +112,14 @@ class CueEngine {
   struct DirectTake {
     std::optional<Transition> transition;
     std::optional<double> position;
-    bool from_start;
+    bool from_start, returns = false;
     Clock::time_point since = Clock::now();
+  };
+  // The last picture of several sources that left Program, and where these stood.
+  struct LeftLayers {
+    Uuid cue;
+    std::vector<uint32_t> items;
+    std::vector<double> positions;
   };
   struct FailedInput {
     CuePtr cue;
@@ -153,7 +160,7 @@ class CueEngine {
   void recall_preview();  // before the operator's own TAKE
   bool end_failed_loan();
 
-  void take(std::optional<Transition> transition, std::optional<double> position = {}, bool from_start = false);
+  void take(std::optional<Transition> transition, std::optional<double> position = {}, bool from_start = false, bool returns = false);
   bool take_when_ready();
   CuePtr just_taken() const;
   bool is_on_its_way(const Uuid& cue) const;
@@ -192,6 +199,7 @@ class CueEngine {
   std::optional<FailedInput> failed_input_;
   std::vector<LaterStep> after_take_, when_opened_;
   std::optional<DirectTake> direct_take_;
+  std::optional<LeftLayers> left_layers_;
   std::optional<Loan> loan_;
   std::vector<PreviewArrival> preview_arrivals_;
   std::optional<Transition> transition_;  // of a take that turned Program to another item, until its picture is there

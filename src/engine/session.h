@@ -87,6 +87,10 @@ class SourceSession {
   // of. Nothing for other sources. Set before the prepare() or goto_item() that it belongs to.
   virtual std::vector<uint32_t> inner_place() { return {}; }
   virtual void set_inner_place(const std::vector<uint32_t>&) {}
+  // The second at which each source of such a picture stands, but for the picture's own; nothing for others. Set before
+  // prepare().
+  virtual std::vector<double> layer_positions() { return {}; }
+  virtual void set_layer_positions(std::vector<double>) {}
   virtual Result<> toggle_play() { return {}; }
   virtual Result<> video_op(const VideoOp& op);
   // What plays this input here: the session itself, or those of its layers that show it.

@@ -35,6 +35,7 @@ Result<> LayeredSession::prepare(uint32_t start_index) {
     if (i < start_items_.size()) item = start_items_[i];
     if (&session == base()) item = start_index;
     (void)session.prepare(item);  // a layer that fails says so in its status
+    if (i < start_positions_.size() && start_positions_[i] > 0) session.start_at(start_positions_[i]);
   }
   look_for_small_copies();
   conclude();
@@ -182,6 +183,14 @@ void LayeredSession::set_inner_place(const std::vector<uint32_t>& items) {
     SourceSession& session = *layers_[i].session;
     if (&session != base() && session.status().item_index != items[i]) (void)session.goto_item(items[i]);
   }
+}
+
+std::vector<double> LayeredSession::layer_positions() {
+  std::vector<double> positions;
+  for (Layer& layer : layers_) {
+    positions.push_back(layer.session.get() == base() ? 0 : layer.session->position().value_or(0));
+  }
+  return positions;
 }
 
 // A multi view has one item. Taken again, it plays once more what has come to its end.

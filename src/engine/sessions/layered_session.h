@@ -35,6 +35,8 @@ class LayeredSession : public SourceSession {
   void start_over() override;
   std::vector<uint32_t> inner_place() override;
   void set_inner_place(const std::vector<uint32_t>& items) override;
+  std::vector<double> layer_positions() override;
+  void set_layer_positions(std::vector<double> positions) override { start_positions_ = std::move(positions); }
   bool outdated() override;
   bool lags() override { return base() && base()->lags(); }
   bool poll() override;
@@ -59,6 +61,7 @@ class LayeredSession : public SourceSession {
   const bool is_overlay_;
   std::vector<Layer> layers_;
   std::vector<uint32_t> start_items_;
+  std::vector<double> start_positions_;
   SessionState state_ = SessionState::Idle;
   std::optional<std::string> error_, warning_;
   Opening<SmallCopies> looking_;
