@@ -379,7 +379,10 @@ void EngineLoop::keep_program_state() {
   std::vector<ProgramState> states;
   for (Channel& channel : channels_) {
     SourceSession* program = channel.engine.program();
-    states.push_back(program ? ProgramState{program->cue()->id, program->status().item_index} : ProgramState{{}, 0});
+    const auto& beneath_replay = links_.services->beneath_replay;
+    const auto beneath = program && beneath_replay ? beneath_replay(channel.window, program->cue()->id) : std::nullopt;
+    if (beneath) states.push_back(*beneath);
+    else states.push_back(program ? ProgramState{program->cue()->id, program->status().item_index} : ProgramState{{}, 0});
   }
   save_program_state(std::move(states));
 }

@@ -121,7 +121,7 @@ void note_way_back(const std::optional<ChannelSnapshot>& shown) {
     const Cue& cue = *shown->program->cue;
     if (replay_state().lock()->is_replay_input(cue.id)) return;
     const SessionInfo& info = shown->program->info;
-    left = LeftProgram{shown->program->cue};
+    left = LeftProgram{shown->program->cue, info.item_index};
     left->toggled = info.supports_play && !cue.layers && info.playing != cue.auto_play;
     // A running slide show goes on by itself where it was, at the same click; one shown as still pictures does not.
     const bool goes_on = std::holds_alternative<RenderNative>(shown->program->render) && cue.start_index <= 1;
@@ -459,6 +459,12 @@ void follow_replays(App& app, EngineServices& services) {
     if (!is_ours(replay_state().lock()->screens[end.window], *end.cue, end.taken)) return;  // like most films
     run_blocking([&app, end] { after_clip(app, end); });
   });
+  services.beneath_replay = [](ScreenId window, const Uuid& cue) -> std::optional<ProgramState> {
+    auto state = replay_state().lock();
+    if (!state->is_replay_input(cue)) return {};
+    const auto& left = state->screens[window].left;
+    return left ? ProgramState{left->cue->id, left->shown_item} : ProgramState();
+  };
   services.published.push_back([](const EngineSnapshotPtr& before, const EngineSnapshotPtr& now) {
     for (const ProgramChange& change : program_changes(*before, *now)) {
       if (is_replay_taken_by_hand(change)) note_way_back(shown_on(*before, change.window));

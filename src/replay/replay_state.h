@@ -43,7 +43,8 @@ enum class ReplayChannels { A, B, AB, C, D, All };
 // What was on Program when a replay came, and where it stood.
 struct LeftProgram {
   CuePtr cue;  // it may leave the show meanwhile
-  std::optional<uint32_t> item = {};
+  uint32_t shown_item = 0;
+  std::optional<uint32_t> item = {};  // to go to; none: it goes on by itself
   std::optional<double> position = {};
   std::vector<uint32_t> inner_place = {};  // the click on a slide
   bool toggled = false;  // stopped though it plays by itself, or the other way round
