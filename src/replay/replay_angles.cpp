@@ -130,7 +130,7 @@ std::vector<AngleClip> write_camera_angle_clips(uint32_t event, std::chrono::ste
     auto written = angles[place]->ring.write(from - delay, to - delay, folder / fmt::format("event_{}_cam{}.mp4", event, place));
     if (!written) continue;
     if (*written) {
-      clips.push_back({name, **written});
+      clips.push_back({name, **written, angles[place]->cue->id});
     } else {
       log_warn("zuno::replay", "Replay {}: {}", name, written->error().full());
     }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/uuid.h"
 #include "replay/clip_file.h"
 
 namespace zuno {
@@ -30,6 +31,7 @@ std::vector<AngleState> replay_angles();
 struct AngleClip {
   std::string name;
   ClipPtr file;
+  Uuid input;
 };
 std::vector<AngleClip> write_camera_angle_clips(uint32_t event, std::chrono::steady_clock::time_point from,
                                                 std::chrono::steady_clock::time_point to,

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "replay/replay_angles.h"
 #include "replay/replay_ring.h"
+#include "state/app.h"
 
 namespace zuno {
 
@@ -80,7 +81,7 @@ Result<> mark_replay_event(App& app, std::string_view kind, double seconds) {
   const ReplayRing::Clip program = TRY(read_replay_buffer(stretch.from, stretch.to, folder / fmt::format("event_{}.mp4", id)));
   ReplayEvent event{id, name_of(id), program.seconds, false, {{"Program", program.file}}};
   for (AngleClip& clip : write_camera_angle_clips(id, stretch.began, stretch.ended, folder)) {
-    event.angles.push_back({std::move(clip.name), std::move(clip.file)});
+    event.angles.push_back({std::move(clip.name), std::move(clip.file), app.shared->find_cue(clip.input)});
   }
   log_info(replay_target, "{}", trf("Replay: {} ({:.1f} s)", "Replay: {} ({:.1f} giây)", event.name, event.secs));
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <mutex>
 #include <utility>
 
@@ -52,6 +53,16 @@ std::mutex& playing() {
   return *lock;
 }
 
+bool is_replay_clip(const Cue& cue) { return cue.source.starts_with(replay_folder().string() + "/"); }
+
+InputStyle style_of(const Cue& cue) { return {cue.layout, cue.audio_fx, cue.volume, cue.muted}; }
+void give_style(Cue& cue, const InputStyle& style) {
+  cue.layout = style.layout;
+  cue.audio_fx = style.audio_fx;
+  cue.volume = style.volume;
+  cue.muted = style.muted;
+}
+
 // The input that plays replays on this row: the one used before, one that a run before has left in the show, or a new one.
 Result<Cue> replay_input(App& app, Row row, const std::string& clip) {
   const std::string_view name = input_names[static_cast<size_t>(row)];
@@ -59,14 +70,67 @@ Result<Cue> replay_input(App& app, Row row, const std::string& clip) {
   if (known) {
     if (const CuePtr cue = app.shared->find_cue(*known)) return *cue;
   }
-  const std::string folder = replay_folder().string() + "/";
-  for (const CuePtr& cue : app.shared->cues()) {
-    if (cue->display_name == name && cue->source.starts_with(folder)) return *cue;
+  const std::vector<CuePtr> cues = app.shared->cues();
+  for (const CuePtr& cue : cues) {
+    if (cue->display_name != name || !is_replay_clip(*cue)) continue;
+    Cue found = *cue;
+    // That run may have ended with a camera's view in it.
+    const std::vector<std::string> angles = app.shared->settings.lock()->replay_inputs;
+    const bool is_camera_style = std::ranges::any_of(cues, [&](const CuePtr& one) {
+      return std::ranges::find(angles, one->id.text()) != angles.end() && style_of(*one) == style_of(found);
+    });
+    if (is_camera_style) give_style(found, {});
+    return found;
   }
   auto cue = TRY(new_cue_from_path(clip));
   if (!cue) return fail("replay clip");
   cue->display_name = name;
   return std::move(*cue);
+}
+
+// A view of a camera has the camera's settings, as it had them live. What the operator has chosen for the replay input
+// itself is for Program's pictures, and silences the others, too.
+void set_style(Cue& cue, ReplayState::Channel& channel, const CuePtr& camera) {
+  InputStyle own = style_of(cue);
+  if (channel.camera_style) {
+    const auto take_back = [&](auto InputStyle::*part) {  // but for what the operator has changed meanwhile
+      if (own.*part == (*channel.camera_style).*part) own.*part = (*channel.own_style).*part;
+    };
+    take_back(&InputStyle::layout);
+    take_back(&InputStyle::audio_fx);
+    take_back(&InputStyle::volume);
+    take_back(&InputStyle::muted);
+  }
+  InputStyle wanted = own;
+  channel.camera_style.reset();
+  if (camera) {
+    wanted = style_of(*camera);
+    wanted.muted |= own.muted;
+    wanted.volume = static_cast<uint8_t>(wanted.volume * own.volume / 100);
+    channel.camera_style = wanted;
+    channel.own_style = std::move(own);
+  }
+  give_style(cue, wanted);
+}
+
+// The file of a deleted event goes once no screen needs it.
+void drop_left_clips(App& app, ClipPtr left) {
+  constexpr auto longest_take = 30s;  // while one is on its way, Preview does not show what it will come back to
+  const auto state_of_screens = app.engine->latest();
+  const auto is_shown = [&](const ClipPtr& clip) {
+    const auto shows = [&](const std::optional<BusState>& bus) { return bus && bus->cue && bus->cue->source == clip->path.string(); };
+    return std::ranges::any_of(state_of_screens->channels, [&](const ChannelSnapshot& one) { return shows(one.preview) || shows(one.program); });
+  };
+  std::vector<ReplayState::LeftClip> dropped;  // without the lock
+  auto state = replay_state().lock();
+  auto& all = state->left_clips;
+  if (left) all.push_back({std::move(left), Clock::now()});
+  for (auto& one : all) {
+    if (is_shown(one.clip)) one.seen = Clock::now();
+  }
+  const auto gone = std::ranges::partition(all, [&](const auto& one) { return Clock::now() - one.seen <= longest_take; });
+  std::ranges::move(gone, std::back_inserter(dropped));
+  all.erase(gone.begin(), gone.end());
 }
 
 struct Prepared {
@@ -75,13 +139,14 @@ struct Prepared {
 };
 // Points the row's input at the clip.
 Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double speed, bool to_program) {
-  ClipPtr clip;
+  ReplayAngle angle;
   {
     auto state = replay_state().lock();
     const ReplayEvent* event = state->find_event(item.event);
     if (!event) return no_event();
-    clip = event->angle_or_first(item.angle).clip;
+    angle = event->angle_or_first(item.angle);
   }
+  const ClipPtr& clip = angle.clip;
   Cue cue = TRY(replay_input(app, row, clip->path.string()));
   cue.source = clip->path.string();
   cue.speed = static_cast<float>(allowed_speed(speed));
@@ -90,19 +155,21 @@ Result<Prepared> prepare_input(App& app, Row row, const ReplayItem& item, double
   cue.mark_in = cue.mark_out = 0;
   std::erase_if(cue.triggers, [](const Trigger& trigger) { return trigger.event == "end"; });  // what follows is ours to say
   cue.opts.no_proxy = true;  // gone before a lighter copy is made
+  set_style(cue, replay_state().lock()->channels[static_cast<size_t>(row)], angle.input);
   auto shared = std::make_shared<const Cue>(std::move(cue));
   if (!app.shared->store_cue(shared)) app.shared->show.lock()->cues.push_back(shared);
-  ClipPtr before;  // its file may go now
+  ClipPtr before;
   {
     auto state = replay_state().lock();
     auto& channel = state->channels[static_cast<size_t>(row)];
     channel.cue = shared->id;
     before = std::exchange(channel.clip, clip);
   }
+  if (before != clip) drop_left_clips(app, before);
   app.shared->autosave_and_emit_show();
   // A screen that has this clip open already does not open it anew for another speed. It may be on air.
   if (before == clip && to_program) app.engine->send(request::CueUpdated{shared});
-  return Prepared{std::move(shared), std::move(clip)};
+  return Prepared{std::move(shared), clip};
 }
 
 std::optional<ChannelSnapshot> shown_on(const EngineSnapshot& state, ScreenId window) {
@@ -151,8 +218,9 @@ void take(const ChannelPtr& screen, request::TakeCue wanted) {
   const uint64_t number = ++replay_state().lock()->screens[screen->window_number].takes;
   const auto before = shown_on(screen);
   screen->app.engine->send(wanted);
-  const std::string old = before && before->program ? before->program->cue->source : "";
-  if (!old.starts_with(replay_folder().string() + "/") || old == wanted.cue->source) return;
+  if (!before || !before->program || !is_replay_clip(*before->program->cue)) return;
+  const std::string old = before->program->cue->source;
+  if (old == wanted.cue->source) return;
   wanted.again = true;  // what the operator takes meanwhile comes on air
   start_detached("zuno-replay-take", [screen, wanted = std::move(wanted), old, number] {
     for (const auto end = Clock::now() + longest_load; Clock::now() < end;) {
@@ -168,7 +236,11 @@ void take(const ChannelPtr& screen, request::TakeCue wanted) {
 Result<> go_back(const ChannelPtr& screen) {
   App& app = screen->app;
   const auto left = replay_state().lock()->screens[screen->window_number].left;
-  if (!left) return {};
+  if (!left) {  // Program was empty
+    const auto now = shown_on(screen);
+    if (now && now->program && is_replay_clip(*now->program->cue)) app.engine->send(request::EndProgram{screen->window_number});
+    return {};
+  }
   CuePtr cue = app.shared->find_cue(left->cue->id);
   if (!cue) cue = left->cue;
   take(screen, {.screen = screen->window_number, .cue = cue, .transition = Transition::Cut, .item = left->item,

@@ -25,6 +25,7 @@ inline constexpr std::string_view replay_target = "zuno::replay";  // of log lin
 struct ReplayAngle {
   std::string name;
   ClipPtr clip;
+  CuePtr input = {};  // as it was then; null for Program. The clip is what came from the camera, without its settings.
 };
 struct ReplayEvent {
   uint32_t id = 0;
@@ -84,6 +85,15 @@ struct ReplayExport {
   std::optional<std::string> error;  // once it has failed
 };
 
+// How an input looks and sounds, whatever it shows.
+struct InputStyle {
+  std::optional<InputLayout> layout;
+  std::optional<AudioFx> audio_fx;
+  uint8_t volume = 100;
+  bool muted = false;
+  bool operator==(const InputStyle&) const = default;
+};
+
 struct ReplayState {
   struct Mark {
     int64_t time = 0;  // of Program's pictures
@@ -92,6 +102,12 @@ struct ReplayState {
   struct Channel {
     std::optional<Uuid> cue;
     ClipPtr clip;  // what the cue shows
+    // While that comes from a camera: what the cue has from there, and what it had before.
+    std::optional<InputStyle> camera_style, own_style;
+  };
+  struct LeftClip {
+    ClipPtr clip;
+    std::chrono::steady_clock::time_point seen;
   };
 
   std::vector<ReplayEvent> events;  // oldest first
@@ -99,6 +115,7 @@ struct ReplayState {
   std::optional<Mark> mark_in;
   ReplayChannels selection = ReplayChannels::A;
   std::array<Channel, 4> channels;
+  std::vector<LeftClip> left_clips;  // that Preview may still hold, or come back to after a take
   std::map<ScreenId, ReplayScreen> screens;
   std::optional<ReplayExport> exported;
 

@@ -2,6 +2,7 @@
 
 #include "cast/cast_engine.h"
 #include "engine/house.h"
+#include "replay/replay_events.h"
 
 namespace zuno {
 namespace {
@@ -85,6 +86,39 @@ TEST_F(ReplayPlayback, EveryScreenPlaysItsOwnAndReturnsToWhatItShowed) {
   EXPECT_TRUE(shows(0, "a.png"));
 }
 
+TEST_F(ReplayPlayback, AnEmptyScreenIsBlackAgain) {
+  send(request::EndProgram{screen_id()});
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1}));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  end_clip(0);
+  EXPECT_TRUE(eventually([&] { return !query().program; }));
+}
+
+TEST_F(ReplayPlayback, ACamerasViewLooksAndSoundsAsItsInputDid) {
+  const auto camera = cue(SourceKind::Stream, "rtmp://:1935/live");
+  camera->layout = InputLayout{.rotate = 180};
+  camera->muted = true;
+  const auto clip = std::make_shared<const ClipFile>(replay_folder() / "event_1_cam0.mp4");
+  std::ofstream(clip->path) << "x";
+  replay_state().lock()->events[0].angles.push_back({"Camera", clip, camera});
+  for (const size_t angle : {0, 1, 0}) {
+    ASSERT_TRUE(play_replay(screen(0), {.event = 1, .angle = angle}));
+    ASSERT_TRUE(shows(0, angle ? "event_1_cam0.mp4" : "event_1.mp4"));
+    const CuePtr shown = query().program->cue;
+    EXPECT_EQ(shown->layout, angle ? camera->layout : std::nullopt);
+    EXPECT_EQ(shown->muted, angle == 1);
+  }
+}
+
+TEST_F(ReplayPlayback, PreviewNeverReturnsToAFilmThatIsGone) {
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1, .to_program = false}));
+  ASSERT_TRUE(eventually([&] { return query().preview && query().preview->info.state == SessionState::Ready; }));
+  delete_replay_event(app, 1);
+  ASSERT_TRUE(play_replay(screen(0), {.event = 2}));
+  ASSERT_TRUE(shows(0, "event_2.mp4"));
+  EXPECT_TRUE(eventually([&] { return query().preview && std::filesystem::exists(query().preview->cue->source); }));
+}
+
 TEST_F(ReplayPlayback, HighlightsOnAirGoOnAsTheyAreWhileAnEventIsPreviewed) {
   ASSERT_TRUE(play_replay_queue(screen(0), {{1, 0}, {2, 0}}, 0.25, true, true));
   ASSERT_TRUE(shows(0, "event_1.mp4"));
@@ -135,6 +169,28 @@ TEST_F(ReplayPlayback, ReturnsToWhatAReplayTakenByHandCameInThePlaceOf) {
   ASSERT_TRUE(shows(0, "event_2.mp4"));
   end_clip(0);
   EXPECT_TRUE(shows(0, "c.png"));
+}
+
+TEST_F(ReplayPlayback, TheFilmsOfAMultiViewGoOnWhereTheyWere) {
+  const auto film = cue(SourceKind::Video, file("film.mp4"));
+  app.shared->show.lock()->cues.push_back(film);
+  const auto view = cue(SourceKind::Image, "");
+  view->layers = {{film->id, {}}};
+  put_on_air(view);
+  const auto film_in_view = [&]() -> const RenderVideo* {
+    static RenderSpec render;
+    render = query().program->render;
+    const auto* multi = std::get_if<RenderMulti>(&render);
+    return multi && !multi->items.empty() ? std::get_if<RenderVideo>(&multi->items[0].render) : nullptr;
+  };
+  ASSERT_TRUE(eventually([&] { return film_in_view(); }));
+  const std::string path = film_in_view()->path;
+  std::this_thread::sleep_for(std::chrono::milliseconds(160));  // what is reported right after a take is about the time before it
+  report(1, path, 40, 90, true);
+  ASSERT_TRUE(play_replay(screen(0), {.event = 1}));
+  ASSERT_TRUE(shows(0, "event_1.mp4"));
+  end_clip(0);
+  EXPECT_TRUE(eventually([&] { return film_in_view() && film_in_view()->seek_to >= 40; }));
 }
 
 TEST_F(ReplayPlayback, ASlideComesBackWithThePointsThatWereClickedIn) {
