@@ -35,7 +35,8 @@ KeyColour colour_of(const Shortcut& shortcut, const CuePtr& input, const ShowSta
 
 std::optional<uint64_t> key_number(std::string_view key, std::string_view device) {
   if (!key.starts_with(device) || !key.substr(device.size()).starts_with(':')) return {};
-  return read_unsigned(key.substr(device.size() + 1));
+  const auto number = read_unsigned(key.substr(device.size() + 1));
+  return number == 0u ? std::nullopt : number;  // they count from 1
 }
 
 DeckKeyFaces build_deck_key_faces(const std::vector<Shortcut>& shortcuts, const ShowState& state,

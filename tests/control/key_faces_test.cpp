@@ -40,7 +40,7 @@ TEST(KeyFaces, ShowWhatAKeyDoesAndWhereItsInputIs) {
     EXPECT_EQ(faces.at(1), each.face) << each.what;
   }
   const auto faces = build_deck_key_faces(
-      {{"sd:2", "Cut", "", ""}, {"sd:2", "Fade", "", ""}, {"Sd:3", "Cut", "", ""}, {"xk:4", "Cut", "", ""}, {"sd:x", "Cut", "", ""}},
+      {{"sd:2", "Cut", "", ""}, {"sd:2", "Fade", "", ""}, {"Sd:3", "Cut", "", ""}, {"xk:4", "Cut", "", ""}, {"sd:x", "Cut", "", ""}, {"sd:0", "Cut", "", ""}},
       state, {});
   EXPECT_EQ(faces, (DeckKeyFaces{{2, {"Cut", idle}}})) << "the first shortcut of a key decides";
 }
