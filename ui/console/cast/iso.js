@@ -13,12 +13,12 @@ $('btnStream').parentElement.insertAdjacentHTML('afterend', `
 async function toggleIso() {
   const running = castStatus?.iso ?? [], files = running.filter(input => input.path);
   onCast(await answering($('btnIso'), call('cast_iso', { on: !running.length })));
-  const broken = running.find(input => input.error);
+  const broken = running.filter(input => input.error || !input.path);
   const text = [
     files.length && t('iso.recorded', { n: files.length, folder: files[0].path.replace(/\/[^/]*$/, '') }),
-    broken && t('iso.broken', { name: broken.name, why: broken.error }),
+    ...broken.map(({ name, error }) => t('iso.broken', { name, why: error || t('iso.none') })),
   ].filter(Boolean).join(' ');
-  if (text) toast(text, !broken);
+  if (text) toast(text, !broken.length);
 }
 
 when('start', () => { $('btnIso').onclick = toggleIso; });
@@ -39,5 +39,6 @@ addTexts({
   ],
   'iso.mark': ['ISO record this input (own file while recording)', 'Ghi ISO input này (tệp riêng khi ghi hình)'],
   'iso.broken': ['"{name}" is not complete: {why}', '"{name}" không đầy đủ: {why}'],
+  'iso.none': ['no picture came', 'không có hình'],
   'iso.recorded': ['ISO: {n} files in {folder}', 'ISO: {n} tệp trong {folder}'],
 });
