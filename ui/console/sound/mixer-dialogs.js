@@ -90,17 +90,19 @@ function fillDevices(devices, input) {
   const nameIt = () => { $('aiName').value = $('aiDevice').selectedOptions[0].textContent; };
   $('aiDevice').onchange = () => {
     if (!input) nameIt();
-    showCard();
+    showCard(devices);
   };
   if (!input && found.length) nameIt();
-  showCard();
+  showCard(devices);
 }
 
 // Of a card with many channels: how it runs.
-async function showCard() {
+async function showCard(devices) {
   const isCard = $('aiDevice').value.startsWith('asio:');
   setHidden($('aiAsio'), !isCard);
-  if (isCard) $('aiAsioStatus').textContent = await invoke('asio_status') ?? t('ai.asioIdle');
+  if (!isCard) return;
+  const isThere = devices.some(({ id }) => id === $('aiDevice').value);
+  $('aiAsioStatus').textContent = isThere ? await invoke('asio_status') ?? t('ai.asioIdle') : t('ai.missing');
 }
 
 function fillEffects(input, fx, changed) {
