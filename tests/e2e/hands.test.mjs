@@ -26,6 +26,7 @@ async function pointAt(script) {
 }
 async function push(camera) {
   await select(camera);
+  await page(`$('ptzArrows').children[3].focus()`);  // which that arrow loses now
   await pointAt(`$('ptzArrows').children[1]`);
   mouse('mousedown', 1);
   await until(() => camera.moves, 'it turns');
