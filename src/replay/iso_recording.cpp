@@ -18,7 +18,6 @@
 #include "live/live_inputs.h"
 #include "model/live_key.h"
 #include "model/render.h"
-#include "output/change_input.h"
 #include "replay/camera_recorder.h"
 #include "replay/live_recorder.h"
 #include "replay/page_bytes.h"
@@ -228,15 +227,19 @@ Result<CommandAnswer> cast_iso(App& app, const CommandArgs& args) {
 Result<CommandAnswer> iso_set(App& app, const CommandArgs& args) {
   const auto id = TRY(args.get<Uuid>("id"));
   const bool on = TRY(args.get<bool>("on"));
-  if (!app.shared->find_cue(id)) return fail("no such input");
-  TRY(change_input(app, id, [on](Cue& cue) -> Result<> {
-    if (on && cue.kind != SourceKind::Camera && cue.kind != SourceKind::Stream) {
+  {
+    auto show = app.shared->show.lock();
+    const auto cue = std::ranges::find(show->cues, id, [](const CuePtr& one) { return one->id; });
+    if (cue == show->cues.end()) return fail("no such input");
+    if (on && (*cue)->kind != SourceKind::Camera && (*cue)->kind != SourceKind::Stream) {
       return fail(tr("ISO recording is for cameras, network inputs and screen captures",
                      "Ghi ISO dùng cho camera, input mạng và chụp màn hình"));
     }
-    cue.iso = on;
-    return {};
-  }));
+    auto marked = std::make_shared<Cue>(**cue);
+    marked->iso = on;
+    *cue = std::move(marked);
+  }
+  app.shared->autosave_and_emit_show();
   return Json();
 }
 
