@@ -212,7 +212,8 @@ void web_page_loaded(App& app, std::string_view label, bool ok) {
     is_design = page.prepared && design_preparation() && is_canva_design(page.loaded);
     only_previewed = !state->web.on_air || &page == &state->web.preview();
   }
-  if (is_design) hide_design_controls(std::string(label));  // its site has led on, or begun anew
+  // Its site has led on or begun anew; where the operator signs in, all buttons stay.
+  if (is_design && is_canva_design(page_address(label))) hide_design_controls(std::string(label));
   if (only_previewed) {
     show_fewer_pictures(std::string(label));
   } else if (fails && !channel->is_virtual) {
