@@ -101,10 +101,17 @@ bool is_in_folder(const std::string& folder, const std::string& path) {
 }
 
 void note_refused_file(const std::string& page, const std::string& file) {
-  if (std::exchange((*refused_files.lock())[page], file) == file || file.empty()) return;
+  {
+    const auto all = refused_files.lock();
+    std::string& first = (*all)[page];
+    if (!first.empty()) return;  // it may go on and on
+    first = file;
+  }
   log_warn("zuno::output", "{}", trf("A page file may use only what lies in its own folder: {} was refused",
                                      "Trang HTML chỉ được dùng tệp trong thư mục của nó: {} bị từ chối", file));
 }
+
+void forget_refused_file(const std::string& page) { refused_files.lock()->erase(page); }
 
 std::string refused_file(const std::string& page) {
   const auto all = refused_files.lock();

@@ -21,9 +21,9 @@ bool is_file_of_program(std::string_view path);
 bool is_in_folder(const std::string& folder, const std::string& path);
 
 // A page file may come from anyone, and whatever it reads it can send away: it gets what lies in its own folder, nothing
-// else. The last file that it was refused since it was opened, for whoever shows the page; empty: none. An empty file
-// forgets it.
+// else. The first file that it was refused since it was opened, for whoever shows the page; empty: none.
 void note_refused_file(const std::string& page, const std::string& file);
+void forget_refused_file(const std::string& page);
 std::string refused_file(const std::string& page);
 
 // The browser keeps what it has loaded under a path, so a file that was changed while the program runs (a film cut

@@ -89,7 +89,7 @@ test('a page file uses its folder and the network, and reads nothing else of thi
   assert.equal(await read('link'), 'refused');
   const picture = `new Promise((go) => Object.assign(new Image(), {onload: () => go('seen'), onerror: () => go('refused'), src: 'file://${ours}'}))`;
   assert.equal(await page.evaluate(picture), 'refused');
-  await zuno.waitFor('main', `S.engine.preview.info.warning?.includes('${ours}')`);  // the operator reads which file is missing
+  await zuno.waitFor('main', `S.engine.preview.info.warning?.includes('/etc/passwd')`);  // the operator reads which file is missing
   await until(() => said.has('/picture'), 'the picture from the network');
 });
 

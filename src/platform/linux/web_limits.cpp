@@ -48,7 +48,7 @@ std::string path_of(const QUrl& file) {
 
 void limit_opened_file(Info& request) {
   const QUrl page = request.firstPartyUrl();
-  if (request.resourceType() == Info::ResourceTypeMainFrame) return note_refused_file(path_of(page), "");
+  if (request.resourceType() == Info::ResourceTypeMainFrame) return forget_refused_file(path_of(page));
   // The program's own pages show pictures of the operator's choice.
   if (request.resourceType() == Info::ResourceTypeImage && is_file_of_program(path_of(page))) return;
   if (!web::may_use_file(page, request.requestUrl())) request.block(true);
