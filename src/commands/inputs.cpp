@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/cue_edit.h"
 #include "commands/generated_picture.h"
+#include "live/desktop_capture.h"
 #include "media/file_lists.h"
 #include "media/pdf_planning.h"
 #include "media/video_copies.h"
@@ -125,6 +126,9 @@ Result<CommandAnswer> recheck(App& app, const CommandArgs&) {
   forget_failed_conversions();
   const auto cues = app.shared->cues();
   spawn_input_check(app, cues);
+  for (const CuePtr& cue : cues) {
+    if (cue->source.starts_with("desk://")) ask_for_desktop_source(cue->source, Choice::Checked);
+  }
   plan_pdf_prerender(app, cues);
   prepare_presentations(app, cues);
   return Json();

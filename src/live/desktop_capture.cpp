@@ -103,9 +103,11 @@ class DesktopCapture {
   Result<CaptureTarget> shared(const SharedSource& source) {
     share_ = TRY(hold_share(source));
     if (!share_) {
-      return fail(trf("your desktop has not been asked yet whether Zuno may show {}: add it again as an input",
-                      "chưa hỏi màn hình nền xem Zuno có được hiện {} không: hãy thêm lại làm input", name()));
+      return fail(trf("your desktop has not been asked yet whether Zuno may show {}: press Check",
+                      "chưa hỏi màn hình nền xem Zuno có được hiện {} không: hãy bấm Kiểm tra", name()));
     }
+    const auto end = Clock::now() + 1s;  // the first picture is on its way
+    while (share_->version() == 0 && !share_->problem() && Clock::now() < end && !stop_.is_set()) std::this_thread::sleep_for(10ms);
     if (const auto problem = share_->problem()) return fail(*problem);
     if (share_->version() == 0) return fail(not_shown());
     return share_;
@@ -213,15 +215,22 @@ class DesktopCapture {
 
 }  // namespace
 
-void ask_for_desktop_source(const std::string& address) {
+void ask_for_desktop_source(const std::string& address, Choice choice) {
   const auto target = parse_desk_address(address);
-  if (!target) return;
+  if (!target || target->kind == DesktopTarget::Kind::Output) return;
+  SharedSource source{SharedSource::Kind::Window, target->title};
   if (target->kind == DesktopTarget::Kind::Monitor) {
     const auto monitors = list_monitors();
-    if (target->number <= monitors.size()) ask_for_share({SharedSource::Kind::Monitor, monitors[target->number - 1].device});
-  } else if (target->kind == DesktopTarget::Kind::Window && find_titled_window(target->title) == 0) {
-    ask_for_share({SharedSource::Kind::Window, target->title});
+    if (target->number > monitors.size()) return;
+    source = {SharedSource::Kind::Monitor, monitors[target->number - 1].device};
+  } else if (find_titled_window(target->title) != 0) {
+    return;
   }
+  if (choice == Choice::Checked && source.kind == SharedSource::Kind::Window) {
+    const auto share = hold_share(source);
+    if (share) return;  // it is shown, or waits for an ordinary window
+  }
+  ask_for_share(source);
 }
 
 Result<LiveInput> open_desktop_input(App& app, const LiveChannelPtr& channel, const std::string& address) {

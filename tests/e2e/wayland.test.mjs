@@ -132,4 +132,7 @@ test('what is refused says what to do, and is not recorded', {skip}, async () =>
   await call('cast_set', {config, clearKeys: null});
   await gnome.share(0);
   await assert.rejects(call('cast_record', {on: true}), /choose it again/);
+  await call('recheck');
+  await gnome.share(1);
+  await until(async () => (await status('Screen 1')).endsWith('1920x1080'), 'its picture');
 });

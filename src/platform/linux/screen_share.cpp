@@ -169,8 +169,9 @@ std::string refusal_text(const SharedSource& source, PortalRefusal refusal) {
                "Màn hình nền này không cho chương trình nào hiện {}: hãy cài xdg-desktop-portal cùng phần dành cho nó và PipeWire, "
                "hoặc đăng nhập bằng Xorg", name);
   }
-  return trf("Your desktop does not share {} with Zuno: choose it again, and allow it when your desktop asks",
-             "Màn hình nền không chia sẻ {} cho Zuno: hãy chọn lại và cho phép khi được hỏi", name);
+  return trf("Your desktop does not share {} with Zuno: choose it again (for an input, press Check), and allow it when your "
+             "desktop asks",
+             "Màn hình nền không chia sẻ {} cho Zuno: hãy chọn lại (với input, bấm Kiểm tra) và cho phép khi được hỏi", name);
 }
 
 std::string end_text(const SharedSource& source) {
