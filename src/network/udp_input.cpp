@@ -12,13 +12,17 @@ using namespace std::chrono_literals;
 constexpr size_t receive_buffer = 4 << 20;  // a key frame comes in one burst
 constexpr auto longest_silence = 5s;        // of a multicast group that is believed to reach this computer
 constexpr uint8_t ts_sync = 0x47;
+constexpr size_t ts_packet = 188;
 constexpr int most_foreign = 50;
 
-constexpr size_t ts_packet = 188;
-
-// Whether the datagram has transport packets and nothing before them.
-bool is_plain_ts(std::span<const uint8_t> datagram) {
-  return !datagram.empty() && datagram[0] == ts_sync && (datagram.size() <= ts_packet || datagram[ts_packet] == ts_sync);
+// Whether transport packets fill the datagram. The first may be cut off, then several must follow.
+bool holds_ts(std::span<const uint8_t> datagram) {
+  for (size_t first = 0; first < ts_packet; ++first) {
+    size_t at = first;
+    while (at < datagram.size() && datagram[at] == ts_sync) at += ts_packet;
+    if (at >= datagram.size() && at >= first + ts_packet * (first == 0 ? 1 : 3)) return true;
+  }
+  return false;
 }
 
 // Without the RTP header; empty when neither stands there.
@@ -84,9 +88,10 @@ void run_udp_ts_receiver(const StopFlag& stop, const UdpInputAddress& address, U
     }
     const auto data = std::span(room).first((*datagram)->size);
     auto payload = ts_payload(data);
-    plain |= is_plain_ts(data);
-    // Some senders fill each datagram and cut packets apart; their next datagram begins with any byte. RTP never does that.
-    if (plain && (payload.empty() || payload.size() % ts_packet != 0)) payload = data;
+    // Some senders fill each datagram and cut packets apart, so that the next one begins with any byte. RTP never does that.
+    const bool is_whole_rtp = !payload.empty() && payload.size() < data.size() && payload.size() % ts_packet == 0;
+    plain |= !is_whole_rtp && holds_ts(data);
+    if (plain && !is_whole_rtp) payload = data;
     if (payload.empty()) {
       if (++foreign == most_foreign) {
         report(std::string(tr("UDP: the data is not MPEG-TS", "UDP: dữ liệu không phải MPEG-TS")));
