@@ -50,7 +50,7 @@ using rtl::OUString;
 
 constexpr const char* xml_filter = "Impress MS PowerPoint 2007 XML";
 constexpr auto longest_transition = 5s;
-constexpr auto first_picture = 30s;
+constexpr auto first_picture = 15s;
 constexpr auto plain_picture = 1200ms;  // after that, a slide that may be all black or white has nothing on it
 constexpr auto empty_beginning = 3s;    // after that, any slide: its content comes with a click, or by itself
 constexpr auto longest_replay = 2s;
