@@ -168,7 +168,10 @@ test('Preview shows where a waiting show goes on, and what it shows comes on air
 
 test('a stranger\'s deck with comments comes on air as fast as any, and fetches nothing', async () => {
   const asked = [];
-  const server = http.createServer((request, response) => response.end(asked.push(request.url)));
+  const server = http.createServer((request, response) => {
+    asked.push(request.url);
+    response.end();
+  }).unref();
   await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
   const file = path.join(folder, 'stranger.pptx'), colour = [0x20, 0x38, 0x64];
   execFileSync(new URL('../samples/make-deck', import.meta.url).pathname, [file, `http://127.0.0.1:${server.address().port}/api/?Function=Cut`]);
@@ -186,6 +189,5 @@ test('a stranger\'s deck with comments comes on air as fast as any, and fetches 
   assert.ok(commented < plain + 7000, `${commented} ms, and ${plain} ms without comments`);  // it used to be black for much longer
   await press('NextStep');
   await stands(0, '1.1');
-  server.close();
   assert.deepEqual(asked, []);
 });
