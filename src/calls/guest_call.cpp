@@ -66,7 +66,7 @@ Result<> GuestCall::open_page(const std::string& address) {
 WindowId GuestCall::picture_window() const { return is_visible_ && !changes_shape_ ? native_window(window_) : 0; }
 
 void GuestCall::become_visible(bool visible) {
-  if (is_visible_.exchange(visible) != visible) mirrored_pictures_changed(app_);
+  if (is_visible_.exchange(visible) != visible) arrange_every_output(app_);
 }
 
 // The page has the shape of the guest's picture: screens fit it in as a whole, and with bars of its own an upright phone
@@ -89,12 +89,12 @@ void GuestCall::take_picture_size(std::string_view text) {
 void GuestCall::fit_page() {
   const Size size = page_size_.copy();
   changes_shape_ = true;  // the screens keep the last picture until all fits
-  mirrored_pictures_changed(app_);
+  arrange_every_output(app_);
   wait_until_arranged();
   place_window(native_window(window_), {-32000, -32000, size.w, size.h}, Placement::MoveOnly);
   wait_until_page_drawn(window_, size.w, 1s);
   changes_shape_ = false;
-  mirrored_pictures_changed(app_);
+  arrange_every_output(app_);
 }
 
 void GuestCall::take_message(const WebSocket::Message& message) {

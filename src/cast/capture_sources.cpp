@@ -13,6 +13,7 @@
 #include "capture/nv12.h"
 #include "engine/requests.h"
 #include "output/arrange.h"
+#include "output/channel_management.h"
 #include "output/channels.h"
 #include "output/geometry.h"
 #include "output/output_capture.h"

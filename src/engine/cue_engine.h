@@ -193,6 +193,14 @@ class CueEngine {
   std::unique_ptr<SessionFactory> factory_;
   NewsBell* bell_;
 
+  // A taken cue waits in one of these, never in both, and a newer TAKE takes its place:
+  //
+  //               what it waits for                     called off by
+  //  direct_take_  to be ready in Preview               another cue in Preview, END, 8 s (take_limit)
+  //  next_program_ its own session for Program to open  another cue that arrives there, END, its failure, 30 s
+  //
+  // Beside either, or alone before the take, loan_ says that Preview is only the way of that cue, and keeps what the
+  // operator had there. It ends when the cue has arrived, a second after it failed, or with the operator's next choice.
   SessionPtr preview_, program_, input_;
   Clock::time_point taken_;
   std::optional<Arrival> next_program_, next_input_;

@@ -8,7 +8,9 @@
 #include "model/layers.h"
 #include "output/channels.h"
 #include "output/overlays.h"
+#include "output/program.h"
 #include "output/status.h"
+#include "output/web_pages.h"
 #include "state/input_check.h"
 #include "state/show_files.h"
 
@@ -95,6 +97,41 @@ void input_changed(App& app, const CuePtr& before, bool mutes) {
   std::vector<CuePtr> unchecked = has_other_layers ? cues_with_layer(app.shared->cues(), id) : std::vector<CuePtr>();
   if ((now = app.shared->find_cue(id))) unchecked.push_back(now);
   if (!unchecked.empty()) spawn_input_check(app, std::move(unchecked));
+}
+
+void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes) {
+  bool picture_changed = false, sound_changed = false, overlays_changed = false;
+  {
+    auto state = channel.state.lock();
+    if (state->program_cue && state->program_cue->id == cue.id) {
+      auto edited = std::make_shared<Cue>(*state->program_cue);
+      picture_changed = std::exchange(edited->layout, cue.layout) != cue.layout;
+      sound_changed = mutes && std::exchange(edited->muted, cue.muted) != cue.muted;
+      state->program_cue = std::move(edited);
+    }
+    for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
+      for (auto& item : *slots) {
+        if (!item) continue;
+        for (OverlayItem& layer : item->subs) {
+          if (layer.cue_id != cue.id) continue;
+          overlays_changed |= std::exchange(layer.muted, cue.muted) != cue.muted;
+          overlays_changed |= std::exchange(layer.volume, cue.volume) != cue.volume;
+        }
+        if (item->cue_id != cue.id) continue;
+        // With layers over it, the cue's own picture is the lowest of them and carries the layout.
+        OverlayItem* picture = item->kind != "multi" ? &*item : item->subs.empty() ? nullptr : &item->subs.front();
+        if (!picture || picture->cue_id != cue.id) continue;
+        overlays_changed |= std::exchange(picture->layout, cue.layout) != cue.layout;
+        overlays_changed |= std::exchange(picture->muted, cue.muted) != cue.muted;
+      }
+    }
+  }
+  if (picture_changed) resend_program_render(channel);
+  if (sound_changed) set_web_page_volume(channel);  // the Program page hears of it from the engine
+  if (overlays_changed) {
+    push_overlays(channel);
+    emit_output_status(channel);
+  }
 }
 
 }  // namespace zuno

@@ -6,6 +6,8 @@
 
 namespace zuno {
 
+class OutputChannel;
+
 // The one way to change an input of the show, for its editor, keys, scripts and the program itself. `change` works on it
 // under the show's lock; one that fails must not have changed anything, and its error is handed on. Then everybody
 // follows who shows the input, as a layer too: the engine, Previews, screens, overlays, the console and the autosave, and
@@ -24,5 +26,9 @@ Error cue_not_found();
 // Who else wants to know. Called on the thread that made the change. During set-up.
 using InputChange = std::function<void(const Cue& before, const Cue& now)>;
 void on_input_change(InputChange listener);
+
+// Takes over the layout and the muting of an edited cue that is on Program or in an overlay slot. Without `mutes` Program
+// keeps its own muting: each screen has one.
+void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes = true);
 
 }  // namespace zuno

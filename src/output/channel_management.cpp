@@ -10,7 +10,11 @@
 #include "engine/requests.h"
 #include "model/source_text.h"
 #include "output/arrange.h"
+#include "output/geometry.h"
+#include "output/monitor_watch.h"
 #include "output/output_windows.h"
+#include "output/overlays.h"
+#include "output/program.h"
 #include "output/status.h"
 #include "platform/web_window.h"
 #include "state/app.h"
@@ -126,6 +130,79 @@ Result<> create_channel(App& app, uint64_t ch, const OutputSettings& settings) {
   return {};
 }
 }  // namespace
+
+ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings) {
+  static std::atomic<uint64_t> next_number{0};
+  auto channel = std::make_shared<OutputChannel>(app, ScreenId{next_number++}, ch, false);
+  channel->active = ch == 0;
+
+  // A thread of its own, so that a hung slide show holds up nothing but its own host.
+  auto host = create_host_window(fmt::format("Zuno PowerPoint host {}", format_as(channel->window_number) + 1));
+  if (host) {
+    channel->host_window = host->window;
+  } else {
+    log_error("zuno::output", "{}{}", tr("Cannot create the PowerPoint host window: ",
+                                         "Không tạo được cửa sổ host PowerPoint: "), host.error().full());
+  }
+  auto monitors = list_monitors();
+  {
+    auto state = channel->state.lock();
+    state->settings = settings;
+    state->monitors = std::move(monitors);
+  }
+  note_lost_monitor(*channel);  // unplugged before the program started
+  return channel;
+}
+
+ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height) {
+  static std::atomic<uint64_t> next_number{1000};
+  auto channel = std::make_shared<OutputChannel>(app, ScreenId{next_number++}, OutputChannel::no_index, true);
+  channel->detached = true;
+  auto monitors = list_monitors();
+  auto state = channel->state.lock();
+  state->settings.name = fmt::format("virtual {}", channel->window_number);
+  state->settings.window_x = state->settings.window_y = -24000;  // off every screen
+  state->settings.window_w = static_cast<int32_t>(std::clamp(width, 320u, 3840u));
+  state->settings.window_h = static_cast<int32_t>(std::clamp(height, 180u, 2160u));
+  state->settings.aspect = Aspect::Full;
+  state->monitors = std::move(monitors);
+  return channel;
+}
+
+void apply_output_settings(OutputChannel& channel, const OutputSettings& settings, MonitorChoice choice) {
+  // Whether the monitor now named is there is found out at once, not at the watcher's next look.
+  std::vector<MonitorInfo> monitors = list_monitors();
+  const Rect console = find_console_monitor(monitors).rect;
+  bool is_new = false;
+  {
+    auto state = channel.state.lock();
+    is_new = state->settings.monitor != settings.monitor;
+    if (is_new) state->over_console = OverConsole::No;
+    state->settings = settings;
+    state->monitors = std::move(monitors);
+  }
+  note_lost_monitor(channel);
+  note_console_monitor(channel, console, is_new && choice == MonitorChoice::Operators);
+  arrange_output_windows(channel);
+  resend_program_render(channel);
+  push_overlays(channel);  // hideOverlays may have changed
+  emit_output_status(channel);
+}
+
+void set_output_released(OutputChannel& channel, bool on) {
+  bool allowed = false;
+  if (!on) {
+    auto state = channel.state.lock();
+    allowed = state->over_console == OverConsole::Held;
+    if (allowed) state->over_console = OverConsole::Allowed;
+  }
+  const bool changed = channel.released.exchange(on) != on;
+  if (changed) {
+    emit_released(channel);
+    set_page_muted(window_label("overlay", channel), on);
+  }
+  if (changed || allowed) arrange_output_windows(channel);
+}
 
 Result<> match_output_channels(App& app, std::vector<OutputSettings> settings) {
   if (settings.empty()) settings.emplace_back();

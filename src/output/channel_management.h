@@ -8,6 +8,19 @@
 
 namespace zuno {
 
+// A new record with its slide-show host window; waits for that window. The windows that show pages come from
+// create_output_windows (output_windows.h).
+ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings);
+ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height);
+
+enum class MonitorChoice { Operators, Programs };
+// Brings the channel's pages, windows and status in line with new settings. A monitor that the operator has chosen may
+// cover the console.
+void apply_output_settings(OutputChannel& channel, const OutputSettings& settings,
+                           MonitorChoice choice = MonitorChoice::Operators);
+// Off its monitor, or back on it: then also over the console.
+void set_output_released(OutputChannel& channel, bool on);
+
 // Brings the channels in line with a list of settings: removes from the end, adds, applies. An empty list is one
 // screen with the default settings. Waits for windows: not on the UI thread.
 Result<> match_output_channels(App& app, std::vector<OutputSettings> settings);

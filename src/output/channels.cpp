@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "model/call_source.h"
 #include "model/layers.h"
-#include "output/monitor_watch.h"
 #include "state/app.h"
 
 namespace zuno {
@@ -102,44 +101,6 @@ ChannelPtr find_channel_by_web_label(App& app, std::string_view label) {
   const std::vector<ChannelPtr> channels = list_all_channels(app);
   const auto found = std::ranges::find_if(channels, has_label);
   return found == channels.end() ? nullptr : *found;
-}
-
-ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings) {
-  static std::atomic<uint64_t> next_number{0};
-  auto channel = std::make_shared<OutputChannel>(app, ScreenId{next_number++}, ch, false);
-  channel->active = ch == 0;
-
-  // A thread of its own, so that a hung slide show holds up nothing but its own host.
-  auto host = create_host_window(fmt::format("Zuno PowerPoint host {}", format_as(channel->window_number) + 1));
-  if (host) {
-    channel->host_window = host->window;
-  } else {
-    log_error("zuno::output", "{}{}", tr("Cannot create the PowerPoint host window: ",
-                                         "Không tạo được cửa sổ host PowerPoint: "), host.error().full());
-  }
-  auto monitors = list_monitors();
-  {
-    auto state = channel->state.lock();
-    state->settings = settings;
-    state->monitors = std::move(monitors);
-  }
-  note_lost_monitor(*channel);  // unplugged before the program started
-  return channel;
-}
-
-ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height) {
-  static std::atomic<uint64_t> next_number{1000};
-  auto channel = std::make_shared<OutputChannel>(app, ScreenId{next_number++}, OutputChannel::no_index, true);
-  channel->detached = true;
-  auto monitors = list_monitors();
-  auto state = channel->state.lock();
-  state->settings.name = fmt::format("virtual {}", channel->window_number);
-  state->settings.window_x = state->settings.window_y = -24000;  // off every screen
-  state->settings.window_w = static_cast<int32_t>(std::clamp(width, 320u, 3840u));
-  state->settings.window_h = static_cast<int32_t>(std::clamp(height, 180u, 2160u));
-  state->settings.aspect = Aspect::Full;
-  state->monitors = std::move(monitors);
-  return channel;
 }
 
 OutputSettings get_output_settings(OutputChannel& channel) { return channel.state.lock()->settings; }

@@ -66,6 +66,17 @@ struct ChannelState {
   bool lost = false;  // the monitor named in the settings is not connected
   OverConsole over_console = OverConsole::No;
 
+  // Which window carries the picture follows from `program_render` (find_window_order works it out):
+  //
+  //  program_render     the window above the Program page   may be seen once
+  //  RenderNative       the host of the slide show          slide_show_from has passed
+  //  a guest's picture  program_mirror                      mirror_drawn
+  //  RenderBrowser      the web window on air (web.on_air)  its page is ready() and painted
+  //  any other          none: the page itself
+  //
+  // Until then it draws beneath the Program page, which still shows what was there before. `leaving` names the window
+  // that was on air; it stands above all of these until one of them has been drawn, or its time is over. Overlays and,
+  // while curtain_up, the curtain lie above everything.
   RenderSpec program_render;
   CuePtr program_cue;
   std::optional<Transition> take_transition;  // chosen for the take that brought the picture
@@ -156,11 +167,6 @@ ChannelPtr get_active_channel(App& app);
 Result<ChannelPtr> screen_of(App& app, const FunctionCall& call);
 // The channel one of whose two web windows has this label; virtual ones are searched last.
 ChannelPtr find_channel_by_web_label(App& app, std::string_view label);
-
-// A new record with its slide-show host window; waits for that window. The windows that show pages come from
-// create_output_windows (output_windows.h).
-ChannelPtr new_output_channel_state(App& app, uint64_t ch, const OutputSettings& settings);
-ChannelPtr new_virtual_channel_state(App& app, uint32_t width, uint32_t height);
 
 // The address of the mirrored picture that a view shows; empty when it shows none.
 std::string mirrored_picture(const RenderSpec& render);

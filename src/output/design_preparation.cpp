@@ -9,6 +9,7 @@
 #include "output/arrange.h"
 #include "output/design_page.h"
 #include "output/output_windows.h"
+#include "output/placing.h"
 #include "output/web_pages.h"
 #include "platform/web_window.h"
 #include "state/app.h"

@@ -1,12 +1,9 @@
 #include "output/monitor_watch.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <ranges>
 #include <thread>
 
 #include "base/log.h"
-#include "base/strings.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "output/arrange.h"
@@ -120,15 +117,6 @@ void start_monitor_watch(App& app) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
     }
   });
-}
-
-bool is_background_task_disabled(std::string_view name) {
-  const char* value = std::getenv("ZUNO_NO_BG");
-  if (!value) return false;
-  std::string_view names = value;
-  if (names == "all" || names == "1") return true;
-  return std::ranges::any_of(names | std::views::split(','),
-                             [&](auto part) { return trimmed(std::string_view(part.begin(), part.end())) == name; });
 }
 
 }  // namespace zuno

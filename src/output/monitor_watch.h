@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 #include "output/channels.h"
 
 namespace zuno {
@@ -13,8 +11,5 @@ bool note_console_monitor(OutputChannel& channel, const Rect& console, bool agre
 // Looks at the monitors once a second, until the program exits: when they have changed, every channel notes a lost or
 // returned one, lays its windows out and reports. Keeps them on, and the computer awake, while anything is on air or runs.
 void start_monitor_watch(App& app);
-
-// ZUNO_NO_BG switches background tasks off: "all", "1", or their names separated by commas.
-bool is_background_task_disabled(std::string_view name);
 
 }  // namespace zuno

@@ -9,13 +9,10 @@
 #include "base/thread.h"
 #include "engine/requests.h"
 #include "output/arrange.h"
-#include "output/curtain.h"
-#include "output/monitor_watch.h"
 #include "output/overlays.h"
-#include "output/program.h"
-#include "output/web_pages.h"
 #include "platform/web_window.h"
 #include "state/app.h"
+#include "state/startup.h"
 
 namespace zuno {
 

@@ -1,7 +1,6 @@
 #include "output/picture_mirror.h"
 
 #include "base/log.h"
-#include "output/arrange.h"
 #include "platform/window_tools.h"
 
 namespace zuno {
@@ -38,11 +37,6 @@ void PictureMirror::rest() {
 
 void set_mirrored_pictures(std::function<WindowId(std::string_view address)> window_of) {
   window_of_picture() = std::move(window_of);
-}
-
-void mirrored_pictures_changed(App& app) {
-  arrange_all_outputs(app);
-  for (const ChannelPtr& channel : list_virtual_channels(app)) arrange_output_windows(*channel);
 }
 
 }  // namespace zuno

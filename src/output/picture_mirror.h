@@ -12,8 +12,6 @@
 
 namespace zuno {
 
-struct App;
-
 // A picture that is drawn once, in a window out of sight, and shown by any number of screens at the same time: the guest
 // of a call, of whom there can be no second page. Each screen has a mirror for Program and one for Preview. Only the thread
 // that places windows shows and rests them.
@@ -36,7 +34,5 @@ class PictureMirror {
 // Who draws such pictures says which window holds the one with this address; 0 while there is nothing to be seen in it.
 // During set-up.
 void set_mirrored_pictures(std::function<WindowId(std::string_view address)> window_of);
-// One of them has come, or is gone for a moment: the screens look again.
-void mirrored_pictures_changed(App& app);
 
 }  // namespace zuno

@@ -4,12 +4,7 @@
 
 #include "base/record_table.h"
 #include "base/text.h"
-#include "output/arrange.h"
 #include "output/geometry.h"
-#include "output/monitor_watch.h"
-#include "output/overlays.h"
-#include "output/program.h"
-#include "output/web_pages.h"
 #include "platform/web_window.h"
 #include "state/app.h"
 #include "state/events.h"
@@ -168,76 +163,6 @@ void emit_outputs(App& app) {
 void emit_released(OutputChannel& channel) {
   const uint64_t number = next_state_number();
   emit_state(window_label("program", channel), "released", number, channel.released ? "true" : "false");
-}
-
-void apply_output_settings(OutputChannel& channel, const OutputSettings& settings, MonitorChoice choice) {
-  // Whether the monitor now named is there is found out at once, not at the watcher's next look.
-  std::vector<MonitorInfo> monitors = list_monitors();
-  const Rect console = find_console_monitor(monitors).rect;
-  bool is_new = false;
-  {
-    auto state = channel.state.lock();
-    is_new = state->settings.monitor != settings.monitor;
-    if (is_new) state->over_console = OverConsole::No;
-    state->settings = settings;
-    state->monitors = std::move(monitors);
-  }
-  note_lost_monitor(channel);
-  note_console_monitor(channel, console, is_new && choice == MonitorChoice::Operators);
-  arrange_output_windows(channel);
-  resend_program_render(channel);
-  push_overlays(channel);  // hideOverlays may have changed
-  emit_output_status(channel);
-}
-
-void set_output_released(OutputChannel& channel, bool on) {
-  bool allowed = false;
-  if (!on) {
-    auto state = channel.state.lock();
-    allowed = state->over_console == OverConsole::Held;
-    if (allowed) state->over_console = OverConsole::Allowed;
-  }
-  const bool changed = channel.released.exchange(on) != on;
-  if (changed) {
-    emit_released(channel);
-    set_page_muted(window_label("overlay", channel), on);
-  }
-  if (changed || allowed) arrange_output_windows(channel);
-}
-
-void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes) {
-  bool picture_changed = false, sound_changed = false, overlays_changed = false;
-  {
-    auto state = channel.state.lock();
-    if (state->program_cue && state->program_cue->id == cue.id) {
-      auto edited = std::make_shared<Cue>(*state->program_cue);
-      picture_changed = std::exchange(edited->layout, cue.layout) != cue.layout;
-      sound_changed = mutes && std::exchange(edited->muted, cue.muted) != cue.muted;
-      state->program_cue = std::move(edited);
-    }
-    for (OverlaySlots* slots : {&state->program_overlays, &state->preview_overlays}) {
-      for (auto& item : *slots) {
-        if (!item) continue;
-        for (OverlayItem& layer : item->subs) {
-          if (layer.cue_id != cue.id) continue;
-          overlays_changed |= std::exchange(layer.muted, cue.muted) != cue.muted;
-          overlays_changed |= std::exchange(layer.volume, cue.volume) != cue.volume;
-        }
-        if (item->cue_id != cue.id) continue;
-        // With layers over it, the cue's own picture is the lowest of them and carries the layout.
-        OverlayItem* picture = item->kind != "multi" ? &*item : item->subs.empty() ? nullptr : &item->subs.front();
-        if (!picture || picture->cue_id != cue.id) continue;
-        overlays_changed |= std::exchange(picture->layout, cue.layout) != cue.layout;
-        overlays_changed |= std::exchange(picture->muted, cue.muted) != cue.muted;
-      }
-    }
-  }
-  if (picture_changed) resend_program_render(channel);
-  if (sound_changed) set_web_page_volume(channel);  // the Program page hears of it from the engine
-  if (overlays_changed) {
-    push_overlays(channel);
-    emit_output_status(channel);
-  }
 }
 
 }  // namespace zuno

@@ -52,15 +52,4 @@ void emit_outputs(App& app);
 // The event `released` to the Program page, which is silent while the screen is off its monitor.
 void emit_released(OutputChannel& channel);
 
-// Changes that refresh the channel's pages, windows and status.
-enum class MonitorChoice { Operators, Programs };
-// A monitor that the operator has chosen may cover the console.
-void apply_output_settings(OutputChannel& channel, const OutputSettings& settings,
-                           MonitorChoice choice = MonitorChoice::Operators);
-// Off its monitor, or back on it: then also over the console.
-void set_output_released(OutputChannel& channel, bool on);
-// Takes over the layout and the muting of an edited cue that is on Program or in an overlay slot. Without `mutes` Program
-// keeps its own muting: each screen has one.
-void refresh_output_for_cue(OutputChannel& channel, const Cue& cue, bool mutes = true);
-
 }  // namespace zuno

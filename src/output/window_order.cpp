@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "output/arrange.h"
 #include "output/geometry.h"
 #include "output/output_windows.h"
 #include "output/program_monitor.h"
@@ -10,6 +9,11 @@
 #include "platform/web_window.h"
 
 namespace zuno {
+
+static std::function<bool(const OutputChannel&)>& ink_test() {
+  static std::function<bool(const OutputChannel&)> test;
+  return test;
+}
 
 static PictureWindow web_picture_window(const WebPair& web, bool preview) {
   return preview == web.swapped ? PictureWindow::WebA : PictureWindow::WebB;
@@ -104,5 +108,25 @@ WindowOrder find_window_order(OutputChannel& channel) {
   }
   return order;
 }
+
+WindowId console_window_for(OutputChannel& channel) {
+  if (channel.detached || channel.is_virtual) return 0;
+  auto state = channel.state.lock();
+  if (!state->settings.monitor.empty() && !belongs_in_tile(*state)) return 0;
+  state.release();
+  return native_window("main");
+}
+
+bool is_overlay_window_needed(OutputChannel& channel) {
+  {
+    auto state = channel.state.lock();
+    auto is_filled = [](const std::optional<OverlayItem>& slot) { return slot.has_value(); };
+    if (std::ranges::any_of(state->program_overlays, is_filled)) return true;
+    if (state->overlay_hide_deadline && *state->overlay_hide_deadline > std::chrono::steady_clock::now()) return true;
+  }
+  return !channel.is_virtual && ink_test() && ink_test()(channel);
+}
+
+void set_ink_test(std::function<bool(const OutputChannel&)> is_ink_active) { ink_test() = std::move(is_ink_active); }
 
 }  // namespace zuno

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "output/channels.h"
@@ -26,5 +27,11 @@ struct WindowOrder {
 };
 
 WindowOrder find_window_order(OutputChannel& channel);
+
+// The console's window when the output lies on it (no monitor chosen), else 0.
+WindowId console_window_for(OutputChannel& channel);
+bool is_overlay_window_needed(OutputChannel& channel);
+// Whether there is something drawn on the channel, or the operator is about to; given during set-up.
+void set_ink_test(std::function<bool(const OutputChannel&)> is_ink_active);
 
 }  // namespace zuno

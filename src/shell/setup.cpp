@@ -34,9 +34,11 @@
 #include "media/media.h"
 #include "media/pdf_planning.h"
 #include "output/arrange.h"
+#include "output/channel_management.h"
 #include "output/monitor_watch.h"
 #include "output/output_windows.h"
 #include "output/page_commands.h"
+#include "output/placing.h"
 #include "output/program.h"
 #include "output/walls.h"
 #include "platform/clock_settings.h"
@@ -67,6 +69,7 @@
 #include "state/cache_cleaner.h"
 #include "state/events.h"
 #include "state/input_check.h"
+#include "state/startup.h"
 #include "titles/ink.h"
 #include "titles/title_change.h"
 #include "titles/title_commands.h"
@@ -150,6 +153,7 @@ void start_threads(App& app) {
 
 void make_outputs(App& app) {
   app.outputs = std::make_shared<OutputChannels>();
+  start_placing_windows();
   const std::vector<OutputSettings> outputs = app.shared->show.lock()->outputs;
   for (size_t ch = 0; ch < outputs.size(); ++ch) {
     app.outputs->append(new_output_channel_state(app, ch, outputs[ch]));

@@ -1,9 +1,12 @@
 #include "state/startup.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <ranges>
 #include <system_error>
 
 #include "base/log.h"
+#include "base/strings.h"
 #include "base/text.h"
 #include "model/cast_config.h"
 #include "model/settings_file.h"
@@ -80,6 +83,15 @@ std::optional<std::vector<RecoveryItem>> recovery_offer(const ShowFile& show) {
   keep_lost_program(channels);
   if (items.empty()) return {};
   return items;
+}
+
+bool is_background_task_disabled(std::string_view name) {
+  const char* value = std::getenv("ZUNO_NO_BG");
+  if (!value) return false;
+  std::string_view names = value;
+  if (names == "all" || names == "1") return true;
+  return std::ranges::any_of(names | std::views::split(','),
+                             [&](auto part) { return trimmed(std::string_view(part.begin(), part.end())) == name; });
 }
 
 }  // namespace zuno

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "state/shared_state.h"
@@ -16,5 +17,8 @@ AppSettings load_settings();
 ShowFile restore_show();
 // What was on Program when the previous run ended abnormally; call it only then. None when nothing was.
 std::optional<std::vector<RecoveryItem>> recovery_offer(const ShowFile& show);
+
+// ZUNO_NO_BG switches background tasks off: "all", "1", or their names separated by commas.
+bool is_background_task_disabled(std::string_view name);
 
 }  // namespace zuno

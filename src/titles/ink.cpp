@@ -10,6 +10,7 @@
 #include "output/arrange.h"
 #include "output/channel_management.h"
 #include "output/output_windows.h"
+#include "output/window_order.h"
 #include "state/events.h"
 
 namespace zuno {

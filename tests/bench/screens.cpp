@@ -12,11 +12,13 @@
 #include <thread>
 
 #include "output/arrange.h"
+#include "output/channel_management.h"
 #include "output/curtain.h"
 #include "output/output_capture.h"
 #include "output/output_windows.h"
 #include "output/overlays.h"
 #include "output/page_commands.h"
+#include "output/placing.h"
 #include "output/program.h"
 #include "output/status.h"
 #include "output/web_pages.h"
@@ -364,6 +366,7 @@ int main() {
 
   App& app = *new App;
   app.outputs = std::make_shared<OutputChannels>();
+  start_placing_windows();
   WebWindowEvents events;
   events.navigation_ended = [&app](const NavigationEnd& end) {
     if (!end.cancelled) web_page_loaded(app, end.label);

@@ -7,6 +7,7 @@
 #include "output/output_capture.h"
 #include "output/output_fixture.h"
 #include "output/overlays.h"
+#include "output/placing.h"
 #include "output/status.h"
 #include "state/running.h"
 

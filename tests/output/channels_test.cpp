@@ -4,6 +4,7 @@
 
 #include "engine/requests.h"
 #include "engine/video_reports.h"
+#include "output/change_input.h"
 #include "output/channel_management.h"
 #include "output/followed_screen.h"
 #include "output/geometry.h"
@@ -12,6 +13,7 @@
 #include "output/overlays.h"
 #include "output/page_commands.h"
 #include "output/status.h"
+#include "state/startup.h"
 
 namespace zuno {
 namespace {

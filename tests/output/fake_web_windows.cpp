@@ -51,6 +51,11 @@ void navigate(std::string_view label, std::string_view address) {
   with_window(label, [&](FakeWebWindow& window) { window.visited.emplace_back(address); });
   if (address != "about:blank") run_task([label = std::string(label)] { fake_web_windows().page_loaded(label); });
 }
+std::string page_address(std::string_view label) {
+  std::string address;
+  with_window(label, [&](FakeWebWindow& window) { address = window.visited.empty() ? "" : window.visited.back(); });
+  return address;
+}
 void set_page_muted(std::string_view label, bool muted) {
   with_window(label, [&](FakeWebWindow& window) { window.muted = muted; });
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "output/channel_management.h"
 #include "state/app.h"
 
 namespace zuno {

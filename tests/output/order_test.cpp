@@ -1,4 +1,5 @@
 #include "output/curtain.h"
+#include "output/change_input.h"
 #include "output/overlays.h"
 #include "output/status.h"
 #include "output_fixture.h"

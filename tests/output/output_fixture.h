@@ -8,7 +8,9 @@
 
 #include "base/log.h"
 #include "output/arrange.h"
+#include "output/channel_management.h"
 #include "output/output_windows.h"
+#include "output/placing.h"
 #include "output/program.h"
 #include "output/web_pages.h"
 #include "state/app.h"
@@ -39,6 +41,7 @@ struct OutputTest : testing::Test {
     setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
     setenv("ZUNO_NO_BG", "extra", 1);  // add_screen makes all windows at once
     app.outputs = std::make_shared<OutputChannels>();
+    start_placing_windows();
     set_event_sink([this](std::string window, std::string name, std::string json) {
       std::lock_guard held(lock);
       events.push_back({std::move(window), std::move(name), parse_json(json).value_or(Json("not JSON"))});

@@ -1,4 +1,6 @@
 #include "output/page_commands.h"
+#include "output/arrange.h"
+#include "output/change_input.h"
 #include "output/status.h"
 #include "output/web_pages.h"
 #include "output/window_order.h"

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "engine/video_reports.h"
+#include "output/channel_management.h"
 #include "output/channels.h"
 #include "output/status.h"
 #include "platform/web_window.h"
