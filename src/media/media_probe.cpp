@@ -127,10 +127,11 @@ Result<MediaProbe> probe_media(const std::filesystem::path& path) {
   }
   if (!sound || !probe.foreign_container.empty()) return probe;
   const std::string_view kind = file->iformat->name;
-  probe.breaks_off = (kind == "mp3" || kind == "aac") && changes_on_the_way(path);
-  if (probe.breaks_off || !is_known_sound(sound->codecpar->codec_id) || begins_too_early(*file, *sound)) {
-    probe.silent_sound = avcodec_get_name(sound->codecpar->codec_id);
-  }
+  const bool is_known = is_known_sound(sound->codecpar->codec_id);
+  const bool breaks_off = (kind == "mp3" || kind == "aac") && changes_on_the_way(path);  // its beginning is heard
+  const bool is_too_early = is_known && !breaks_off && begins_too_early(*file, *sound);
+  if (!is_known || breaks_off || is_too_early) probe.silent_sound = avcodec_get_name(sound->codecpar->codec_id);
+  probe.stopped_by_sound = is_too_early || (!is_known && probe.width == 0);
   return probe;
 }
 

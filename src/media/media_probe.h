@@ -15,7 +15,7 @@ struct MediaProbe {
   bool see_through = false;       // what lies behind its pictures is seen; no copy has that
   std::string foreign_container;  // its name, when the pages do not open such files, whatever is inside
   std::string silent_sound;       // its codec, when the pages play the file without it, or not at all because of it
-  bool breaks_off = false;        // but they play its beginning
+  bool stopped_by_sound = false;  // the latter
   std::string codec;              // of the pictures in an MP4 or MOV file: its four-character code
 };
 

@@ -98,7 +98,7 @@ std::optional<std::string> why_not_playable(const Probe& probe) {
 // A video that is merely too large stutters, and one with strange sound is silent: better than nothing.
 bool plays_at_all(const Probe& probe) {
   const auto& codec = probe.info.codec;
-  if (probe.info.width == 0 && !probe.media.silent_sound.empty() && !probe.media.breaks_off) return false;
+  if (probe.media.stopped_by_sound) return false;
   return probe.media.foreign_container.empty() && (!codec || classify_player_codec(*codec) == PlayerCodec::Plays);
 }
 
