@@ -72,6 +72,7 @@ struct Track {
   std::string filters;
   int width = 0, height = 0, format = -1;  // of what the graph was built for
   bool ended = false;                      // the last frame is out
+  int64_t next_time = 0;                   // of a frame that has none of its own, as in a bare stream of pictures
 
   Result<> open_decoder() {
     const AVCodec* codec = avcodec_find_decoder(stream->codecpar->codec_id);
@@ -176,7 +177,9 @@ struct VideoReader::State {
 
   Result<> feed(Track& track, bool sound) {
     AVFrame* frame = decoded.get();
-    frame->pts = frame->best_effort_timestamp;
+    frame->pts = frame->best_effort_timestamp == AV_NOPTS_VALUE ? track.next_time : frame->best_effort_timestamp;
+    const double length = sound ? 1.0 * frame->nb_samples / std::max(frame->sample_rate, 1) : 1 / (rate > 0 ? rate : 25);
+    track.next_time = frame->pts + std::llround(length / av_q2d(track.stream->time_base));
     if (frame->colorspace == AVCOL_SPC_UNSPECIFIED) {  // as players guess it
       frame->colorspace = frame->height >= 720 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
     }

@@ -63,6 +63,7 @@ TEST_F(ConverterTest, ForeignClipsGetACopyThatPlays) {
       {"d.mov", "-c:v mjpeg -pix_fmt yuvj422p -an"},
       {"e.mp4", "-c:v libx264 -c:a ac3"},  // played as it is, it would be silent
       {"f.mp4", "-c:v libx264 -c:a aac -f mpegts"},
+      {"h.mp4", "-c:v mpeg1video -an -f mpeg1video"},  // its pictures have no times
       {"g.mov", "-pix_fmt yuv420p10le -c:v libx265 -x265-params log-level=none:transfer=arib-std-b67 -c:a aac"}};
   for (const auto& [name, options] : clips) {
     const std::string path = make_clip(name, options);
