@@ -342,12 +342,6 @@ Deck::~Deck() {
 
 Deck::Page Deck::page(int slide) const { return Page(pages_->getByIndex(slide - 1), UNO_QUERY_THROW); }
 
-double Deck::transition_seconds(int slide) const {
-  const Page properties = page(slide);
-  // Slides without a transition report two seconds.
-  return property<sal_Int16>(properties, "TransitionType", 0) ? property<double>(properties, "TransitionDuration", 0) : 0;
-}
-
 void Deck::export_png(int slide, const std::string& address, int width, int height) {
   const auto context = office_.connect();
   if (!context.is()) throw ComError{ComError::disconnected, "Export"};

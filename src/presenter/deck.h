@@ -45,9 +45,6 @@ class Deck {
   ~Deck();
 
   int slide_count() const { return slide_count_; }
-  double width() const { return width_; }
-  double height() const { return height_; }
-  double transition_seconds(int slide) const;
   void export_png(int slide, const std::string& address, int width, int height);
   void save_as_pptx(const std::string& address);
   // The click steps of each slide. -1 where the office would skip some on the way back: each of them lasts for ever, as in

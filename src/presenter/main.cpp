@@ -51,8 +51,8 @@ class Presenter {
   Called<ComValue> answer(const PresenterCall& call);
   ComValue serve(const PresenterCall& call);
   ComValue serve_presentation(int number, std::string_view part, const PresenterCall& call);
-  ComValue serve_slide(Deck& deck, int number, int slide, bool transition, const PresenterCall& call);
-  ComValue serve_view(Deck& deck, int number, const PresenterCall& call);
+  ComValue serve_slide(Deck& deck, int slide, const PresenterCall& call);
+  ComValue serve_view(Deck& deck, const PresenterCall& call);
   ComValue open(const PresenterCall& call);
   ComValue run_show(Deck& deck, const PresenterCall& call);
   void send(const PresenterAnswer& answer);
@@ -134,7 +134,7 @@ Called<ComValue> Presenter::answer(const PresenterCall& call) {
   }
 }
 
-// Objects are named by the way to them: "application", "presentation/3", "presentation/3/slide/2/transition".
+// Objects are named by the way to them: "application", "presentation/3", "presentation/3/slide/2".
 ComValue Presenter::serve(const PresenterCall& call) {
   if (office_.gone()) throw ComError{ComError::disconnected, call.member};
   const std::string& member = call.member;
@@ -143,13 +143,9 @@ ComValue Presenter::serve(const PresenterCall& call) {
       if (!office_.connect().is()) throw ComError{ComError::disconnected, member};
       return member == "Version" ? std::string("LibreOffice") : std::to_string(office_.process());
     }
-    if (member == "Presentations") return Dispatch{"presentations"};
     unknown(call);
   }
   if (call.object == "presentations") {
-    std::unique_lock held(decks_lock_);
-    if (member == "Count") return static_cast<int32_t>(decks_.size());
-    held.unlock();
     if (member == "Open") return open(call);
     unknown(call);
   }
@@ -178,56 +174,35 @@ ComValue Presenter::serve_presentation(int number, std::string_view part, const 
       decks_.erase(number);  // `deck` still holds it: closing takes a while, and the windows are looked after meanwhile
       return {};
     }
-    if (member == "PageSetup") return Dispatch{self + "/page"};
-    if (member == "Slides") return Dispatch{self + "/slides"};
-    if (member == "SlideShowSettings") return Dispatch{self + "/settings"};
     if (member == "Clicks") return fmt::format("{}", fmt::join(deck->count_clicks(), ","));
     if (member == "SaveCopyAs") return deck->save_as_pptx(words(call, 0)), ComValue();
-  } else if (part == "/page") {
-    if (member == "SlideWidth") return deck->width();
-    if (member == "SlideHeight") return deck->height();
-  } else if (part == "/slides") {
-    if (member == "Count") return deck->slide_count();
-    if (member == "Item") return Dispatch{fmt::format("{}/slide/{}", self, whole(call, 0))};
   } else if (part == "/settings") {
     if (member == "Run") return run_show(*deck, call), Dispatch{self + "/window"};
   } else if (part == "/window") {
     if (member == "View") return Dispatch{self + "/view"};
     if (member == "HWND") return static_cast<int32_t>(deck->stage()->outer());
   } else if (part == "/view") {
-    return serve_view(*deck, number, call);
+    return serve_view(*deck, call);
   } else if (part.starts_with("/slide/")) {
     const int slide = std::atoi(std::string(part.substr(7)).c_str());
-    return serve_slide(*deck, number, slide, part.ends_with("/transition"), call);
+    return serve_slide(*deck, slide, call);
   }
   unknown(call);
 }
 
-ComValue Presenter::serve_slide(Deck& deck, int number, int slide, bool transition, const PresenterCall& call) {
+ComValue Presenter::serve_slide(Deck& deck, int slide, const PresenterCall& call) {
   if (slide < 1 || slide > deck.slide_count()) throw ComError{ComError::exception, call.member + ": no such slide"};
-  const std::string& member = call.member;
-  if (transition) {
-    if (member == "EntryEffect") return deck.transition_seconds(slide) > 0 ? 1 : 0;
-    if (member == "Duration") return deck.transition_seconds(slide);
-  } else {
-    if (member == "SlideIndex") return slide;
-    if (member == "SlideShowTransition") return Dispatch{fmt::format("presentation/{}/slide/{}/transition", number, slide)};
-    if (member == "Export") return deck.export_png(slide, words(call, 0), whole(call, 2), whole(call, 3)), ComValue();
-  }
+  if (call.member == "Export") return deck.export_png(slide, words(call, 0), whole(call, 2), whole(call, 3)), ComValue();
   unknown(call);
 }
 
-ComValue Presenter::serve_view(Deck& deck, int number, const PresenterCall& call) {
+ComValue Presenter::serve_view(Deck& deck, const PresenterCall& call) {
   const std::string& member = call.member;
   // All at once, as it is asked for often: slide, clicks done, clicks there are, state, in transition.
   if (member == "Position") {
     const Deck::Position at = deck.position();
     return fmt::format("{},{},{},{},{}", at.slide, at.click, at.clicks, at.state, at.moving ? 1 : 0);
   }
-  if (member == "Slide") return Dispatch{fmt::format("presentation/{}/slide/{}", number, deck.position().slide)};
-  if (member == "GetClickIndex") return deck.position().click;
-  if (member == "GetClickCount") return deck.position().clicks;
-  if (member == "State") return deck.position().state;
   if (member == "Next") return deck.next(), ComValue();
   if (member == "Previous") return deck.previous(), ComValue();
   if (member == "GotoSlide") return deck.go_to(whole(call, 0), whole(call, 1)), ComValue();

@@ -81,7 +81,6 @@ std::string call_line(const PresenterCall& call) {
   return Json(Json::Object{{"id", call.id},
                            {"object", call.object},
                            {"member", call.member},
-                           {"kind", static_cast<int>(call.kind)},
                            {"args", std::move(args)}})
       .dump();
 }
@@ -92,7 +91,6 @@ Result<PresenterCall> read_call(std::string_view line) {
   call.id = static_cast<uint64_t>(json["id"].number_or(0));
   call.object = json["object"].text_or("");
   call.member = json["member"].text_or("");
-  call.kind = static_cast<CallKind>(static_cast<int>(json["kind"].number_or(3)));
   if (auto* args = json["args"].as_array()) {
     for (const Json& value : *args) call.args.push_back(from_json(value));
   }

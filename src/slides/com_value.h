@@ -21,8 +21,6 @@ struct Dispatch {
 };
 using ComValue = std::variant<std::monostate, int32_t, bool, double, std::string, Dispatch>;
 
-enum class CallKind { Method = 1, PropertyGet = 2, MethodOrGet = 3, PropertyPut = 4 };
-
 // Why a call failed. The code says whether the program has gone away or only refuses at the moment.
 struct ComError {
   int32_t hr = 0;
@@ -52,7 +50,6 @@ Result<Dispatch> com_value_to_dispatch(const ComValue& value);
 struct PresenterCall {
   uint64_t id = 0;
   std::string object, member;
-  CallKind kind = CallKind::MethodOrGet;
   std::vector<ComValue> args;
 };
 struct PresenterAnswer {

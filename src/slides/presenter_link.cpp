@@ -62,21 +62,20 @@ void PresenterLink::Inbox::take(const std::optional<std::string>& line) {
   if (is_news && news) news();
 }
 
-Called<ComValue> PresenterLink::invoke(const Dispatch& object, std::string_view member, CallKind kind,
-                                       std::vector<ComValue> args) {
-  return call(object, member, kind, std::move(args), patience);
+Called<ComValue> PresenterLink::invoke(const Dispatch& object, std::string_view member, std::vector<ComValue> args) {
+  return call(object, member, std::move(args), patience);
 }
 
 Called<ComValue> PresenterLink::invoke_step(const Dispatch& view, std::string_view member, std::vector<ComValue> args) {
-  return call(view, member, CallKind::MethodOrGet, std::move(args), longest_step);
+  return call(view, member, std::move(args), longest_step);
 }
 
 Called<ComValue> PresenterLink::invoke_long(const Dispatch& object, std::string_view member, std::vector<ComValue> args,
                                             const Wanted& wanted) {
-  return call(object, member, CallKind::MethodOrGet, std::move(args), long_work, wanted);
+  return call(object, member, std::move(args), long_work, wanted);
 }
 
-Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view member, CallKind kind,
+Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view member, 
                                      std::vector<ComValue> args, std::chrono::milliseconds limit, const Wanted& wanted) {
   const auto failed = [&](int32_t code) { return std::unexpected(ComError{code, fmt::format("{}: ", member)}); };
   // A step that was given up may still be done: it is not sent twice, and nothing overtakes it. The next one waits as
@@ -88,7 +87,7 @@ Called<ComValue> PresenterLink::call(const Dispatch& object, std::string_view me
     if (late && !*late && late->error().hr == ComError::exception) log_warn("zuno::sessions", "{}", late->error().text());
     unanswered_ = 0;
   }
-  if (gone() || !companion_->send(call_line({++last_id_, object.object, std::string(member), kind, std::move(args)}))) {
+  if (gone() || !companion_->send(call_line({++last_id_, object.object, std::string(member), std::move(args)}))) {
     return failed(ComError::disconnected);
   }
   if (auto answer = wait_for(last_id_, Clock::now() + limit, wanted)) return std::move(*answer);
@@ -109,7 +108,7 @@ std::optional<Called<ComValue>> PresenterLink::wait_for(uint64_t id, Clock::time
 }
 
 Result<int32_t> get_int_property(PresenterLink& link, const Dispatch& object, std::string_view name) {
-  return com_value_to_int(TRY(link.invoke(object, name, CallKind::PropertyGet)));
+  return com_value_to_int(TRY(link.invoke(object, name)));
 }
 
 Result<std::string> get_powerpoint_version(PresenterLink& link) {
@@ -127,7 +126,7 @@ Result<> export_slide_png(PresenterLink& link, const Dispatch& presentation, uin
 }
 
 Called<SlideShowPosition> read_slideshow_position(PresenterLink& link, const Dispatch& view) {
-  const ComValue value = TRY(link.invoke(view, "Position", CallKind::PropertyGet));
+  const ComValue value = TRY(link.invoke(view, "Position"));
   const std::string text = com_value_to_string(value).value_or("");
   std::array<int32_t, 5> numbers{1, 0, 0, 1, 0};
   const char *at = text.data(), *end = at + text.size();

@@ -29,7 +29,7 @@ class PresenterLink {
 
   // One member of an object. While the program refuses or does not react this waits for three seconds, then the error
   // is ComError::rejected; once it has ended, ComError::disconnected comes at once.
-  Called<ComValue> invoke(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args = {});
+  Called<ComValue> invoke(const Dispatch& object, std::string_view member, std::vector<ComValue> args = {});
   // A step of a show: it waits for the transition that runs.
   Called<ComValue> invoke_step(const Dispatch& view, std::string_view member, std::vector<ComValue> args);
   // What may take its time: opening, starting, drawing. Given up once `wanted` answers no.
@@ -58,7 +58,7 @@ class PresenterLink {
     void take(const std::optional<std::string>& line);
   };
   PresenterLink(Purpose purpose, std::shared_ptr<Inbox> inbox) : purpose_(purpose), inbox_(std::move(inbox)) {}
-  Called<ComValue> call(const Dispatch& object, std::string_view member, CallKind kind, std::vector<ComValue> args,
+  Called<ComValue> call(const Dispatch& object, std::string_view member, std::vector<ComValue> args,
                         std::chrono::milliseconds limit, const Wanted& wanted = {});
   // None when it takes longer, or the program has ended.
   std::optional<Called<ComValue>> wait_for(uint64_t id, Clock::time_point limit, const Wanted& wanted);

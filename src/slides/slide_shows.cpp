@@ -234,7 +234,7 @@ Result<> SlideShows::run_deck(OpenDeck& deck, Size size) {
       [&] { return is_worth_its_time(deck.deck->source); }))));
   deck.window = TRY(get_int_property(*deck.link, window, "HWND"));
   deck.link->note_window(deck.window);
-  deck.view = TRY(com_value_to_dispatch(TRY(deck.link->invoke(window, "View", CallKind::PropertyGet))));
+  deck.view = TRY(com_value_to_dispatch(TRY(deck.link->invoke(window, "View"))));
   return {};
 }
 
@@ -293,7 +293,7 @@ void SlideShows::release(const ShowPtr& show) {
   const SlideShowStatus status = show->status.copy();
   if (status.state != SessionState::Ready || deck.link->gone()) return close(deck);
   // Ended, not paused: a paused show goes on playing its film. It starts again within a moment.
-  if (!deck.link->invoke(deck.view, "Exit", CallKind::Method)) return close(deck);
+  if (!deck.link->invoke(deck.view, "Exit")) return close(deck);
   deck.place = {status.slide, status.step};
   deck.was_on_air = true;
   park(std::move(deck));
@@ -364,7 +364,7 @@ void SlideShows::open_one_ahead(const std::string& path) {
   const auto begun = Clock::now();
   let_slides_be_heard(false);  // a film or music begins with its slide
   auto deck = open_and_run(path, {}, {1920, 1080});  // run once, what takes long at the first start is done
-  if (deck && !deck->link->invoke(deck->view, "Exit", CallKind::Method)) {
+  if (deck && !deck->link->invoke(deck->view, "Exit")) {
     close(*deck);
     deck = fail("Exit");
   }

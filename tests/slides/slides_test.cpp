@@ -49,7 +49,7 @@ TEST(Presenter, values_become_what_the_caller_needs) {
 }
 
 TEST(Presenter, calls_and_answers_survive_the_way) {
-  const PresenterCall call{9, "presentation/1/view", "Run", CallKind::Method,
+  const PresenterCall call{9, "presentation/1/view", "Run",
                            {1, -2, 1.0, true, std::string("ä\n\"x"), Dispatch{"a/1"}, ComValue()}};
   const auto back = read_call(call_line(call));
   ASSERT_TRUE(back);
