@@ -166,6 +166,16 @@ TEST(EntryEnd, OfAFilmThatWasReplacedGoesByTheClock) {
   EXPECT_FALSE(of_unknown_length.end.is_over(of_unknown_length.program, report, of_unknown_length.start + 17s));
 }
 
+TEST(EntryEnd, OfAListThatWasReplacedCountsAllItsFilms) {
+  Cue list = film_cue();
+  list.list = ListCfg{{"a", "b"}, 0, false};
+  Film film(list, 60s);
+  film.end.set_lengths({10, 20});
+  EXPECT_FALSE(film.at(1s, 5));
+  EXPECT_FALSE(film.end.is_over({}, {}, film.start + 20s));
+  EXPECT_TRUE(film.end.is_over({}, {}, film.start + 28s));
+}
+
 TEST(EntryEnd, GivesEachPhotoItsTime) {
   Cue photos = film_cue();
   photos.kind = SourceKind::Image;

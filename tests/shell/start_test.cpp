@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
+#include <chrono>
+#include <filesystem>
 #include <fstream>
 
 #include "model/settings_file.h"
@@ -120,6 +124,19 @@ TEST(Logger, WritesTheFileTheRingAndTheConsole) {
   std::getline(file, second);
   EXPECT_THAT(first, testing::EndsWith(" [WARN] kept"));
   EXPECT_EQ(second, time + " [INFO] line 0");
+}
+
+TEST(Logger, HoldsUpNobodyWhileTheDiskStandsStill) {
+  TemporaryFolder folder;
+  setenv("ZUNO_DATA_DIR", folder.path().c_str(), 1);
+  const std::string time = local_time(), day = time.substr(0, 4) + time.substr(5, 2) + time.substr(8, 2);
+  std::filesystem::create_directory(folder / "logs");
+  ASSERT_EQ(mkfifo((folder / ("logs/zuno-" + day + ".log")).c_str(), 0600), 0);  // to be opened only once somebody reads it
+  install_logger();
+  const auto begin = std::chrono::steady_clock::now();
+  for (int n = 0; n < 100; ++n) log_info("zuno::worker", "line {}", n);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+  set_log_sink({});
 }
 
 }  // namespace
