@@ -386,6 +386,18 @@
       await pause(100);
       same([$('dlgConfirm').open, asked('set_output')], [false, []]);
     },
+    async 'the offer of a monitor that is pulled out again goes by itself'() {
+      const { outputs } = standIn.world, before = outputs[0].monitors;
+      const setMonitors = monitors => {
+        for (const output of outputs) Object.assign(output, { monitors, settings: { ...output.settings, windowW: 0 } });
+        standIn.sendOutputs();
+      };
+      setMonitors([...before, { device: 'DP-5', x: 0, y: 0, w: 1280, h: 720, primary: false }]);
+      await until('the question', () => $('dlgConfirm').open && $('confirmText').textContent.includes('DP-5'));
+      setMonitors(before);
+      await until('no question', () => !$('dlgConfirm').open);
+      same(asked('set_output'), []);
+    },
     async 'open dialogs and menus take the tiles off the screen'() {
       await until('a tile on the screen', () => JSON.parse(S.lastAnchor || '{"x":-32000}').x > -32000);
       openAddInput();

@@ -90,11 +90,15 @@ export async function confirmBox(title, text, okLabel = t('common.ok')) {
   return await openDialog('dlgConfirm') === 'ok';
 }
 
-// For a question that comes up by itself: it waits until the one the operator is answering is closed.
-export async function confirmNext(...question) {
+// For a question that comes up by itself: it waits until the one the operator is answering is closed. `withdrawal`, an
+// AbortSignal, takes it away again when there is nothing left to ask.
+export async function confirmNext(title, text, okLabel, withdrawal) {
   const dialog = $('dlgConfirm');
   while (dialog.open) await new Promise(resolve => dialog.addEventListener('close', resolve, { once: true }));
-  return confirmBox(...question);
+  if (withdrawal?.aborted) return false;
+  const answer = confirmBox(title, text, okLabel), { order } = dialog;
+  withdrawal?.addEventListener('abort', () => { if (dialog.order === order) dialog.close('cancel'); });
+  return answer;
 }
 
 // After its last control the browser would go to its own buttons, which this window has not.

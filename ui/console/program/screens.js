@@ -319,12 +319,14 @@ async function chooseMonitor(device) {
 export let knownMons = null;
 export function setKnownMons(devices) { knownMons = devices; }
 let askingMonitor = false;
+let withdrawOffer = () => {};  // when the monitors have changed since the question
 // Where the console stood when no screen covered it. It stays the operator's own while a laptop is closed for a moment.
 let ownMonitor = '';
 
 export async function checkNewMonitor() {
   const monitors = S.outputs[0]?.monitors ?? [];
   if (!S.outputs.some(output => output.sameScreen)) ownMonitor = S.output?.consoleMonitor || ownMonitor;
+  if (askingMonitor) withdrawOffer();
   if (askingMonitor || !monitors.length) return;
   const devices = monitors.map(monitor => monitor.device);
   // At the start only a screen that has lost its own gets an offer: the hall may have another projector today.
@@ -357,7 +359,13 @@ async function offerMonitor({ device, w, h }) {
   const waiting = lost ?? S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
   if (!waiting) return;
   const text = t(lost ? 'mon.insteadText' : 'mon.newText', { mon: name, screen: chName(waiting.ch), old: monitorName(waiting.device) });
-  if (await confirmNext(t('mon.newTitle'), text, t('mon.use'))) await move(waiting);
+  // Until the answer somebody may put the old cable back, or pull out the new one: a late "yes" would take Program off the screen.
+  const withdrawal = new AbortController();
+  const findScreen = () => S.outputs.find(({ label, lost: isLost, settings, monitors }) => label === waiting.label &&
+    isLost === waiting.lost && settings.monitor === waiting.settings.monitor && monitors.some(monitor => monitor.device === device));
+  withdrawOffer = () => { if (!findScreen()) withdrawal.abort(); };
+  const agreed = await confirmNext(t('mon.newTitle'), text, t('mon.use'), withdrawal.signal), screen = findScreen();
+  if (agreed && screen) await move(screen);
 }
 
 when('outputs', drawChip);
