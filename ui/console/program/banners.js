@@ -24,8 +24,8 @@ function drawBanners() {
   for (const [text, outputs] of warnings) {
     const where = S.outputs.length < 2 ? '' : outputs.length === S.outputs.length ? t('banner.allScreens')
       : outputs.map(output => chName(output.ch)).join(', ') + ': ';
-    const windowed = outputs.find(output => !output.settings.monitor && output.monitors.length > 1);
-    list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, windowed && { monitorOf: windowed.ch }]);
+    const homeless = outputs.find(output => (output.lost || !output.settings.monitor) && output.monitors.length > 1);
+    list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, homeless && { monitorOf: homeless.ch }]);
   }
 
   if (S.health && S.health.state !== 'ok' && S.health.message) {
