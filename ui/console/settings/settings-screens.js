@@ -51,15 +51,36 @@ export function selectOf(options, value) {
   return select;
 }
 
-function outRow(draft, ch) {
-  const { settings } = draft, output = S.outputs[ch];
+function fillMonitors(select, { settings }, ch) {
   const monitors = [
     ['', t('out.window')],
-    ...(output?.monitors ?? []).map(monitor => [monitor.device, monitorLabel(monitor)]),
+    ...(S.outputs[ch]?.monitors ?? []).map(monitor => [monitor.device, monitorLabel(monitor)]),
   ];
   if (settings.monitor && !monitors.some(([device]) => device === settings.monitor))
     monitors.push([settings.monitor, monitorName(settings.monitor) + ' — ' + t('out.lost')]);
-  const monitor = bound(settings, 'monitor', selectOf(monitors, settings.monitor));
+  fillSelect(select, monitors, settings.monitor);
+}
+
+// Many open the settings first and plug the projector in then.
+let shownMonitors = '';
+function updateMonitors() {
+  if (!$('dlgSettings').open || outDraft.length !== S.outputs.length) return;
+  const present = JSON.stringify(S.outputs.map(({ settings, monitors }) => [settings.monitor, monitors]));
+  if (present === shownMonitors) return;  // else an open list would close under the operator's hand
+  shownMonitors = present;
+  for (const [ch, select] of $('outRows').querySelectorAll('.monitor').entries()) {
+    const { settings, before } = outDraft[ch], isEdited = settings.monitor !== before.settings.monitor;
+    before.settings.monitor = S.outputs[ch].settings.monitor;
+    if (!isEdited) settings.monitor = before.settings.monitor;
+    fillMonitors(select, outDraft[ch], ch);
+  }
+}
+when('outputs', updateMonitors);
+
+function outRow(draft, ch) {
+  const { settings } = draft;
+  const monitor = bound(settings, 'monitor', el('select', { class: 'monitor' }));
+  fillMonitors(monitor, draft, ch);
   monitor.addEventListener('change', () => { if (draft.open) renderOutRows(); });
   const sources = [
     ['program', 'Program'],
