@@ -365,7 +365,11 @@ async function offerMonitor({ device, w, h }) {
     isLost === waiting.lost && settings.monitor === waiting.settings.monitor && monitors.some(monitor => monitor.device === device));
   withdrawOffer = () => { if (!findScreen()) withdrawal.abort(); };
   const agreed = await confirmNext(t('mon.newTitle'), text, t('mon.use'), withdrawal.signal), screen = findScreen();
-  if (agreed && screen) await move(screen);
+  if (!agreed || !screen) return;
+  await move(screen);
+  // Whoever pressed FULLSCREEN before there was a monitor has switched it off, and expects the picture now.
+  if (!lost && anyReleased() && !S.outputs.some(({ ch, settings }) => ch !== screen.ch && settings.monitor))
+    await call('set_outputs_released', { on: false });
 }
 
 when('outputs', drawChip);
