@@ -32,6 +32,7 @@ const is = (seen, colour) => seen?.every((value, i) => Math.abs(value - colour[i
 async function take(name) {
   await call('select_preview', {ch: 0, id: await cue(name), index: null});
   await call('command', {ch: 0, cmd: 'Take', transition: 'Cut'});
+  await new Promise((resolve) => setTimeout(resolve, 160));  // sooner, the next press counts as a bouncing key
 }
 // The middle of the picture that Program plays.
 async function onAir(colour) {

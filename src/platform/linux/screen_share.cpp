@@ -219,7 +219,7 @@ bool is_unplugged(const SharedSource& source, const std::stop_token& stop) {
 }
 
 // Shares one source until `stop`, until its user ends it, or until it is refused. `asker` stands for the operator, who has just
-// chosen the source; it is let go once he has answered.
+// chosen the source; it is let go soon after he has answered.
 void serve(Sharing& sharing, const std::stop_token& stop, HoldPtr asker) {
   const SharedSource& source = sharing.source;
   const auto end = [&](const std::string& token, const std::string& text) {
@@ -263,8 +263,12 @@ void serve(Sharing& sharing, const std::stop_token& stop, HoldPtr asker) {
       std::lock_guard held(registry().lock);
       registry().answers[source].kept = asker;
     }
+    // Whoever wants to show it may need a moment to come, and not every window can be had again without a question.
+    const auto answered = std::chrono::steady_clock::now();
+    while ((*pictures)->state() == SharedPictures::State::Alive && wait(stop, 100ms)) {
+      if (std::chrono::steady_clock::now() - answered > 10s) asker.reset();
+    }
     asker.reset();
-    while ((*pictures)->state() == SharedPictures::State::Alive && wait(stop, 100ms)) continue;
     if ((*pictures)->state() == SharedPictures::State::Broken) {
       sharing.report(trf("no new pictures of {}: PipeWire, which brings them, has ended", "không có hình mới của {}: PipeWire đã dừng",
                          name_of(source)));
