@@ -106,6 +106,33 @@ Result<Picture> see_program(Step& step, std::string_view file, const Expectation
   return std::move(*seen);
 }
 
+Result<Picture> see_still_program(Step& step, std::string_view file, const Expectation& expected,
+                                  std::chrono::milliseconds limit) {
+  std::optional<Picture> last;
+  auto since = std::chrono::steady_clock::now();
+  return see_program(step, file, [&](const Picture& seen) {
+    const auto now = std::chrono::steady_clock::now();
+    if (!last || seen.pixels().bytes != last->pixels().bytes) {
+      last = seen;
+      since = now;
+    }
+    return now - since > 1s && (!expected || expected(seen));
+  }, limit);
+}
+
+HeldTransition::HeldTransition(std::string page, double part) : page_(std::move(page)) {
+  evaluate_script(page_, fmt::format(
+      "window.held = {{ms: 0, all: () => document.getAnimations().filter((one) => one instanceof CSSTransition), stop() {{"
+      "  for (const one of held.all()) {{ const {{duration}} = one.effect.getTiming(); one.pause(); one.currentTime = duration * {};"
+      "    held.ms = duration; }} }}}}; addEventListener('transitionrun', held.stop); 0", part), 20s);
+}
+
+HeldTransition::~HeldTransition() {
+  evaluate_script(page_, "removeEventListener('transitionrun', held.stop); for (const one of held.all()) one.finish(); 0", 20s);
+}
+
+double HeldTransition::ms() const { return evaluate_script(page_, "held.ms", 5s).value_or(Json()).number_or(0); }
+
 size_t lit_samples(const BgraImage& image) {
   size_t lit = 0;
   for (size_t y = 0; y < image.height; y += 37) {

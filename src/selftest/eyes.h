@@ -57,6 +57,25 @@ using Expectation = std::function<bool(const Picture&)>;
 Result<Picture> see_program(Step& step, std::string_view file, const Expectation& expected = {},
                             std::chrono::milliseconds limit = std::chrono::seconds(30));
 
+// The same, once nothing moves any more: no fade is seen half way.
+Result<Picture> see_still_program(Step& step, std::string_view file, const Expectation& expected = {},
+                                  std::chrono::milliseconds limit = std::chrono::seconds(30));
+
+// The next transition of a page stands still on its way for as long as this lives, so that it can be looked at however
+// slowly the machine draws. A cut has none.
+class HeldTransition {
+ public:
+  explicit HeldTransition(std::string page, double part = 0.5);
+  ~HeldTransition();  // it comes to its end at once
+  HeldTransition(const HeldTransition&) = delete;
+  HeldTransition& operator=(const HeldTransition&) = delete;
+  // How long it would take; 0 while there is none.
+  double ms() const;
+
+ private:
+  const std::string page_;
+};
+
 // How many of a picture's pixels, every 37th both ways, are not black.
 size_t lit_samples(const BgraImage& image);
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 #include <fstream>
@@ -95,9 +96,33 @@ std::map<int, MachineTime::Thread> MachineTime::read() {
     for (fs::directory_iterator entry(folder, ignored), end; !ignored && entry != end; entry.increment(ignored)) {
       Thread& thread = threads[std::atoi(entry->path().filename().c_str())];
       std::istringstream(text_of(entry->path() / "schedstat")) >> thread.ran >> thread.waited;
+      thread.ran /= 1e9;
+      thread.waited /= 1e9;
     }
   }
   return threads;
+}
+
+MachineTime::Processors MachineTime::read_processors() {
+  std::istringstream line(text_of("/proc/stat"));
+  std::string name;
+  double user = 0, nice = 0, system = 0, idle = 0, disk = 0, interrupts = 0, soft = 0;
+  line >> name >> user >> nice >> system >> idle >> disk >> interrupts >> soft;
+  return {idle + disk, user + nice + system + idle + disk + interrupts + soft};
+}
+
+double MachineTime::idle() const {
+  const Processors now = read_processors();
+  return (now.idle - processors_.idle) / std::max(now.all - processors_.all, 1.0);
+}
+
+std::chrono::duration<double> MachineTime::longest_wait() const {
+  double longest = 0;
+  for (const auto& [id, now] : read()) {
+    const auto before = before_.find(id);
+    longest = std::max(longest, now.waited - (before == before_.end() ? 0 : before->second.waited));
+  }
+  return std::chrono::duration<double>(longest);
 }
 
 double MachineTime::waiting() const {

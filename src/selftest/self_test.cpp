@@ -75,7 +75,7 @@ int run_scenario(App& app, const Scenario& scenario, std::vector<std::string> ar
   const std::string folder =
       scenario.folder.empty() ? fmt::format("eval_{}", scenario.id) : std::string(scenario.folder);
   Step step(app, base / "evidence" / folder, base / "samples", std::move(arguments));
-  if (scenario.report == "REPORT.md") fs::remove_all(step.evidence, ignored);
+  if (scenario.report == "REPORT.md" && !scenario.keeps_files) fs::remove_all(step.evidence, ignored);
   fs::create_directories(step.evidence, ignored);
 
   step.report = fmt::format("# {} (eval-{})\n\n", scenario.title, scenario.id);

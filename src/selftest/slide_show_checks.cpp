@@ -100,7 +100,9 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   wait_until([&] { return (during = get_curtain_mode(*channel)) == CurtainMode::Hold; }, 12s);
   auto start = Clock::now();
   const MachineTime machine;
-  const auto back = wait_for_new_show(step, *window, 45s, process);
+  auto back = wait_for_new_show(step, *window, 45s, process);
+  const bool in_time = back.has_value();
+  if (!back && machine.was_short()) back = wait_for_new_show(step, *window, 120s, process);
   const double needed = seconds_since(start);
 
   std::vector<size_t> samples;
@@ -112,6 +114,7 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
   }
   log_info("zuno::selftest", "SELFTEST khung sau khoi phuc (so diem sang): {}", shown(samples));
   const bool all_lit = std::ranges::all_of(samples, [](size_t count) { return count >= 6; });
+  if (last && all_lit) keep_picture(step, "19_hang_recovered.png", *last);
   const bool gone = wait_for_process(process, 5s);
   if (!gone) (void)kill_process(process);
   constexpr std::string_view name = "PowerPoint treo: tu tat va chay lai dung slide 3";
@@ -120,7 +123,8 @@ Result<> check_hang(Step& step, CheckTable& table, const Uuid& cue) {
                  fmt::format("{:.1f} s, slide {}.{} ({})", needed, back->program->info.item_index,
                              back->program->info.step, back->program->cue->display_name));
   else
-    table.record_speed(machine, false, name, "khong khoi phuc trong 45 s");
+    table.record(false, name, "khong khoi phuc");
+  if (back && !in_time) table.skip(name, fmt::format("{:.1f} s{}", needed, Step::busy_machine(machine)));
   table.record(gone, "Tien trinh PowerPoint treo da bi tat", fmt::format("pid {}", process));
   CurtainMode after = CurtainMode::Hold;
   wait_until([&] { return (after = get_curtain_mode(*channel)) == CurtainMode::None; }, 20s);
@@ -139,14 +143,17 @@ Result<> check_escape(Step& step, CheckTable& table) {
   TRY(start_program("xdotool", {"key", "--window", std::to_string(*window), "Escape"}));
   const auto start = Clock::now();
   const MachineTime machine;
-  const auto back = wait_for_new_show(step, *window, 30s);
+  auto back = wait_for_new_show(step, *window, 30s);
+  const bool in_time = back.has_value();
+  if (!back && machine.was_short()) back = wait_for_new_show(step, *window, 120s);
   const uint32_t slide = before.program->info.item_index;
   constexpr std::string_view name = "Bam nham Esc: slide show tu chay lai dung slide";
   if (back)
     table.record(back->program->info.item_index == slide, name,
                  fmt::format("{:.1f} s, slide {} (truoc do {})", seconds_since(start), back->program->info.item_index, slide));
   else
-    table.record_speed(machine, false, name, "khong khoi phuc trong 30 s");
+    table.record(false, name, "khong khoi phuc");
+  if (back && !in_time) table.skip(name, fmt::format("{:.1f} s{}", seconds_since(start), Step::busy_machine(machine)));
   std::optional<Picture> now;
   wait_until([&] { return same_edges(stood, now = look_at_program(step)); }, 30s);
   if (now) keep_picture(step, "20_after_esc.png", *now);

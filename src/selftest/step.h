@@ -48,6 +48,15 @@ class Step {
     else
       check(good, text, std::forward<Args>(args)...);
   }
+  // How long the audience or the operator waited for something. Only what we waited for a processor is taken off.
+  template <class... Args>
+  void check_time(const MachineTime& machine, std::chrono::duration<double> took, std::chrono::duration<double> limit,
+                  fmt::format_string<Args...> text, Args&&... args) {
+    if (took >= limit && took - machine.longest_wait() < limit)
+      check_speed(machine, false, text, std::forward<Args>(args)...);
+    else
+      check(took < limit, text, std::forward<Args>(args)...);
+  }
   static std::string busy_machine(const MachineTime& machine) {
     return fmt::format(" (may ban: cho bo xu ly {:.1f} lan thoi gian chay)", machine.waiting());
   }

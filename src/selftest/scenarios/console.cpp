@@ -23,13 +23,20 @@ namespace {
 
 std::string id_of(const CuePtr& cue) { return cue->id.text(); }
 
-bool is_on_program(Step& step, const CuePtr& cue) {
-  return wait_until(
+// Clicks something of the console that puts an input on Program.
+void click_to_take(Step& step, const std::string& element, const CuePtr& cue, std::chrono::seconds limit, std::string_view label) {
+  const MachineTime machine;
+  const auto start = std::chrono::steady_clock::now();
+  in_console(fmt::format("document.querySelector('{}').click()", element));
+  const bool came = wait_until(
       [&] {
         const auto state = step.app.engine->query(first_screen(step));
         return state && state->program && state->program->cue->id == cue->id;
       },
-      10s);
+      30s);
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+  step.check(came, "{} {}", label, came);
+  step.check_time(machine, took, limit, "len Program sau {:.1f} s", took.count());
 }
 
 }  // namespace
@@ -141,12 +148,9 @@ static Result<> general_options(Step& step) {
   wait_for_console(
       fmt::format("findCue('{}')?.opts?.go === 'Cut' && document.querySelector('#cueList [data-id=\"{}\"]')",
                   id_of(film), id_of(picture)));
-  in_console(fmt::format("document.querySelector('#cueList [data-id=\"{}\"]').click()", id_of(picture)));
-  const bool clicked = is_on_program(step, picture);
-  step.check(clicked, "bam o input (Mouse Click = Cut): Program la red_green {}", clicked);
-  in_console(fmt::format("document.querySelector('#cueList [data-id=\"{}\"] .tgo').click()", id_of(film)));
-  const bool gone = is_on_program(step, film);
-  step.check(gone, "nut GO (Cut): Program la video {}", gone);
+  click_to_take(step, fmt::format("#cueList [data-id=\"{}\"]", id_of(picture)), picture, 3s,
+                "bam o input (Mouse Click = Cut): Program la red_green");
+  click_to_take(step, fmt::format("#cueList [data-id=\"{}\"] .tgo", id_of(film)), film, 4s, "nut GO (Cut): Program la video");
 
   const auto position = [&]() -> std::optional<double> {
     const auto time = program_video(step);

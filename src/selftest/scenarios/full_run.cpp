@@ -604,6 +604,7 @@ Scenarios full_run_scenarios() {
        .run = full_run,
        .option = "--selftest",
        .folder = "app_selftest",
+       .keeps_files = true,
        .leave = leave_show_running},
   };
   return all;

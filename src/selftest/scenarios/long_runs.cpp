@@ -55,7 +55,7 @@ class RemoteHand {
     const auto took = Clock::now() - start;
     if (!done && errors.size() < 20) errors.push_back(fmt::format("{}: {}", function, done.error().full()));
     if (took > 2s) ++(machine.was_short() ? excused : slow);
-    if (done && function == "CutDirect" && !comes(input)) ++(machine.was_short() ? excused : missed);
+    if (done && function == "CutDirect" && !comes(input, 10s)) ++(machine.was_short() && comes(input, 60s) ? excused : missed);
     if (took <= slowest) return;
     slowest = took;
     slowest_function = function;
@@ -76,10 +76,10 @@ class RemoteHand {
 
  private:
   // The function only asks for an input; whether the audience gets it is another matter.
-  bool comes(std::string_view number) {
+  bool comes(std::string_view number, std::chrono::seconds limit) {
     if (playlist_status().running) return true;  // which goes on to its next input at any moment
     const CuePtr cue = step_.app.shared->cues().at(read_unsigned(number).value_or(1) - 1);
-    return wait_for_channel(step_, [&](const ChannelSnapshot& state) { return state.program && state.program->cue->id == cue->id; }, 10s).has_value();
+    return wait_for_channel(step_, [&](const ChannelSnapshot& state) { return state.program && state.program->cue->id == cue->id; }, limit).has_value();
   }
 
   Step& step_;
@@ -370,7 +370,7 @@ static Result<> live_show(Step& step) {
     lately = MachineTime();
   };
   uint64_t tick = 0, counted = 0;
-  int looks = 0, same = 0, late = 0;  // late: the machine had no time for us
+  int looks = 0, same = 0, late = 0;  // late: it came, but the machine had no time for us
   std::vector<std::string> stream_errors;
   for (; diary.goes_on(); ++tick) {
     if (diary.is_due()) {
@@ -393,10 +393,11 @@ static Result<> live_show(Step& step) {
     if (tick % 20 == 1) {  // a still picture, without the overlay
       std::optional<Picture> there, here;
       const MachineTime during;
-      const bool arrived = wait_until([&] { return (here = look_at_program(step)) && (there = far_end->picture()) && is_same_picture(*there, *here); }, 10s);
+      const auto is_there = [&] { return (here = look_at_program(step)) && (there = far_end->picture()) && is_same_picture(*there, *here); };
+      const bool in_time = wait_until(is_there, 10s), arrived = in_time || (during.was_short() && wait_until(is_there, 60s));
       ++looks;
       same += arrived;
-      late += !arrived && during.was_short();
+      late += !in_time && arrived;
       if (there) keep_picture(step, arrived ? "stream.jpg" : fmt::format("stream_{}.jpg", looks), *there);
       if (here && !arrived) keep_picture(step, fmt::format("program_{}.jpg", looks), *here);
     }
@@ -432,7 +433,7 @@ static Result<> live_show(Step& step) {
              "{}, ket noi lai: {}, loi: {}, van live khi ket thuc: {}",
              far_end->pictures(), longest, lost, thin, empty, connections.load(), shown(stream_errors), is_live);
   if (excused) step.skip("stream: khoang trong > 5 s" + Step::busy_machine(machine));
-  step.check(same + late == looks, "hinh trong stream la hinh cua Program: {} / {} lan", same, looks);
+  step.check(same == looks, "hinh trong stream la hinh cua Program: {} / {} lan", same, looks);
   if (late) step.skip(fmt::format("{} hinh trong stream cham khi may ban", late));
   step.note("buoc: {}", tick);
   hand.judge(records);

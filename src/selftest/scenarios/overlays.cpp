@@ -22,7 +22,7 @@ static Result<> overlay(Step& step) {
   const auto laid_over = [&](const Picture& seen) {
     return is_blue(seen.average(disc)) && is_red(seen.average(left)) && is_green(seen.average(right));
   };
-  const Picture seen = TRY(see_program(step, "ovl.png", laid_over));
+  const Picture seen = TRY(see_still_program(step, "ovl.png", laid_over));
   step.check(laid_over(seen), "lop phu trong suot: giua {}, trai {}, phai {}", shown(seen.average(disc)),
              shown(seen.average(left)), shown(seen.average(right)));
   return {};
@@ -43,7 +43,7 @@ static Result<> overlay_with_layers(Step& step) {
     const auto colour = seen.average(layer);
     return is_red(seen.average(background)) && brightness(colour) > 100 && !is_red(colour) && !is_green(colour);
   };
-  const Picture seen = TRY(see_program(step, "overlay_layers.jpg", both_seen));
+  const Picture seen = TRY(see_still_program(step, "overlay_layers.jpg", both_seen));
   step.check(both_seen(seen), "overlay input co lop: nen do {}, vung PIP (anh) {}", shown(seen.average(background)),
              shown(seen.average(layer)));
   overlay_off(step, 1);
@@ -60,16 +60,19 @@ static Result<> overlay_transition(Step& step) {
   wait_until(
       [&] { return evaluate_script(page, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
   TRY(command(step, "overlay_fx_set", {{"fx", Json::Array{record_to_json(OverlayFx{"slide", 3000})}}}));
-  const MachineTime machine;
-  TRY(overlay_on(step, 1, red));
 
-  // It slides in from the left: half way, only that side is covered.
+  // It slides in from the left: on its way only that side is covered.
   const auto left = [](const Picture& seen) { return is_red(Rgb(seen.at(100, 360))); };
   const auto right = [](const Picture& seen) { return is_red(Rgb(seen.at(1200, 360))); };
-  const Picture middle = TRY(see_program(step, "mid.jpg", left));
+  {
+    const HeldTransition slide(page, 0.1);
+    TRY(overlay_on(step, 1, red));
+    const Picture middle = TRY(see_program(step, "mid.jpg", [&](const Picture& seen) { return left(seen) && !right(seen); }, 15s));
+    step.check(left(middle) && !right(middle) && slide.ms() == 3000, "giua chung: trai do {}, phai do {}; hieu ung {} ms", left(middle),
+               right(middle), slide.ms());
+  }
   const Picture end = TRY(see_program(step, "end.jpg", right));
-  step.check(left(middle) && right(end), "giua chung: trai do {}; xong: phai do {}", left(middle), right(end));
-  step.check_speed(machine, !right(middle), "giua chung: phai do {}", right(middle));
+  step.check(right(end), "xong: phai do {}", right(end));
 
   in_console("void openOverlayFx()");
   const bool open = wait_for_console("document.getElementById('dlgOvlFx').open");

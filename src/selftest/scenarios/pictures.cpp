@@ -204,7 +204,7 @@ static Result<> luma(Step& step) {
     }));
     overlay_off(step, 1);
     TRY(overlay_on(step, 1, over));
-    return see_program(step, file, expected);
+    return see_still_program(step, file, expected);
   };
 
   const auto keyed = [&](const Picture& seen) {

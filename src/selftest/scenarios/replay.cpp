@@ -7,6 +7,7 @@
 
 #include "containers/probe_mp4.h"
 #include "engine/video_reports.h"
+#include "media/video_reader.h"
 #include "model/cue_new.h"
 #include "output/channels.h"
 #include "replay/replay_state.h"
@@ -98,7 +99,7 @@ std::optional<double> measured_speed(Step& step, double wanted) {
     const bool came = wait_until([&] {
       report = clip_report(step, path);
       return report && report->arrived > moment && report->playing && std::abs(report->rate - wanted) < 0.02;
-    }, 4s);
+    }, 8s);
     return came ? report : std::nullopt;
   };
   const auto first = report_after(Clock::now());
@@ -197,6 +198,7 @@ Result<> highlights_and_speed(Step& step) {
   TRY(call(step, "ReplaySpeed", "0.25"));
   const MachineTime machine;
   const auto slow = measured_speed(step, 0.25);
+  step.check(slow.has_value(), "ReplaySpeed 0.25: trang phat o toc do nay {}", slow.has_value());
   step.check_speed(machine, slow && *slow >= 0.12 && *slow < 0.4, "toc do sau ReplaySpeed 0.25: {}", shown(slow));
   TRY(call(step, "ReplaySpeed", "1"));
   wait_until([&] { return !plays_replay(step); }, 30s);
@@ -237,6 +239,22 @@ Result<> keep_as_angle(Step& step, const CuePtr& cue, double seconds) {
   wait_until([&] { return held() > seconds; }, 30s);
   step.check(held() > seconds, "bo dem camera: {}", run_replay_get(step.app)["cams"].dump());
   return {};
+}
+
+// How many pictures of a clip differ from the one before.
+Result<int> moving_pictures(const fs::path& file) {
+  VideoReader reader = TRY(VideoReader::open(file, {}));
+  std::vector<uint8_t> before, now;
+  int moving = 0;
+  while (const auto item = TRY(reader.next())) {
+    copy_nv12(*item->frame, now);
+    // What an encoder makes of a still picture differs a little, too.
+    size_t changed = 0;
+    for (size_t i = 0; i < before.size(); i += 7) changed += std::abs(int{now[i]} - int{before[i]}) > 16;
+    moving += changed > 100;
+    before.swap(now);
+  }
+  return moving;
 }
 
 Result<> cameras_and_channels(Step& step) {
@@ -296,6 +314,8 @@ Result<> cameras_and_channels(Step& step) {
   const double length = marked.empty() ? 0 : marked[0]["secs"].number_or(0);
   step.check(exported["error"].is_null() && made && std::abs(made->duration_secs - 2 * length) < 1,
              "xuat highlight: {} -> {} (su kien {:.1f} s o 50 %)", exported.dump(), shown(made), length);
+  const int moving = TRY(moving_pictures(exported["path"].text_or("")));
+  step.check(moving > 10, "hinh trong tep xuat chuyen dong: {} khung khac khung truoc", moving);
   TRY(call(step, "ReplayStopRecording"));
   photograph_dialog(step);
   return {};

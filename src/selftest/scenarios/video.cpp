@@ -31,24 +31,8 @@ int distance(const Rgb& one, const Rgb& other) {
   return std::abs(r - r2) + std::abs(g - g2) + std::abs(b - b2);
 }
 
-// The colour of the lower right corner, from before a FADE to Program until it has come to rest at another one.
-Result<std::vector<Rgb>> colours_of_take(Step& step) {
-  std::vector<Rgb> colours;
-  const auto look = [&] {
-    const auto seen = look_at_program(step);
-    if (seen) colours.push_back(*seen->average({80, 80, 95, 95}));
-  };
-  look();
-  TRY(press(step, Action::Take, Transition::Fade));
-  const auto at_rest = [&] {
-    look();
-    const size_t count = colours.size();
-    return count > 3 && distance(colours.back(), colours.front()) > 40 && distance(colours.back(), colours[count - 3]) < 3;
-  };
-  wait_until(at_rest, 30s);
-  if (colours.empty()) return fail("frame");
-  return colours;
-}
+// The lower right corner, where the films stand still.
+Rgb corner_of(const Picture& seen) { return seen.average({80, 80, 95, 95}).value_or(Rgb()); }
 
 // The player's word that it plays is not yet a picture.
 Result<> check_screen(Step& step) {
@@ -177,6 +161,7 @@ static Result<> video_fade(Step& step) {
   }));
   step.app.shared->settings.lock()->swap_on_take = true;
   TRY(show_on_program(step, films[0]));
+  const Rgb first = corner_of(TRY(see_program(step, "first.jpg", [](const Picture& seen) { return brightness(corner_of(seen)) > 60; })));
   step.app.engine->send(request::VideoControl{VideoLoop{true}, first_screen(step), true});
   const auto running = [&](double from) {
     return [&step, from] {
@@ -213,18 +198,28 @@ static Result<> video_fade(Step& step) {
   step.note("ket luan thanh thoi gian: {}", runs ? "DUNG (hien va dang chay)" : "SAI (mat / dung)");
 
   OutputSettings settings;
-  settings.fade_ms = 6000;  // long enough for a busy machine to draw some of it
+  settings.fade_ms = 10000;
   place_output(step, settings);
-  const MachineTime machine;
   const auto sent = std::chrono::steady_clock::now();
-  const std::vector<Rgb> colours = TRY(colours_of_take(step));
-  const int way = distance(colours.front(), colours.back());
-  const bool mixed = std::ranges::any_of(colours, [&](const Rgb& colour) {
-    return distance(colour, colours.front()) > way / 5 && distance(colour, colours.back()) > way / 5;
-  });
-  step.check(way > 40, "hai video khac mau: {}", way);
-  step.check_speed(machine, mixed, "giua chung FADE la hinh tron cua hai video: {} ({} -> {}, {} hinh)", mixed, shown(colours.front()),
-             shown(colours.back()), colours.size());
+  Rgb second = first;
+  auto since = sent;
+  TRY(see_program(step, "second.jpg", [&](const Picture& seen) {  // the first fade may not be drawn to its end yet
+    const auto now = std::chrono::steady_clock::now();
+    if (distance(second, corner_of(seen)) > 3) since = now;
+    second = corner_of(seen);
+    return distance(second, first) > 40 && now - since > 1s;
+  }));
+  const int way = distance(first, second);
+  step.check(way > 40, "hai video khac mau: {} va {}", shown(second), shown(first));
+  {
+    const HeldTransition fade(window_label("program", *get_channel(step.app, 0)));
+    TRY(press(step, Action::Take, Transition::Fade));
+    const auto is_mixed = [&](const Picture& seen) {
+      return distance(corner_of(seen), first) > way / 5 && distance(corner_of(seen), second) > way / 5;
+    };
+    const Picture half = TRY(see_program(step, "fade.jpg", is_mixed, 15s));
+    step.check(is_mixed(half) && fade.ms() == 10000, "giua chung FADE ({} ms) la hinh tron cua hai video: {}", fade.ms(), shown(corner_of(half)));
+  }
   const auto back = TRY(read_channel(step));
   const auto is_first_film = [&] {
     const auto stats = program_stats(step);
@@ -298,8 +293,8 @@ Scenarios video_scenarios() {
       {"vconv", "Chuyen ma video", conversion, 1},
       {"play", "Phat video", play, 1},
       {"marks", "Mark In / Out + chinh mau", marks},
-      {"probe", "HEVC probe", codecs},
-      {"probe", "HEVC probe", codecs, 0, "--eval-probe-hevc", "eval_probe"},
+      {.id = "probe", .title = "HEVC probe", .run = codecs, .keeps_files = true},
+      {.id = "probe", .title = "HEVC probe", .run = codecs, .option = "--eval-probe-hevc", .folder = "eval_probe", .keeps_files = true},
   };
   return all;
 }
