@@ -6,6 +6,7 @@
 #include <numeric>
 #include <thread>
 
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/thread.h"
 #include "commands/cue_edit.h"
@@ -114,6 +115,8 @@ static Result<> pdf(Step& step) {
 
   const ShowBefore before(step);
   const Rect window = place_measured_output(step);
+  step.app.shared->show.lock()->cues.clear();  // put back at the end
+  fs::remove_all(TRY(identify_pdf(path))->folder, ignored);
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
 
   // While the pages are still being drawn.
@@ -253,6 +256,7 @@ static Result<> pdf(Step& step) {
       take_ms, steady.mean(), steady.at(95), steady.longest(), black,
       slow.empty() ? "không có" : fmt::format("{}", fmt::join(slow, ", ")), fmt::join(jumps, "; "));
   step.report += "Ảnh: `bang_trang.png` (tối đa 48 trang đầu), `trang_001.png`… ảnh đầu ra thật.\n\n" + judged;
+  log_info("zuno::selftest", "EVAL PDF xong: {}", step.evidence.string());
   return {};
 }
 
@@ -365,6 +369,7 @@ static Result<> next_key(Step& step) {
     step.app.engine->send(request::ProgramGoto{first_screen(step), 1});
     TRY(wait_for_channel(step, [](const ChannelSnapshot& state) { return shows_page(state.program, 1); }));
   }
+  log_info("zuno::selftest", "EVAL KEYS xong");
   return {};
 }
 

@@ -6,12 +6,14 @@
 #include <span>
 #include <thread>
 
+#include "base/log.h"
 #include "containers/probe_mp4.h"
 #include "control/playlist.h"
 #include "engine/video_reports.h"
 #include "engine/video_stats.h"
 #include "output/channels.h"
 #include "output/output_capture.h"
+#include "platform/picture_files.h"
 #include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
@@ -42,12 +44,16 @@ bool is_playing(Step& step) {
 // One row of the table, and its details; an error becomes a row too.
 Result<> measure_film(Step& step, const std::string& path, int number, std::string& details) {
   const std::string file = fs::path(path).filename().string();
+  for (const CuePtr& earlier : step.app.shared->cues()) {
+    if (earlier->source == path) TRY(command(step, "remove_cue", {{"id", earlier->id.text()}}));
+  }
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
   TRY(preview(step, cue));
+  const auto last_run = reports(step) ? reports(step)->last.run : "";  // which may have been of the same film
   const auto start = std::chrono::steady_clock::now();
   TRY(take(step));
   const auto here = [&](const std::optional<VideoStatsEntry>& entry) {
-    return entry && entry->last.src.ends_with(file);
+    return entry && entry->last.src.ends_with(file) && entry->last.run != last_run;
   };
   wait_until([&] { return here(reports(step)); }, 7s);
   const auto take_ms =
@@ -66,16 +72,17 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   const auto entry = reports(step);
   if (!here(entry)) return fail("chua co so lieu");
   std::vector<uint32_t> rates, gaps, drawn;
-  for (const VideoStats& second : entry->history) {
+  const auto first = std::ranges::find(entry->history, entry->last.run, &VideoStats::run);
+  for (const VideoStats& second : std::ranges::subrange(first, entry->history.end())) {
     if (!second.playing) continue;
     rates.push_back(second.presented);
     gaps.push_back(second.max_gap_ms);
     drawn.push_back(second.raf);
   }
   if (rates.size() < 2) return fail("chua co so lieu");
-  const VideoStats &first = entry->history.front(), &last = entry->last;
-  const uint64_t counted = std::max<uint64_t>(last.total - std::min(first.total, last.total), 1),
-                 dropped = last.dropped - std::min(first.dropped, last.dropped);
+  const VideoStats& last = entry->last;
+  const uint64_t counted = std::max<uint64_t>(last.total - std::min(first->total, last.total), 1),
+                 dropped = last.dropped - std::min(first->dropped, last.dropped);
   const std::span whole = std::span(rates).subspan(1);  // the film began within the first second
   const double mean = std::accumulate(whole.begin(), whole.end(), 0.0) / double(whole.size());
   const uint32_t longest = *std::ranges::max_element(gaps.begin() + 1, gaps.end());
@@ -130,11 +137,12 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   return {};
 }
 
-// The transport under Program, on the first of the films. They stand behind the inputs that the show has of its own.
-Result<> try_controls(Step& step, size_t own_inputs) {
+// The transport under Program, on one of the films.
+Result<> try_controls(Step& step, const std::string& path) {
   const std::vector<CuePtr> cues = step.app.shared->cues();
-  if (cues.size() <= own_inputs) return fail("chua co cue");
-  const CuePtr& cue = cues[own_inputs];
+  const auto found = std::ranges::find(cues, path, &Cue::source);
+  if (found == cues.end()) return fail("chua co cue");
+  const CuePtr& cue = *found;
   const auto row = [&](bool good, std::string_view label, const std::string& detail) {
     step.passed = step.passed && good;
     step.report += fmt::format("| {} | {} | {} |\n", label, good ? "PASS" : "**FAIL**", detail);
@@ -195,7 +203,8 @@ Result<> try_controls(Step& step, size_t own_inputs) {
 
 }  // namespace
 
-static Result<> measure_films(Step& step, size_t own_inputs) {
+static Result<> video_quality(Step& step) {
+  const ShowBefore before(step);
   const Rect window = place_measured_output(step);
   step.report = fmt::format(
       "# Video eval\n\n{}  \nOutput: {}x{} @ {},{}\n\n"
@@ -203,22 +212,29 @@ static Result<> measure_films(Step& step, size_t own_inputs) {
       "Về đầu | Kết quả |\n"
       "|---|---|---|---|---|---|---|---|---|\n",
       local_time(), window.w, window.h, window.x, window.y);
+  log_info("zuno::selftest", "EVALVIDEO dau ra {},{} {}x{}", window.x, window.y, window.w, window.h);
   std::string details;
   int number = 0;
-  for (const std::string& path : step.arguments) {
+  std::vector<std::string> paths;
+  for (const std::string& path : step.arguments) paths.push_back(fs::absolute(path).string());
+  for (const std::string& path : paths) {
+    log_info("zuno::selftest", "EVALVIDEO bat dau {}", path);
     if (auto done = measure_film(step, path, ++number, details); !done) {
       step.passed = false;
       step.report +=
           fmt::format("| {} | | | | | | | | LỖI: {} |\n", fs::path(path).filename().string(), done.error().full());
     }
+    log_info("zuno::selftest", "EVALVIDEO xong {}", path);
   }
   step.report += "\n" + details + "## Điều khiển\n\n| Kiểm thử | Kết quả | Chi tiết |\n|---|---|---|\n";
-  TRY(try_controls(step, own_inputs));
+  TRY(try_controls(step, paths.front()));
 
   std::vector<int64_t> times;
   for (int i = 0; i < 20; ++i) {
     const auto start = std::chrono::steady_clock::now();
-    const auto pane = capture_output_jpeg(*get_channel(step.app, 0), 860, 484);
+    // Not capture_output_jpeg: it packs a picture that stands only once.
+    const auto seen = capture_output(*get_channel(step.app, 0), 860, 484);
+    const auto pane = seen ? encode_jpeg(*seen, 85) : fail("frame");
     if (i == 0 && pane) step.keep("o_program_pane.jpg", *pane);
     times.push_back(
         std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count());
@@ -226,12 +242,8 @@ static Result<> measure_films(Step& step, size_t own_inputs) {
   std::ranges::sort(times);
   step.report += fmt::format(
       "\n**Ô Program trên màn điều khiển**: mỗi khung chụp + nén mất ~{} ms (trung vị 20 lần, 860×484)\n", times[10]);
+  log_info("zuno::selftest", "EVAL VIDEO xong: {}", (step.evidence / "REPORT.md").string());
   return {};
-}
-
-static Result<> video_quality(Step& step) {
-  const ShowBefore before(step);
-  return measure_films(step, step.app.shared->cues().size());
 }
 
 static Result<> picture_delay(Step& step) {
@@ -344,15 +356,28 @@ static Result<> playlist_runs_the_show(Step& step) {
     step.check_speed(machine, held >= 1.6 && held < 3.2, "anh giu {:.1f} s (dat 2 s)", held);
   }
 
+  OutputSettings settings;
+  settings.fade_ms = 10000;
+  place_output(step, settings);
+  const Picture last = TRY(see_program(step, "last.jpg"));
   TRY(step.app.functions.run("StartPlayList", "", ""));
   wait_until([&] { return name_on_program(step) == "heavy_photo"; }, 10s);
-  TRY(step.app.functions.run("NextPlayListEntry", "", ""));
-  const bool next = wait_until([&] { return name_on_program(step) == "Bars"; }, 10s);
-  const uint64_t index = playlist_status().index;
-  const std::string name = name_on_program(step);
-  TRY(step.app.functions.run("StopPlayList", "", ""));
-  const bool running = playlist_status().running;
-  step.check(next && index == 1 && !running, "Next -> {} (muc {}), Stop -> dang chay {}", name, index + 1, running);
+  const Picture first = TRY(see_program(step, "first.jpg", [&](const Picture& seen) { return seen.difference(last) > 20; }));
+  std::optional<Picture> half;
+  {
+    const HeldTransition fade(window_label("program", *get_channel(step.app, 0)));
+    TRY(step.app.functions.run("NextPlayListEntry", "", ""));
+    const bool next = wait_until([&] { return name_on_program(step) == "Bars"; }, 10s);
+    const uint64_t index = playlist_status().index;
+    const std::string name = name_on_program(step);
+    TRY(step.app.functions.run("StopPlayList", "", ""));
+    const bool running = playlist_status().running;
+    step.check(next && index == 1 && !running, "Next -> {} (muc {}), Stop -> dang chay {}", name, index + 1, running);
+    half = TRY(see_still_program(step, "fade.jpg", [&](const Picture& seen) { return seen.difference(first) > 5; }, 8s));
+  }
+  const Picture second = TRY(see_still_program(step, "bars.jpg", [&](const Picture& seen) { return seen.difference(first) > 20; }));
+  const double way = second.difference(first), from = half->difference(first), to = half->difference(second);
+  step.check(from > way / 5 && to > way / 5, "chuyen canh Fade cua muc 2: giua chung cach hinh truoc {:.0f}, hinh sau {:.0f}", from, to);
 
   in_console("void openPlaylist()");
   const bool open = wait_for_console("document.getElementById('dlgPlaylist').open", 5s);

@@ -16,6 +16,7 @@
 #include "model/atomic_file.h"
 #include "output/channels.h"
 #include "output/output_capture.h"
+#include "platform/picture_reading.h"
 #include "platform/picture_scaling.h"
 #include "platform/process.h"
 #include "platform/screen_capture.h"
@@ -371,14 +372,16 @@ static Result<> hidden_sources(Step& step) {
   return {};
 }
 
-// A tone on Program, and whatever the microphone hears.
+// A tone on Program, and whatever a microphone hears.
 static Result<> several_sounds(Step& step) {
   place_output(step);
   const auto inputs = sound_inputs();
-  if (inputs.empty()) return step.skip("may khong co thiet bi thu am"), Result<>();
   const auto microphone = std::ranges::find(inputs, std::string("Microphone"), &SoundDevice::name);
-  const std::string device = (microphone == inputs.end() ? inputs.begin() : microphone)->id;
-  TRY(command(step, "audio_input_add", {{"deviceId", device}, {"name", "Micro"}}));
+  // Without any the file has the same tracks, and silence in that of the microphones.
+  if (!inputs.empty()) {
+    const std::string device = (microphone == inputs.end() ? inputs.begin() : microphone)->id;
+    TRY(command(step, "audio_input_add", {{"deviceId", device}, {"name", "Micro"}}));
+  }
   const CuePtr film = TRY(edit_input(step, TRY(add_inputs(step, {"video/v360p30_h264.mp4"}))[0], [](Cue& cue) { cue.loop_video = true; }));
   TRY(show_playing(step, film));
   set_recorders(step, "app", [](Recorders& recorders) {
@@ -579,7 +582,9 @@ static Result<> prores(Step& step) {
              "giai ma: {} khung, hinh {:.2f} s, tieng {:.2f} s, loi giai ma {}", frames, seen, heard, errors);
   const fs::path picture = step.evidence / "prores_frame.jpg";
   TRY(run_process_capture(decoder, {"-v", "error", "-y", "-ss", "3", "-i", file.string(), "-frames:v", "1", picture.string()}));
-  step.check(size_of(picture) > 10'000, "khung giai ma giay 3: {} byte", size_of(picture));
+  // The film's corner that stands still.
+  const auto corner = Picture(TRY(read_picture(picture))).average({75, 75, 95, 95});
+  step.check(is_near(corner, {48, 80, 112}), "khung giai ma giay 3: goc {}", shown(corner));
   return {};
 }
 

@@ -132,21 +132,22 @@ Result<> hidden_overlay(Step& step) {
   place_output(step);
   const auto cues = TRY(add_inputs(step, {"heavy_photo.jpg", "selftest_red_green.png"}));
   TRY(show_on_program(step, cues[0]));
+  const Picture alone = TRY(see_still_program(step, "photo.jpg", [](const Picture& seen) { return brightness(seen.average({})) > 150; }));
   TRY(step.app.functions.run("OverlayInput1In", cues[1]->id.text(), ""));
   const auto colour = [](const Picture& seen) { return seen.average({20, 45, 30, 55}); };
   const auto shows = [&](const Picture& seen) { return is_red(colour(seen)); };
-  const auto hides = [&](const Picture& seen) { return !is_red(colour(seen)); };
+  const auto hides = [&](const Picture& seen) { return seen.difference(alone) < 1; };
   const auto show_overlay = [&](bool shown) {
     return change_screen(step, [&](OutputSettings& screen) { screen.hide_overlays = shown ? 0 : 1; });
   };
 
-  const Picture before = TRY(see_program(step, "overlay_shown.jpg", shows));
+  const Picture before = TRY(see_still_program(step, "overlay_shown.jpg", shows));
   TRY(show_overlay(false));
-  const Picture hidden = TRY(see_program(step, "overlay_hidden.jpg", hides));
+  const Picture hidden = TRY(see_still_program(step, "overlay_hidden.jpg", hides));
   TRY(show_overlay(true));
-  const Picture again = TRY(see_program(step, "overlay_again.jpg", shows));
-  step.check(shows(before) && hides(hidden) && shows(again), "overlay 1 (anh do / xanh): hien {}; an tren man nay {}; bat lai {}",
-             shown(colour(before)), shown(colour(hidden)), shown(colour(again)));
+  const Picture again = TRY(see_still_program(step, "overlay_again.jpg", shows));
+  step.check(shows(before) && hides(hidden) && shows(again), "overlay 1 (anh do / xanh): hien {}; an tren man nay {} (khac anh nen {:.1f}); bat lai {}",
+             shown(colour(before)), shown(colour(hidden)), hidden.difference(alone), shown(colour(again)));
   return {};
 }
 

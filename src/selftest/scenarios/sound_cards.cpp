@@ -1,6 +1,7 @@
 // A sound card with more than two channels, each pair an input of its own.
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <thread>
 
@@ -29,14 +30,16 @@ float input_level(Step& step, std::string_view id) {
   return 0;
 }
 
-// What arrives at a card's output.
-float heard_at(const std::string& ear) {
-  std::atomic<int> highest{0};
+// What arrives at the two channels of a card's output.
+std::pair<float, float> heard_at(const std::string& ear) {
+  std::array<std::atomic<int>, 2> highest{};
   const auto use = capture_input("ear", ear, [&](const int16_t* samples, size_t frames, uint32_t channels) {
-    for (size_t i = 0; i < frames * channels; ++i) highest = std::max<int>(highest, std::abs(int(samples[i])));
+    for (size_t i = 0; i < frames * channels; ++i) {
+      if (i % channels < 2) highest[i % channels] = std::max<int>(highest[i % channels], std::abs(int(samples[i])));
+    }
   });
-  wait_until([&] { return highest > 3'277; }, 10s);
-  return float(highest) / 32'768;
+  wait_until([&] { return highest[0] > 3'277 && highest[1] > 3'277; }, 10s);
+  return {float(highest[0]) / 32'768, float(highest[1]) / 32'768};
 }
 
 Result<> asio(Step& step) {
@@ -65,8 +68,8 @@ Result<> asio(Step& step) {
   };
   const bool reaches_master = wait_until(loud, 10s);
   step.check(reaches_master, "tieng vao Master (ghi hinh / stream): dinh {:.1f} dBFS, M {:.1f} LUFS", master.peak, master.momentary);
-  const float out = heard_at(split_device_id(outputs[0].id).id + "_ear");
-  step.check(out > 0.1f, "bus A ra ASIO 1-2: muc dinh tai driver {:.2f}", out);
+  const auto [left, right] = heard_at(split_device_id(outputs[0].id).id + "_ear");
+  step.check(left > 0.1f && right > 0.1f, "bus A ra ASIO 1-2: muc dinh tai driver ({:.2f}, {:.2f})", left, right);
 
   in_console("openAudioInput(null);0");
   const bool listed = wait_for_console(fmt::format("[...aiDevice.options].some((one)=>one.value==='{}')", inputs[1].id), 5s);

@@ -12,6 +12,8 @@
 #include "cast/streaming_control.h"
 #include "model/cast_config.h"
 #include "network/rtmp_receiver.h"
+#include "platform/picture_scaling.h"
+#include "platform/screen_capture.h"
 #include "platform/web_window.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
@@ -242,8 +244,14 @@ static Result<> record_and_stream(Step& step) {
               status.engine.audio_mode, status.engine.audio_db, fmt::join(outputs, ", "));
   }
   step.check(began && all_live >= 5, "moi dau ra deu live: {} / 8 giay", all_live);
+  const CastStatus status = step.app.cast->status();
+  const auto first = std::ranges::find(status.outputs, "record:1", &NamedStatus::id);
+  const fs::path file = first == status.outputs.end() ? "" : first->status.path.value_or("");
   TRY(run_cast_stream(step.app, false));
   TRY(run_cast_record(step.app, false));
+  std::error_code missing;
+  const auto bytes = fs::file_size(file, missing);
+  step.check(!missing && bytes > 0, "tep ghi: {} ({} KB)", file.string(), missing ? 0 : bytes / 1024);
   for (const fs::path& folder : {step.evidence, backup}) {
     std::vector<std::string> files;
     std::error_code ignored;
@@ -283,6 +291,32 @@ std::string first_log_with(std::string_view words) {
 
 }  // namespace
 
+// Whether the operator sees the whole open dialog of the console: outputs that stay on top must make way for it.
+static Result<bool> sees_dialog(Step& step, std::string_view file) {
+  const auto grabber = TRY(open_pixel_grabber());
+  const Rect console = web_window_rect("main").value_or(Rect{});
+  const Size size{console.w, console.h};
+  const Json place = in_console("(()=>{const r=document.querySelector('dialog[open]')?.getBoundingClientRect();return r&&"
+                                "[r.left/innerWidth,r.top/innerHeight,r.right/innerWidth,r.bottom/innerHeight].map((n)=>n*100)})()");
+  if (!place.as_array()) return false;
+  const auto edge = [&](size_t i) { return (*place.as_array())[i].number_or(0); };
+  const Region dialog{edge(0), edge(1), edge(2), edge(3)};
+  const auto picture = [&](const PixelView& pixels) {
+    return Picture(BgraImage{scale_picture(pixels, size), uint32_t(size.w), uint32_t(size.h)});
+  };
+  std::optional<Picture> screen;
+  const bool whole = wait_until([&] {
+    const auto own = grabber->grab_window(native_window("main"));
+    if (!own) return false;
+    const Picture drawn = picture(*own);
+    const auto seen = grabber->grab_screen(console);
+    if (!seen) return false;
+    screen = picture(*seen);
+    return screen->difference(drawn, dialog) < 1;
+  }, 5s);
+  return screen && keep_picture(step, file, *screen) && whole;
+}
+
 // The settings of recordings, streams and sends open at once, and the console goes on answering.
 static Result<> settings_dialogs(Step& step) {
   step.note("ping truoc: {} ms", shown(ping_console("pre")));
@@ -310,7 +344,8 @@ static Result<> settings_dialogs(Step& step) {
     const auto ping = ping_console("after-" + kind);
     step.check(open && ping && *ping < 1500, "{}: mo {} ({} ms), ping sau {} ms", kind,
                first_log_with("CASTOPEN " + kind), took, shown(ping));
-    photograph_console(step, "dlg_" + kind + ".jpg");
+    const bool seen = TRY(sees_dialog(step, "dlg_" + kind + ".jpg"));
+    step.check(seen, "{}: thay ca hop thoai tren man hinh {}", kind, seen);
     run_script("main", "document.querySelectorAll('dialog[open]').forEach((d)=>d.close())");
     std::this_thread::sleep_for(500ms);
   }

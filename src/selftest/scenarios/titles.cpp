@@ -1,6 +1,7 @@
 // Titles on air: designed and saved by the console's page, shown on Program and over it, changed in place.
 
 #include <algorithm>
+#include <cstdio>
 #include <thread>
 
 #include "engine/video_reports.h"
@@ -28,10 +29,19 @@ CuePtr find_title(Step& step, std::string_view name) {
   return nullptr;
 }
 
+// Titles that are saved from now on run this script as well. In an overlay they stand in a frame that only they
+// themselves can look into: what they tell(...) is then window.told of the overlays' page.
+void let_titles_tell(Step& step, std::string_view script) {
+  in_console(fmt::format("window.__evalMore = `<script>(()=>{{const tell=(told)=>parent.postMessage({{told}},'*');{}}})()</script>`, 0", script));
+  const std::string overlays = window_label("overlay", *get_channel(step.app, 0));
+  wait_until([&] { return evaluate_script(overlays, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
+  evaluate_script(overlays, "addEventListener('message',({data})=>{if(data&&data.told)window.told=data.told}), 0");
+}
+
 // Saves a title by the console's page, as its dialog does. `design` is what differs from a new one.
 Result<CuePtr> add_title(Step& step, std::string_view name, std::string_view design) {
   in_console(fmt::format("(async()=>{{const c={{...ZunoTitle.DEFAULTS,...{}}};window.__evalCfg=c;await invoke('title_save',"
-                         "{{id:null,name:'{}',cfg:c,html:ZunoTitle.html(c)}});}})()", design, name));
+                         "{{id:null,name:'{}',cfg:c,html:ZunoTitle.html(c)+(window.__evalMore||'')}});}})()", design, name));
   if (!wait_until([&] { return find_title(step, name) != nullptr; }, 10s)) return fail(name);
   return find_title(step, name);
 }
@@ -42,7 +52,7 @@ void change_title(const CuePtr& cue, std::string_view changes) {
       "(async()=>{{const c={{...window.__evalCfg,...{}}};const cue=S.show.cues.find((x)=>x.id==='{}');"
       "const live=ZunoTitle.shape(c)===ZunoTitle.shape(cue.title)?ZunoTitle.values(c):null;window.__evalCfg=c;"
       "invoke('ui_log',{{msg:'LIVE '+JSON.stringify(live)}});await invoke('title_save',"
-      "{{id:cue.id,name:cue.displayName,cfg:c,html:ZunoTitle.html(c),live}});}})()",
+      "{{id:cue.id,name:cue.displayName,cfg:c,html:ZunoTitle.html(c)+(window.__evalMore||''),live}});}})()",
       changes, cue->id.text()));
 }
 
@@ -155,20 +165,28 @@ Result<> title_designer(Step& step) {
   step.quoted_log = {"LIVE "};
 
   TRY(show_on_program(step, photo));
+  TRY(see_program(step, "photo.jpg", [&](const Picture& seen) { return !is_on(seen); }, 10s));
+  let_titles_tell(step, "addEventListener('message',({data})=>{if(data&&data.zunoOut)tell(document.getAnimations().map((one)=>one.animationName).join())})");
   change_title(title, "{bg:'transparent'}");
   if (!wait_until([&] { return title_text(step, title, "bg") == "transparent"; }, 5s)) return fail("title");
   TRY(overlay_on(step, 1, step.app.shared->find_cue(title->id)));
   step.check(is_on(TRY(see_program(step, "overlay.jpg", is_on, 10s))), "phu len Program");
   change_title(title, fmt::format("{{text1:'{}',text2:'Trưởng ban tổ chức'}}", third_name));
   step.check(has_text(step, title, "text1", third_name), "overlay doi chu tai cho: {}", title_text(step, title, "text1"));
-  TRY(see_program(step, "overlay_live.jpg"));
+  TRY(see_still_program(step, "overlay_live.jpg", {}, 10s));
 
-  const WindowId overlay = native_window(window_label("overlay", *get_channel(step.app, 0)));
-  const auto off = std::chrono::steady_clock::now();
+  const std::string overlays = window_label("overlay", *get_channel(step.app, 0));
+  const WindowId overlay = native_window(overlays);
+  // How long its layer stays whole. The window stands a while longer, whether anything moves in it or not.
+  evaluate_script(overlays, "(()=>{const {layer}=slots[0],start=performance.now();new MutationObserver(()=>{"
+                        "if(!layer.classList.contains('on'))window.stayed=window.stayed||performance.now()-start}).observe(layer,{attributes:true})})(), 0");
   overlay_off(step, 1);
+  see_program(step, "overlay_out.jpg", [&](const Picture& seen) { return !is_on(seen); }, 2s);
   const bool gone = wait_until([&] { return !is_window_shown(overlay); }, 10s);
-  const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - off);
-  step.check(gone && left >= 400ms, "hieu ung ra (480 ms): cua so overlay an {} sau {} ms", gone, left.count());
+  const std::string ways = evaluate_script(overlays, "window.told").value_or(Json()).text_or("");
+  const double stayed = evaluate_script(overlays, "window.stayed").value_or(Json()).number_or(0);
+  step.check(gone && stayed >= 450 && ways.contains("outDown") && ways.contains("outLeft"),
+             "hieu ung ra (480 ms): {}, lop phu con {:.0f} ms, roi cua so overlay an {}", ways, stayed, gone);
   step.check(open_title_dialog(step, title, "", "designer.jpg"), "hop thoai thiet ke");
   return {};
 }
@@ -256,17 +274,39 @@ Result<> scoreboard(Step& step) {
 Result<> video_countdown(Step& step) {
   place_output(step);
   const CuePtr film = TRY(add_inputs(step, {"video/v1080p30_h264.mp4"}))[0];
+  let_titles_tell(step, "setInterval(()=>tell(document.getElementById('c').textContent),50)");
   const CuePtr title = TRY(add_title(step, "Video time", "{template:'videotime',title:'Còn lại',bg:'transparent'}"));
   TRY(show_on_program(step, film));
   TRY(overlay_on(step, 1, title));
-  const auto shows_time = [&](const Picture& seen) { return brightness(seen.average({84, 84, 95, 93})) > 130; };
-  const Picture first = TRY(see_program(step, "a.jpg", shows_time, 10s));
-  // The film stands still in this corner.
-  const auto change = [&](const Picture& seen) { return first.difference(seen, {980 / 12.8, 560 / 7.2, 1230 / 12.8, 690 / 7.2}) * 3; };
-  const double difference = change(TRY(see_program(step, "b.jpg", [&](const Picture& seen) { return change(seen) > 1; })));
-  const auto time = program_video(step);
-  step.check(time && time->duration > 0 && difference > 1, "dong ho video tren Program: {}, o dong ho doi giua hai anh: lech trung binh {:.1f}",
-             time ? fmt::format("Some(({:.1f}, {:.1f}, {}))", time->position, time->duration, time->playing) : "None", difference);
+  constexpr Region digits{84, 84, 95, 93};  // the film stands still there
+  const auto shows_time = [&](const Picture& seen) { return brightness(seen.average(digits)) > 130; };
+  TRY(see_program(step, "coming.jpg", shows_time, 10s));
+
+  // Three seconds one after the other, each as many before the film's end as the title says.
+  const std::string page = window_label("overlay", *get_channel(step.app, 0));
+  std::vector<int> seconds;
+  std::optional<VideoTime> time;
+  const auto counts_down = [&] {
+    int minute = 0, second = 0;
+    const std::string text = evaluate_script(page, "window.told").value_or(Json()).text_or("");
+    if (std::sscanf(text.c_str(), "-%d:%d", &minute, &second) != 2 || !(time = program_video(step))) return false;
+    const int left = minute * 60 + second;
+    if (std::abs(left - (time->duration - time->position)) > 2 || (!seconds.empty() && left > seconds.back())) seconds.clear();
+    if (seconds.empty() || left < seconds.back()) seconds.push_back(left);
+    return seconds.size() == 3;
+  };
+  const bool right = wait_until(counts_down, 20s);
+  step.check(right, "dong ho video tren Program: {}, title dem {}",
+             time ? fmt::format("Some(({:.1f}, {:.1f}, {}))", time->position, time->duration, time->playing) : "None", shown(seconds));
+
+  const MachineTime machine;
+  const auto start = std::chrono::steady_clock::now();
+  const Picture first = TRY(see_program(step, "a.jpg"));
+  const auto change = [&](const Picture& seen) { return first.difference(seen, digits) * 3; };
+  const double difference = change(TRY(see_program(step, "b.jpg", [&](const Picture& seen) { return change(seen) > 1; }, 10s)));
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+  step.check(difference > 1, "o dong ho doi giua hai anh: lech trung binh {:.1f}", difference);
+  step.check_time(machine, took, 1200ms, "sau {:.1f} s", took.count());
   return {};
 }
 
