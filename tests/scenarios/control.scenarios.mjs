@@ -1,10 +1,12 @@
+import {standIns} from './sends.scenarios.mjs';
+
 const redGreen = 'selftest_red_green.png', photo = 'heavy_photo.jpg', disc = 'selftest_transparent.png';
 
 export const steady = {
   control: {samples: [photo]},
   shortcuts: {samples: [photo, redGreen, disc]},
   script: {samples: [photo]},
-  ptz: {},
+  ptz: {env: standIns},
 };
 
 export const measuring = {

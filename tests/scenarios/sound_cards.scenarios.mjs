@@ -1,7 +1,7 @@
 import {spawn, spawnSync} from 'node:child_process';
 
 // A card on the private sound server: four inputs, on which a tone plays, and two outputs with an ear on them.
-async function card(folder, {env}) {
+export async function card(folder, {env}) {
   const pactl = (...words) => spawnSync('pactl', words, {env});
   const channels = (names) => `channels=${names.split(',').length} channel_map=${names}`;
   const four = channels('aux0,aux1,aux2,aux3');
@@ -19,6 +19,8 @@ async function card(folder, {env}) {
   }};
 }
 
+export const cardNames = {ZUNO_ASIO_TEST: 'card_in,card_out'};
+
 export const steady = {
-  asio: {beside: card, env: {ZUNO_ASIO_TEST: 'card_in,card_out'}},
+  asio: {beside: card, env: cardNames},
 };

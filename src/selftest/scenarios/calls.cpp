@@ -96,7 +96,7 @@ void check_guest_page(Step& step) {
 Result<> check_microphone(Step& step) {
   const auto devices = sound_inputs();
   const auto card = std::ranges::find_if(devices, [](const SoundDevice& one) { return one.channels > 2; });
-  if (!std::getenv("ZUNO_ASIO_TEST") || card == devices.end()) return {};
+  if (!std::getenv("ZUNO_ASIO_TEST") || card == devices.end()) return step.skip("khong co card am thanh de thu"), Result<>();
   TRY(change_mixer(step.app, [&](AppSettings& settings) -> Result<> {
     AudioInputCfg microphone;
     microphone.id = "evalmic";

@@ -4,6 +4,7 @@
 
 #include "commands/inputs.h"
 #include "control/ptz_cameras.h"
+#include "devices/ndi_library.h"
 #include "platform/sockets.h"
 #include "selftest/eyes.h"
 #include "selftest/hands.h"
@@ -92,7 +93,8 @@ static Result<> ptz(Step& step) {
   const auto missing = send_ptz_cmd({"n1", "NDI cam", "NO SUCH CAMERA (PTZ)", 0, "ndi", 1, ""}, PtzHome{});
   const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - began);
   const std::string reason = missing ? "" : missing.error().full();
-  step.check(!reason.empty() && took < 6s, "NDI PTZ nguon khong co: {} ({} ms)", reason, took.count());
+  if (const auto problem = check_ndi_runtime()) step.skip(*problem);
+  else step.check(reason.contains("NO SUCH CAMERA") && took < 6s, "NDI PTZ nguon khong co: {} ({} ms)", reason, took.count());
 
   // Without a camera the panel opens with its settings, and the button closes them.
   wait_for_console("S.show.ptz?.length");

@@ -106,6 +106,8 @@ Result<> judge_program(Step& step) {
   const Light light = light_of(TRY(see_program(step, "program.jpg", [](const Picture& seen) { return light_of(seen).lively(); })));
   step.check(light.lively(), "Program (chup cua so): Y trung binh {:.0f}, do lech {:.0f} -> {}", light.mean,
              std::sqrt(std::max(light.spread, 0.0)), light.lively() ? "CO HINH" : "DEN / TRONG");
+  const auto state = TRY(read_channel(step));
+  step.note("Program render: {}", state.program ? record_to_json(state.program->render).dump() : "None");
   return {};
 }
 

@@ -103,10 +103,11 @@ Result<> pen(Step& step) {
   const bool goes = wait_until([] { return !is_ink_active(); }, 5s);
   step.check(one && stays && goes, "tat but con net: van hien {}; xoa het: con hien {}", stays, !goes);
 
-  const CuePtr show = TRY(add_inputs(step, {"anim_test.pptx"}))[0];
-  if (const auto on_air = show_on_program(step, show); !on_air) {
-    step.skip(on_air.error().full());
+  if (!std::filesystem::exists(step.samples / "anim_test.pptx")) {
+    step.note("khong co tep PowerPoint mau");
   } else {
+    const CuePtr show = TRY(add_inputs(step, {"anim_test.pptx"}))[0];
+    if (!show_on_program(step, show)) TRY(show_on_program(step, show));  // a busy machine needs long to start the office
     apply_ink_state(step.app, {true, "pen", "#ef4444", 10, true});
     draw_line(step, {0.1f, 0.9f}, {0.9f, 0.1f}, 30);
     const auto crossed = [](const Picture& seen) { return is_pen_red(seen.at(639, 359)); };
