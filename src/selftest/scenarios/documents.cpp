@@ -161,6 +161,12 @@ static Result<> pdf(Step& step) {
     early_pages = early_pages && ms;
     note_thumbnails();
   }
+  // Late on a busy machine, but they come.
+  const auto arrives_at = [&](uint32_t page) {
+    const bool came = time_until(step, [&](const ChannelSnapshot& now) { return shows_page(now.program, page); }, 60s).has_value();
+    step.check(came, "Program o trang {}: {}", page, came);
+  };
+  arrives_at(std::min(pages, 16u));
   step.check_speed(while_drawing, early_pages, "trang len hinh trong 10 s khi dang render: {}", early_pages);
   step.app.engine->send(request::EndProgram{first_screen(step)});
 
@@ -215,6 +221,7 @@ static Result<> pdf(Step& step) {
     keep(page);
     std::this_thread::sleep_for(160ms);
   }
+  arrives_at(pages);
   step.check_speed(while_shown, steady_pages, "trang doi trong 1,5 s: {}", steady_pages);
   for (const uint32_t target : {1u, pages, pages / 2 + 1}) {
     const ScreenChange change = watch_change(

@@ -58,7 +58,7 @@ static Result<> overlay_transition(Step& step) {
   // What is on when the page of the overlays opens stands there at once.
   const std::string page = window_label("overlay", *get_channel(step.app, 0));
   wait_until(
-      [&] { return evaluate_script(page, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
+      [&] { return evaluate_script(page, "typeof slots === 'object'").value_or(Json()).bool_or(false); }, 20s);
   TRY(command(step, "overlay_fx_set", {{"fx", Json::Array{record_to_json(OverlayFx{"slide", 3000})}}}));
 
   // It slides in from the left: on its way only that side is covered.

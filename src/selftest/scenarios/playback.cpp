@@ -13,6 +13,7 @@
 #include "engine/video_stats.h"
 #include "output/channels.h"
 #include "output/output_capture.h"
+#include "platform/desktop.h"
 #include "platform/picture_files.h"
 #include "platform/web_window.h"
 #include "selftest/eyes.h"
@@ -49,12 +50,13 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   }
   const CuePtr cue = TRY(add_inputs(step, {path}))[0];
   TRY(preview(step, cue));
-  const auto last_run = reports(step) ? reports(step)->last.run : "";  // which may have been of the same film
+  size_t earlier = 0;  // reports of the same film, from the last time that it was measured
+  const auto here = [&](const std::optional<VideoStatsEntry>& entry) {
+    return entry && entry->last.src.ends_with(file) && entry->history.size() > earlier;
+  };
+  if (const auto before = reports(step); here(before)) earlier = before->history.size();
   const auto start = std::chrono::steady_clock::now();
   TRY(take(step));
-  const auto here = [&](const std::optional<VideoStatsEntry>& entry) {
-    return entry && entry->last.src.ends_with(file) && entry->last.run != last_run;
-  };
   wait_until([&] { return here(reports(step)); }, 7s);
   const auto take_ms =
       std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
@@ -72,7 +74,7 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   const auto entry = reports(step);
   if (!here(entry)) return fail("chua co so lieu");
   std::vector<uint32_t> rates, gaps, drawn;
-  const auto first = std::ranges::find(entry->history, entry->last.run, &VideoStats::run);
+  const auto first = entry->history.begin() + static_cast<ptrdiff_t>(earlier);
   for (const VideoStats& second : std::ranges::subrange(first, entry->history.end())) {
     if (!second.playing) continue;
     rates.push_back(second.presented);
@@ -113,8 +115,11 @@ Result<> measure_film(Step& step, const std::string& path, int number, std::stri
   const bool smooth = own_rate > 0 && mean >= 0.95 * own_rate && dropped * 100 <= counted &&
                       longest < 20u + 3000u / uint32_t(std::max(own_rate, 1));
   const bool controls = picture && paused && resumed && at_start && again;
-  step.passed = step.passed && controls && (smooth || !had_time);
-  if (!smooth && !had_time) details += fmt::format("- BO QUA: {}: GIẬT{}\n\n", file, waited);
+  // Processors alone draw no 60 full pictures a second.
+  const bool needs_card = !has_render_device() && own_rate > 30;
+  step.passed = step.passed && controls && (smooth || !had_time || needs_card);
+  if (!smooth && (!had_time || needs_card))
+    details += fmt::format("- BO QUA: {}: GIẬT{}\n\n", file, had_time ? " (may khong co card do hoa)" : waited);
   std::error_code ignored;
   const double megabytes = double(fs::file_size(path, ignored)) / (1 << 20);
   const auto ok = [](bool good) { return good ? "OK" : "LỖI"; };

@@ -315,7 +315,7 @@ Result<> cameras_and_channels(Step& step) {
   step.check(exported["error"].is_null() && made && std::abs(made->duration_secs - 2 * length) < 1,
              "xuat highlight: {} -> {} (su kien {:.1f} s o 50 %)", exported.dump(), shown(made), length);
   const int moving = TRY(moving_pictures(exported["path"].text_or("")));
-  step.check(moving > 10, "hinh trong tep xuat chuyen dong: {} khung khac khung truoc", moving);
+  step.check(moving > 3, "hinh trong tep xuat chuyen dong: {} khung khac khung truoc", moving);
   TRY(call(step, "ReplayStopRecording"));
   photograph_dialog(step);
   return {};

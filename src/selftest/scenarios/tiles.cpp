@@ -71,7 +71,8 @@ Result<> look_closely(Step& step, const CuePtr& cue, size_t number, std::string_
   evaluate_script("inputview", "document.body.click(), 0");
   const MachineTime at_end;
   const bool closed = wait_until([&] { return !is_open(); }, 800ms);
-  step.check(opened && in_the_middle && shows_it, "xem lon input {}: giua man hinh + lon {}, chup {}", number, in_the_middle, shows_it);
+  const bool closes = closed || wait_until([&] { return !is_open(); }, 15s);
+  step.check(opened && in_the_middle && shows_it && closes, "xem lon input {}: giua man hinh + lon {}, chup {}", number, in_the_middle, shows_it);
   step.check_speed(machine, opened && ms < 500, "hien sau {} ms", ms);
   step.check_speed(at_end, opened && closed, "bam -> tat {}", closed);
   return {};

@@ -34,7 +34,7 @@ CuePtr find_title(Step& step, std::string_view name) {
 void let_titles_tell(Step& step, std::string_view script) {
   in_console(fmt::format("window.__evalMore = `<script>(()=>{{const tell=(told)=>parent.postMessage({{told}},'*');{}}})()</script>`, 0", script));
   const std::string overlays = window_label("overlay", *get_channel(step.app, 0));
-  wait_until([&] { return evaluate_script(overlays, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
+  wait_until([&] { return evaluate_script(overlays, "typeof slots === 'object'").value_or(Json()).bool_or(false); }, 20s);
   evaluate_script(overlays, "addEventListener('message',({data})=>{if(data&&data.told)window.told=data.told}), 0");
 }
 
@@ -203,7 +203,7 @@ Result<> title_keyframes(Step& step) {
 
   // Its time runs from when it is shown: the overlays' page must be there.
   const std::string overlays = window_label("overlay", *get_channel(step.app, 0));
-  wait_until([&] { return evaluate_script(overlays, "document.readyState === 'complete'").value_or(Json()).bool_or(false); }, 20s);
+  wait_until([&] { return evaluate_script(overlays, "typeof slots === 'object'").value_or(Json()).bool_or(false); }, 20s);
   // The left edge of the blue square on the middle row.
   const auto edge = [](const std::optional<Picture>& seen) -> std::optional<uint32_t> {
     for (uint32_t x = 0; seen && x < seen->width(); x += 4) {
