@@ -398,6 +398,17 @@
       await until('no question', () => !$('dlgConfirm').open);
       same(asked('set_output'), []);
     },
+    async 'whoever starts without the projector is not offered the own monitor for it'() {
+      const [output] = standIn.world.outputs, { monitors, settings } = output;
+      for (const count of [1, 2]) {
+        knownMons = null;
+        Object.assign(output, { lost: true, monitors: monitors.slice(0, count), settings: { ...settings, monitor: 'DP-9' } });
+        standIn.sendOutputs();
+        await pause(100);
+        same([count, $('dlgConfirm').open], [count, count > 1]);
+      }
+      $('dlgConfirm').close('cancel');
+    },
     async 'open dialogs and menus take the tiles off the screen'() {
       await until('a tile on the screen', () => JSON.parse(S.lastAnchor || '{"x":-32000}').x > -32000);
       openAddInput();

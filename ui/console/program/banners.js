@@ -7,7 +7,7 @@ import { call } from '../common/commands.js';
 import { selectChannel } from '../common/state.js';
 import { recordings } from '../cast/recording.js';
 import { openSettings, setTab } from '../settings/settings.js';
-import { anyReleased, toggleFullscreenMenu } from './screens.js';
+import { anyReleased, showsConsole, toggleFullscreenMenu } from './screens.js';
 import { updateBanner, updateButtons } from './updates.js';
 
 function banner(kind, text, buttons) {
@@ -24,7 +24,9 @@ function drawBanners() {
   for (const [text, outputs] of warnings) {
     const where = S.outputs.length < 2 ? '' : outputs.length === S.outputs.length ? t('banner.allScreens')
       : outputs.map(output => chName(output.ch)).join(', ') + ': ';
-    const homeless = outputs.find(output => (output.lost || !output.settings.monitor) && output.monitors.length > 1);
+    // Also without another monitor: who prepares the show at home can see Program in the test window.
+    const homeless = outputs.find(({ lost, settings, sameScreen, monitors }) => lost || (!settings.monitor && monitors.length > 1) ||
+      (sameScreen && monitors.some(({ device }) => !showsConsole(device))));
     list.push([outputs.some(output => output.lost) ? 'bad' : '', where + text, homeless && { monitorOf: homeless.ch }]);
   }
 

@@ -249,6 +249,7 @@ function drawFullscreenMenu(opens = false) {
       $('fsMonitor'),
       [['', t('fs.testWindow')], ...output.monitors.map(m => [m.device, monitorLabel(m)])],
       output.settings.monitor,
+      device => monitorName(device) + ' — ' + t('out.lost'),
     );
   }
   const source = shownSource();
@@ -329,8 +330,9 @@ export async function checkNewMonitor() {
   if (askingMonitor) withdrawOffer();
   if (askingMonitor || !monitors.length) return;
   const devices = monitors.map(monitor => monitor.device);
-  // At the start only a screen that has lost its own gets an offer: the hall may have another projector today.
-  const known = knownMons ?? (S.outputs.some(output => output.lost) && ownMonitor ? [] : devices);
+  // At the start only a screen that has lost its own gets an offer: the hall may have another projector today. A single
+  // monitor is the operator's.
+  const known = knownMons ?? (S.outputs.some(output => output.lost) && ownMonitor && devices.length > 1 ? [] : devices);
   // One after the other, and noted before the question, so that each is offered once.
   const found = monitors.find(monitor => !known.includes(monitor.device));
   knownMons = devices.filter(device => known.includes(device) || device === found?.device);
@@ -356,7 +358,8 @@ async function offerMonitor({ device, w, h }) {
     return toast(t('mon.moved', { screen, mon: name }), true);
   }
   const lost = S.outputs.find(output => output.lost);
-  const waiting = lost ?? S.outputs.find(output => !output.settings.monitor && !output.settings.windowW);
+  const waiting = lost ??
+    S.outputs.find(output => waitsInTile(output) || (!output.settings.monitor && !output.settings.windowW));
   if (!waiting) return;
   const text = t(lost ? 'mon.insteadText' : 'mon.newText', { mon: name, screen: chName(waiting.ch), old: monitorName(waiting.device) });
   // Until the answer somebody may put the old cable back, or pull out the new one: a late "yes" would take Program off the screen.
