@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <future>
 #include <set>
 #include <thread>
 
+#include "network/accept_clients.h"
 #include "network/line_reader.h"
 #include "platform/picture_files.h"
+#include "platform/secrets.h"
 #include "remote/osc.h"
 #include "state/ask_console.h"
 #include "temporary_folder.h"
@@ -195,6 +198,38 @@ TEST(RemoteServers, APasswordKeepsOutWhoeverHasNone) {
     serve_tcp_api_connection(app, caller, [] { return true; });
     EXPECT_TRUE(caller->heard.starts_with(answer)) << caller->heard;
   }
+}
+
+TEST(RemoteServers, TheWholePasswordOpensAndNothingElse) {
+  const TemporaryFolder config;
+  setenv("XDG_CONFIG_HOME", config.path().c_str(), 1);  // where the key of all secrets lies
+  App app;
+  app.shared->settings.lock()->remote.password = seal_secret("sésame");
+  for (const char* given : {"", "s", "sésam", "sésamE", "sésames", "sésamesésame"}) {
+    EXPECT_EQ(check_remote_password(app, given), PasswordAnswer::Wrong) << given;
+  }
+  EXPECT_EQ(check_remote_password(app, "sésame"), PasswordAnswer::Right);
+  unsetenv("XDG_CONFIG_HOME");
+}
+
+// Four connections of one phone that never leaves, then one of another.
+TEST(RemoteServers, OneDeviceLeavesPlacesToOthers) {
+  struct Door : TcpListener {
+    int come = 0;
+    Result<ConnectionPtr> accept(std::chrono::milliseconds) override {
+      return std::make_shared<Caller>("", ++come < 5 ? "192.0.2.1" : "192.0.2.2");
+    }
+    void stop() override {}
+    uint16_t port() const override { return 0; }
+  };
+  const auto door = std::make_shared<Door>();
+  const auto served = std::make_shared<std::promise<void>>();
+  std::promise<void> end;
+  const auto serve = [served, ended = end.get_future().share()](const ConnectionPtr& caller) {
+    caller->peer().host() == "192.0.2.2" ? served->set_value() : ended.wait();
+  };
+  accept_clients(door, "test", [&] { return door->come < 5; }, serve, 4);
+  EXPECT_EQ(served->get_future().wait_for(20s), std::future_status::ready);
 }
 
 }  // namespace
