@@ -104,6 +104,11 @@ TEST_P(EveryContainer, FileHoldsAllPicturesAndSound) {
   EXPECT_NEAR(streams[0].number("start_time"), start, 0.001);
   EXPECT_NEAR(streams[1].number("start_time"), start, 0.022);
   EXPECT_EQ(decoding_errors(file), "");
+
+  if (container == Container::Ts) return;  // it has no index
+  const std::string jumped = run_and_read(
+      "ffprobe -v error -select_streams v -read_intervals 2.5%+#1 -show_entries packet=pts_time -of csv=p=0 '" + file.string() + "'");
+  EXPECT_NEAR(std::atof(jumped.c_str()), 2.0, 0.001) << "players jump to the key picture before: there is one each second";
 }
 
 INSTANTIATE_TEST_SUITE_P(All, EveryContainer,
