@@ -87,8 +87,11 @@ test('black and back, and a picture of Program in a file', async () => {
   await zuno.waitFor('main', `S.output.curtain === 'None'`, 20000);
   await page(`const { config } = await invoke('cast_get'); config.recorders[0].folder = ${JSON.stringify(folder)};
     await invoke('cast_set', { config, clearKeys: null });`);
-  assert.deepEqual(await run('Snapshot', '', 'a/b: 1.jpg.jpg'), [200, 'Function completed successfully.']);
-  assert.match(execFileSync('identify', [path.join(folder, 'a_b_ 1.jpg')], {encoding: 'utf8'}), / JPEG /);
+  await until(async () => {  // the black may still be leaving
+    assert.deepEqual(await run('Snapshot', '', 'a/b: 1.jpg.jpg'), [200, 'Function completed successfully.']);
+    const points = execFileSync('convert', ['jpeg:' + path.join(folder, 'a_b_ 1.jpg'), '-scale', '3x3!', '-depth', '8', 'rgb:-']);
+    return points.every((value, i) => Math.abs(value - [0, 128, 128][i % 3]) < 10);
+  }, 'a picture of Program alone');
 
   // Only what Snapshot has written itself is replaced.
   fs.writeFileSync(path.join(folder, 'wedding.jpg'), 'of another day');
