@@ -22,7 +22,7 @@ const overlay = (script) => output.zuno.evaluate('overlay-0', script);
 const waitFor = (script) => output.zuno.waitFor('overlay-0', script);
 const item = (kind, src, more) => ({cueId: '', name: '', kind, src, loop: true, muted: true, layout: null, volume: 100, ...more});
 const setSlots = (...items) => output.emit('overlay-0', 'overlays', Array.from({length: 8}, (_, i) => items[i] ?? null));
-const setEffect = (kind, ms) => output.emit('overlay-0', 'overlay-fx', Array(8).fill({kind, ms}));
+const setEffect = (kind, ms) => output.zuno.evaluate('main', `invoke('overlay_fx_set', {fx: Array(8).fill({kind: '${kind}', ms: ${ms}})})`);
 const picture = (name) => `${output.media}/${name}.png`;
 const isOn = "slots[0].layer.classList.contains('on')";
 
@@ -47,6 +47,21 @@ test('a film with a logo over it stands while its overlay is paused', async () =
   }
   await setSlots();
   await waitFor("slots[0].layer.children.length === 0");
+});
+
+test('an overlay comes and goes by the transition that is set, in its time', async () => {
+  await overlay(`window.moved = [];
+    slots[0].layer.addEventListener('transitionend', ({propertyName, elapsedTime}) => moved.push(propertyName + ' ' + elapsedTime)); 0`);
+  for (const [kind, ...what] of [['fade', 'opacity'], ['slide', 'transform'], ['slideup', 'transform'], ['zoom', 'opacity', 'transform'],
+                                 ['wipe', 'clip-path']]) {
+    await setEffect(kind, 400);
+    for (const items of [[item('image', picture('red'))], []]) {
+      await setSlots(...items);
+      await waitFor(`moved.length >= ${what.length}`);
+      assert.deepEqual(await overlay('moved.splice(0).sort()'), what.map((property) => property + ' 0.4'), kind);
+    }
+    await waitFor('slots[0].layer.children.length === 0');
+  }
 });
 
 test('clear, set, clear within the way out empties no newer content', async () => {

@@ -139,6 +139,15 @@ test('every transition ends with the new picture alone and no traces', async () 
   assert.equal(await output.program("document.querySelectorAll('video').length"), 0);
 });
 
+test('a transition lasts as long as is set', async () => {
+  await output.show(image('red'));
+  for (const [name, transition] of [['blue', 'Fade'], ['white', 'Slide']]) {
+    await output.show(image(name), {settings: {transition, fadeMs: 60000}});
+    await output.waitFor(`current.layer.getAnimations().some(({currentTime, effect}) =>
+      currentTime > 1000 && effect.getTiming().duration === 60000)`);
+  }
+});
+
 test('pictures that slide out one after the other stay joined', async () => {
   await output.show(image('red'));
   await output.program(`window.gaps = [];
