@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <memory>
 #include <ranges>
+#include <utility>
 
 #include "base/channel.h"
 #include "base/log.h"
@@ -25,7 +27,10 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t waiting_pieces = 16, waiting_bytes = 64 << 20, longest_playlist = 4 << 20;
 
 // A whole segment of a playlist, or a piece of an endless answer.
-using Piece = std::shared_ptr<const Bytes>;
+struct Piece {
+  std::shared_ptr<const Bytes> data;
+  Clock::time_point late_after;  // it has waited for longer than any segment need
+};
 
 class Fetcher {
  public:
@@ -75,10 +80,11 @@ class Fetcher {
       if (stop_.wait(50ms)) return false;
     }
     *queued_ += size;
-    const Piece piece(new Bytes(std::move(data)), [queued = queued_](const Bytes* bytes) {
+    const auto forget = [queued = queued_](const Bytes* bytes) {
       *queued -= bytes->size();
       delete bytes;
-    });
+    };
+    const Piece piece{{new Bytes(std::move(data)), forget}, longest_wait_ ? Clock::now() + *longest_wait_ : Clock::time_point::max()};
     for (;;) {
       const SendResult sent = queue_.send(piece);
       if (sent != SendResult::Full) return sent == SendResult::Sent;
@@ -100,6 +106,8 @@ class Fetcher {
     receiving_ = false;
     for (bool begins = true; !stop_.is_set(); begins = false) {
       if (list.error) return fail(*list.error);
+      longest_wait_.reset();
+      if (!list.ended) longest_wait_ = std::chrono::milliseconds(std::llround(3000 * std::clamp(list.target_duration, 1.0, 60.0)));
       const uint64_t first = list.media_sequence, count = list.segments.size();
       if (count == 0) return fail(tr("the playlist has no segments", "danh sách phát không có đoạn nào"));
       // A server that was started anew counts from the beginning again.
@@ -169,6 +177,7 @@ class Fetcher {
   const std::shared_ptr<std::atomic<bool>> sound_apart_;
 
   std::optional<uint64_t> wanted_;  // the number of the next segment
+  std::optional<std::chrono::milliseconds> longest_wait_;  // none for a film
   std::string key_uri_;
   AesBlock key_{};
   std::optional<HlsPart> map_;  // the one that was handed on last
@@ -178,7 +187,8 @@ class Fetcher {
 // Lets pictures go when it is their time: segments come seconds at once.
 class Pace {
  public:
-  explicit Pace(StopFlag stop) : stop_(std::move(stop)) {}
+  // An endless answer comes as it is made. What a break held up goes at once, so that the stream isn't late for good.
+  Pace(StopFlag stop, bool comes_in_segments) : stop_(std::move(stop)), comes_in_segments_(comes_in_segments) {}
 
   // False when it is time to end.
   bool wait_for(int64_t time) {
@@ -186,11 +196,18 @@ class Pace {
     const bool jumped = last_ && (time < *last_ || time - *last_ > 50'000'000);
     if (!last_ || jumped) begin(time, last_ ? std::max(now, due(*last_) + 40ms) : now);
     last_ = time;
-    if (now - due(time) > 500ms) begin(time, now);  // it came too late: from now on there is that much more time
+    // It came too late: from now on there is that much more time.
+    if (comes_in_segments_ && now - due(time) > 500ms) begin(time, now);
     for (auto left = due(time) - Clock::now(); left > 0ms; left = due(time) - Clock::now()) {
       if (stop_.wait(std::chrono::ceil<std::chrono::milliseconds>(std::min<Clock::duration>(left, 50ms)))) return false;
     }
     return !stop_.is_set();
+  }
+
+  // This one goes now, and those after it that much sooner.
+  void hurry(int64_t time) {
+    begin(time, Clock::now());
+    last_ = time;
   }
 
  private:
@@ -201,6 +218,7 @@ class Pace {
   Clock::time_point due(int64_t time) const { return began_ + std::chrono::nanoseconds((time - zero_) * 100); }
 
   const StopFlag stop_;
+  const bool comes_in_segments_;
   std::optional<int64_t> last_;
   int64_t zero_ = 0;
   Clock::time_point began_{};
@@ -216,25 +234,25 @@ void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const std::
                     LiveFeed& feed, const StatusCallback& report) {
   TsDemuxer ts;
   Mp4Demuxer mp4;
-  Pace pace(stop);
+  Pace pace(stop, has_playlist);
   std::vector<FeedPacket> packets;
-  std::optional<bool> is_ts;
+  bool begins = true, is_ts = false;  // the answer that comes now
   auto useless_since = Clock::time_point::max();  // over all answers: a web page is short, and asked for again and again
   while (!stop.is_set()) {
     const auto piece = queue.receive_for(200ms);
     if (piece.state == ReceiveState::Closed) return;
     if (!piece) continue;
-    if ((*piece.item)->empty()) {
+    if (piece.item->data->empty()) {
       if (has_playlist) continue;
       ts = {};
       mp4 = {};
-      is_ts.reset();
+      begins = true;
       continue;
     }
-    const Bytes& data = **piece.item;
-    if (has_playlist || !is_ts) is_ts = data[0] == 0x47;
+    const Bytes& data = *piece.item->data;
+    if (std::exchange(begins, has_playlist)) is_ts = data[0] == 0x47;
     packets.clear();
-    if (*is_ts) {
+    if (is_ts) {
       ts.demux_ts_bytes(data, packets);
       if (has_playlist) ts.finish(packets);
     } else {
@@ -242,11 +260,14 @@ void run_hls_feeder(const Receiver<Piece>& queue, bool has_playlist, const std::
     }
     // A segment may bring all its pictures first and then all its sound.
     if (has_playlist) std::ranges::stable_sort(packets, {}, time_of);
-    const bool has_audio = *is_ts ? ts.has_audio() : mp4.has_audio();
+    const bool has_audio = is_ts ? ts.has_audio() : mp4.has_audio();
     // A film that is no stream has a description of its sound, and nothing after it.
     const bool useful = !std::ranges::all_of(packets, [](const FeedPacket& each) { return std::holds_alternative<AudioFormat>(each); });
+    const bool is_late = Clock::now() > piece.item->late_after;  // each break of the line would add to the delay
     for (FeedPacket& packet : packets) {
-      if (const auto* frame = std::get_if<VideoFrame>(&packet); frame && !pace.wait_for(frame->decode_time)) return;
+      const auto* frame = std::get_if<VideoFrame>(&packet);
+      if (frame && is_late) pace.hurry(frame->decode_time);
+      else if (frame && !pace.wait_for(frame->decode_time)) return;
       if (!has_audio && sound_apart) feed.take(UnplayableSound{}, false);
       feed.take(std::move(packet), has_audio);
     }

@@ -7,6 +7,7 @@
 
 #include "base/guarded.h"
 #include "containers/annexb.h"
+#include "containers/ts_muxer.h"
 #include "network/hls_playlist.h"
 #include "network/live_muxer.h"
 #include "network/live_server.h"
@@ -24,6 +25,7 @@ namespace zuno {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 TEST(HlsPlaylist, ReadsSegmentsWithTheirKeysMapsAndRanges) {
   const HlsPlaylist list = parse_m3u8(
@@ -95,6 +97,31 @@ TEST(HlsInput, SaysWhenAnAddressGivesNoStream) {
   const auto said = [&] { return channel->get_live_status().text.starts_with("HTTP: this address gives no stream"); };
   for (int i = 0; i < 3000 && !said(); ++i) std::this_thread::sleep_for(10ms);
   EXPECT_TRUE(said()) << channel->get_live_status().text;
+  remove_live_channel(channel);
+}
+
+TEST(HttpInput, IsNoLaterAfterABreakOfTheLine) {
+  constexpr auto line_breaks_for = 3s;
+  TsMuxer muxer(false, false);
+  Bytes before, after;
+  int pictures = 0;
+  for (const PipelineMessage& message : encoded_clip(100, false)) {
+    const auto* picture = std::get_if<EncodedVideoPacket>(&message);
+    if (picture) muxer.write_video(*picture, pictures++ < 10 ? before : after);
+  }
+  Guarded<Clock::time_point> line_is_back;
+  const HttpServer server([&](const std::string&, const HttpServer::Writer& write) {
+    write("HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + std::string(before.begin(), before.end()));
+    std::this_thread::sleep_for(line_breaks_for);
+    *line_is_back.lock() = Clock::now();
+    write(std::string(after.begin(), after.end()));
+  });
+  const LiveChannelPtr channel = get_live_channel("break-test");
+  const LiveInput input = open_hls_input(channel, server.address("/live.ts")).value();
+  ASSERT_TRUE(channel->wait_for_format(30s));
+  const auto stream = channel->subscribe_live_channel(NewFormat::Follow);
+  for (size_t seen = stream->backlog.size(); seen < 90; ++seen) ASSERT_TRUE(stream->pieces.receive_for(30s));
+  EXPECT_LT(Clock::now() - *line_is_back.lock(), line_breaks_for / 2);
   remove_live_channel(channel);
 }
 
