@@ -65,8 +65,8 @@ static bool has_screen_on_monitor(App& app) {
 
 namespace {
 
-// The monitor on which the operator works. When it comes back (a laptop is opened again), some window managers leave the
-// console on the projector, below Program, where nobody sees it.
+// The monitor on which the operator works. When it comes back (a laptop is opened again) or gets another place beside the
+// others, some window managers leave the console on the projector, below Program, where nobody sees it.
 class ConsolesHome {
  public:
   // Answers where the console stands now.
@@ -74,8 +74,9 @@ class ConsolesHome {
     const auto find_home = [this](const std::vector<MonitorInfo>& in) { return std::ranges::find(in, home_, &MonitorInfo::device); };
     const std::string now = find_console_monitor(monitors).device;
     const auto home = find_home(monitors);
-    const bool is_back = home != monitors.end() && find_home(before_) == before_.end();
-    if (is_back && now != home_ && is_screens_monitor(app, now)) {
+    const auto before = find_home(before_);
+    const bool has_moved = home != monitors.end() && (before == before_.end() || before->rect != home->rect);
+    if (has_moved && now != home_ && is_screens_monitor(app, now)) {
       move_web_window_to("main", home->rect);
     } else if (home != monitors.end() || home_.empty()) {
       home_ = now;  // the operator may move it
