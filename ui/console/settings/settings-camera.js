@@ -1,7 +1,7 @@
 // Settings, Screens: Program as a camera for video calls on this computer.
 
 import { addTexts, t } from '../../shared/i18n.js';
-import { $, setDisabled, setText } from '../common/core.js';
+import { $, setDisabled, setText, when } from '../common/core.js';
 import { call } from '../common/commands.js';
 import { addToSettingsTab } from './settings.js';
 import './settings-screens.js';
@@ -23,6 +23,7 @@ addToSettingsTab('outputs', { open }, `
     <button type="button" id="vcamSwitch"></button><span id="vcamState"></span></div></div>
   <p class="note" data-i18n="vc.note"></p>
 `);
+when('language', () => { if ($('dlgSettings').open) open(); });
 
 addTexts({
   'vc.title': ['Virtual camera', 'Camera ảo'],
