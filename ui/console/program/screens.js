@@ -305,14 +305,21 @@ function monitorQuestion(ch, device) {
   return other ? t('settings.monitorConfirm.inUse', { name: chName(other.ch) }) : '';
 }
 
+// Whoever pressed FULLSCREEN before any screen had a monitor has switched it off, and expects the picture on the first one.
+async function showFirst(before) {
+  if (anyReleased() && !before.settings.monitor && !S.outputs.some(({ ch, settings }) => ch !== before.ch && settings.monitor))
+    await call('set_outputs_released', { on: false });
+}
+
 async function chooseMonitor(device) {
-  const ch = S.active, question = monitorQuestion(ch, device);
+  const ch = S.active, before = S.outputs[ch], question = monitorQuestion(ch, device);
   $('fsMonitor').blur();
   if (question && !await confirmBox(t('settings.monitorConfirm.title'), question)) return drawFullscreenMenu();
   const outputs = await call('set_output', { ch, settings: { ...S.outputs[ch].settings, monitor: device } }).finally(
     drawFullscreenMenu,
   );
   onOutputs(outputs);
+  if (device) await showFirst(before);
 }
 
 // --- Newly connected monitors ---
@@ -370,9 +377,7 @@ async function offerMonitor({ device, w, h }) {
   const agreed = await confirmNext(t('mon.newTitle'), text, t('mon.use'), withdrawal.signal), screen = findScreen();
   if (!agreed || !screen) return;
   await move(screen);
-  // Whoever pressed FULLSCREEN before there was a monitor has switched it off, and expects the picture now.
-  if (!lost && anyReleased() && !S.outputs.some(({ ch, settings }) => ch !== screen.ch && settings.monitor))
-    await call('set_outputs_released', { on: false });
+  await showFirst(screen);
 }
 
 when('outputs', drawChip);
