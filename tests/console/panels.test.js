@@ -56,6 +56,20 @@
       same([$('setPptHang').value, $('shortRows').rows.length], ['21', 2]);
       $('dlgSettings').close('cancel');
     },
+    async 'a camera that is turned is turned in a Multi View, too'() {
+      const { cues } = world.show;
+      world.show.cues = cues.map(cue => ({ ...cue, layout: { ...cue.layout, rotate: 180 } }));
+      standIn.sendShow();
+      let saved;
+      commands.multi_save = ({ layers }) => { saved = layers; };
+      openMultiDialog();
+      await until('the dialog', () => $('dlgMulti').open);
+      $('dlgMultiOk').click();
+      await until('the layers', () => saved);
+      same(saved.map(({ layout }) => [layout.rotate, layout.zoom]), [[180, 0.5], [180, 0.5]]);
+      world.show.cues = cues;
+      standIn.sendShow();
+    },
     async 'no new comment moves the one under the pointer'() {
       const comment = id => ({ id, source: 'Twitch', author: 'Viewer ' + id, text: 'Hello' });
       commands.social_get = () => ({ cfg: { twitch: 'zuno', youtube: '' }, comments: [comment(1)], hasKey: false, status: [] });

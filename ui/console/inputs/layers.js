@@ -64,7 +64,11 @@ export async function openMultiDialog(cue = null, base = null) {
   });
 }
 
-function newLayer(cue, [zoom, x, y]) { return { cue, layout: { ...defaultLayout(), zoom, x, y } }; }
+// As the input itself is shown: a camera that hangs upside down is turned here, too. The dialog has no controls for that.
+function newLayer(cue, [zoom, x, y]) {
+  const own = multi.pool.find(({ id }) => id === cue)?.layout;
+  return { cue, layout: { ...defaultLayout(), ...own, zoom, x, y } };
+}
 
 function buildMultiPreview() {
   const root = $('multiPreview');
@@ -100,7 +104,14 @@ function drawMultiLayers(moved = 0) {
   const numberOf = ({ id }) => S.show.cues.findIndex(cue => cue.id === id) + 1;
   const nameOf = cue => [numberOf(cue) || [], cue.displayName].flat().join(' · ');
   redraw($('multiLayers'), layers.map((layer, i) => {
-    const select = el('select', { onchange: () => { layer.cue = select.value; changed(); } });
+    const select = el('select', {
+      onchange: () => {
+        const { zoom, x, y, cropL, cropR, cropT, cropB } = layer.layout;
+        layers[i] = newLayer(select.value, [zoom, x, y]);
+        Object.assign(layers[i].layout, { cropL, cropR, cropT, cropB });  // the new one takes its place
+        changed();
+      },
+    });
     fillSelect(select, pool.map(cue => [cue.id, nameOf(cue)]), layer.cue);
     const choose = () => {
       if (multi.selected === i) return;
