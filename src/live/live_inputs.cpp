@@ -157,16 +157,15 @@ void start_missing_receivers(App& app, const std::vector<CuePtr>& streams) {
   }
 }
 
-void look_after_mixes() {
+// Each with what its input says now.
+std::vector<std::pair<std::shared_ptr<MixInput>, std::string>> list_mixes() {
   std::vector<std::pair<std::shared_ptr<MixInput>, std::string>> mixes;
-  {
-    Registry& all = registry();
-    std::lock_guard held(all.lock);
-    for (const auto& [key, receiver] : all.receivers) {
-      if (receiver->mix) mixes.emplace_back(receiver->mix, receiver->source);
-    }
+  Registry& all = registry();
+  std::lock_guard held(all.lock);
+  for (const auto& [key, receiver] : all.receivers) {
+    if (receiver->mix) mixes.emplace_back(receiver->mix, receiver->source);
   }
-  for (const auto& [mix, source] : mixes) mix->look_for_screen(source);
+  return mixes;
 }
 
 void live_inputs_thread(App& app) {
@@ -180,7 +179,7 @@ void live_inputs_thread(App& app) {
       std::erase_if(streams, [](const CuePtr& cue) { return cue->kind != SourceKind::Stream; });
       end_unused_receivers(app, streams);
       start_missing_receivers(app, streams);
-      look_after_mixes();
+      for (const auto& [mix, source] : list_mixes()) mix->look_for_screen(source);
       std::map<Uuid, Said> all;
       std::vector<CuePtr> changed;
       for (const CuePtr& cue : streams) {
@@ -263,11 +262,15 @@ void start_live_inputs(App& app) {
   add_live_input_scheme("desk://", [&app](const LiveChannelPtr& channel, const std::string& address) {
     return open_desktop_input(app, channel, address);
   });
+  on_screen_leaving([](ScreenId screen) {
+    for (const auto& [mix, source] : list_mixes()) mix->let_go_of(screen);
+  });
   // They follow their screens by themselves.
-  on_screen_removed([](uint64_t removed) {
+  on_screen_removed([&app](uint64_t removed) {
+    const size_t left = list_channels(app).size();
     Registry& all = registry();
     std::lock_guard held(all.lock);
-    for (const auto& [key, receiver] : all.receivers) receiver->source = source_after_removal(receiver->source, removed);
+    for (const auto& [key, receiver] : all.receivers) receiver->source = source_after_removal(receiver->source, removed, left);
   });
   start_detached("zuno-live-inputs", [&app] { live_inputs_thread(app); });
 }

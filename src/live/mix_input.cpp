@@ -51,6 +51,12 @@ Result<> MixInput::open() {
   return {};
 }
 
+// It counts as shown until it has left the list, so that nobody opens it again.
+void MixInput::let_go_of(ScreenId screen) {
+  std::lock_guard held(lock_);
+  if (shown_ == screen) app_.mix_cast->stop_pipelines({pipeline_});
+}
+
 void MixInput::look_for_screen(const std::string& source) {
   {
     std::lock_guard held(lock_);

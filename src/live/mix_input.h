@@ -29,6 +29,8 @@ class MixInput {
   // Screens come and go while the show runs: says that this one is gone, and shows it again once it is back. `source` is
   // what the input says now.
   void look_for_screen(const std::string& source);
+  // This one is about to be removed: what it showed last stays in the picture.
+  void let_go_of(ScreenId screen);
 
  private:
   std::string gone() const;

@@ -63,9 +63,9 @@ CaptureSource parse_capture_source(std::string_view text) {
 
 std::string program_source(ScreenId screen) { return fmt::format("pgm:0@{}", screen); }
 
-std::string source_after_removal(const std::string& source, uint64_t removed) {
+std::string source_after_removal(const std::string& source, uint64_t removed, uint64_t left) {
   if (auto call = parse_call_source(source); call && call->screen >= removed && call->screen > 0) {
-    --call->screen;
+    call->screen = call->screen == removed ? 0 : call->screen - 1;
     return call->text();
   }
   struct Picture {
@@ -79,9 +79,9 @@ std::string source_after_removal(const std::string& source, uint64_t removed) {
     if (!source.starts_with(beginning)) continue;
     const std::string_view rest = std::string_view(source).substr(beginning.size()), place = rest.substr(0, rest.find(':'));
     const auto number = read_unsigned(place, UINT64_MAX);
-    if (number && *number > removed + first) return fmt::format("{}{}{}", beginning, *number - 1, rest.substr(place.size()));
-    // The screen that moves up may be for the speaker's eyes only.
-    if (number == removed && goes_out) return fmt::format("{}0{}", beginning, rest.substr(place.size()));
+    if (!number || *number < removed + first) return source;
+    const uint64_t now = *number > removed + first ? *number - 1 : goes_out ? 0 : left + first;
+    return fmt::format("{}{}{}", beginning, now, rest.substr(place.size()));
   }
   return source;
 }

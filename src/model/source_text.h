@@ -43,7 +43,9 @@ CaptureSource parse_capture_source(std::string_view text);
 // by the same text, and shares one encoder.
 std::string program_source(ScreenId screen);
 
-// The source of an input or an output that names a screen by its place in the list, once the one at `removed` has left it.
-std::string source_after_removal(const std::string& source, uint64_t removed);
+// The source of an input or an output that names a screen by its place in the list, once the one at `removed` has left it
+// and `left` are there. Nobody gets the screen that moves up instead: it may be for the speaker's eyes only. What goes out,
+// and guests, see the first one from then on; an input has none until another screen is added.
+std::string source_after_removal(const std::string& source, uint64_t removed, uint64_t left);
 
 }  // namespace zuno

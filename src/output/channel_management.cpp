@@ -76,7 +76,7 @@ void close_channel(const ChannelPtr& channel, uint64_t ch) {
 // The guests of calls go on seeing their screen, and inputs go on showing theirs.
 void keep_screens_of_inputs(ShowFile& show, uint64_t removed) {
   for (CuePtr& cue : show.cues) {
-    std::string source = source_after_removal(cue->source, removed);
+    std::string source = source_after_removal(cue->source, removed, show.outputs.size());
     if (source == cue->source) continue;
     auto changed = std::make_shared<Cue>(*cue);
     changed->source = std::move(source);
@@ -86,9 +86,10 @@ void keep_screens_of_inputs(ShowFile& show, uint64_t removed) {
 
 // What is recorded, sent and watched next time is still the screen that the operator chose for it.
 void keep_screens_of_settings(App& app, uint64_t removed) {
+  const size_t left = list_channels(app).size();
   {
     auto settings = app.shared->settings.lock();
-    const auto keep = [removed](std::string& source) { source = source_after_removal(source, removed); };
+    const auto keep = [=](std::string& source) { source = source_after_removal(source, removed, left); };
     for (RecorderCfg& recorder : settings->cast.recorders) keep(recorder.source);
     for (StreamDest& stream : settings->cast.streams) keep(stream.source);
     keep(settings->cast.ndi_source);

@@ -11,7 +11,7 @@ namespace zuno {
 class FollowedScreen {
  public:
   explicit FollowedScreen(uint64_t place) : place_(place) {}
-  // Null while the list is too short. One that has been removed leaves its place to the next.
+  // Null while the list is too short. Once it has been removed, it is the next one that is added.
   ChannelPtr find(App& app);
   // Where it is, as others know: two may have been removed since the last look, itself among them.
   void set_place(uint64_t place) { place_ = place; }
@@ -20,6 +20,7 @@ class FollowedScreen {
  private:
   uint64_t place_;
   std::optional<ScreenId> window_;
+  bool is_removed_ = false;
 };
 
 }  // namespace zuno

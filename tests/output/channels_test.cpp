@@ -81,7 +81,8 @@ TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
   };
   app.shared->show.lock()->outputs = outputs;
   ASSERT_TRUE(match_output_channels(app, outputs));
-  sources({"mix:0", "mix:3", "desk://output/1", "desk://output/4", "desk://monitor/4", "call:a-longer-room:a-longer-key:3"});
+  sources({"mix:0", "mix:3", "desk://output/1", "desk://output/4", "desk://monitor/4", "call:a-longer-room:a-longer-key:3",
+           "mix:1", "desk://output/2", "call:a-longer-room:a-longer-key:1"});
   {
     auto settings = app.shared->settings.lock();
     settings->cast.recorders = {{.source = "pgm:3"}, {.source = "clean:0"}, {.source = "pgm:1"}};
@@ -89,13 +90,16 @@ TEST_F(Channels, WhatShowsAScreenKeepsToItWhenOthersAreRemoved) {
     settings->cast.ndi_source = "vfit:2";
     settings->multiview.channel = 3;
   }
-  FollowedScreen first(0), last(3);
+  FollowedScreen first(0), second(1), last(3);
   const ChannelPtr kept = last.find(app);
-  ASSERT_TRUE(first.find(app) && kept);
+  ASSERT_TRUE(first.find(app) && second.find(app) && kept);
 
   ASSERT_TRUE(remove_output_channel(app, 1));
   EXPECT_THAT(sources(), testing::ElementsAre("mix:0", "mix:2", "desk://output/1", "desk://output/3", "desk://monitor/4",
-                                              "call:a-longer-room:a-longer-key:2"));
+                                              "call:a-longer-room:a-longer-key:2",
+                                              // Their own is gone, and the one that moved up is for others.
+                                              "mix:3", "desk://output/4", "call:a-longer-room:a-longer-key:0"));
+  EXPECT_FALSE(second.find(app));
   const AppSettings settings = app.shared->settings.copy();
   const CastConfig& cast = settings.cast;
   EXPECT_THAT((std::vector{cast.recorders[0].source, cast.recorders[1].source, cast.recorders[2].source, cast.streams[0].source, cast.ndi_source}),
