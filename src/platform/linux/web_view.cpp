@@ -112,6 +112,8 @@ void Window::set_frame(bool frame) {
 void Window::keep_picture(bool keep) {
   if (updatesEnabled() != keep) return;
   setUpdatesEnabled(!keep);
+  // What wanted to be drawn meanwhile counts as asked for already: without this, nothing would ever be drawn again.
+  if (!keep) repaint();
   note_kept_picture(*this);
 }
 
