@@ -151,6 +151,10 @@ test('a page whose process dies comes back as it was, and a half moved T-bar at 
       await zuno.waitFor(label, `document.querySelector('img')?.complete`);
       await shows('right', 'half red over green');
     }
+    for (const [name, colour] of [['red', 'red'], ['green', 'half red over green']]) {  // what stands still looks right, too
+      await take(1, name);
+      await shows('right', colour);
+    }
   }
   for (let round = 0; round < 5; ++round) {
     await call('add_output');
