@@ -60,7 +60,7 @@ function tileForm(list) {
 // Everything a tile shows that comes from the show.
 function tileKey(cue, index, list) {
   const { thumb, video } = S.thumbs[cue.id] ?? {};
-  const layerPictures = [...cue.layers ?? [], ...cue.inputLayers ?? []].map(layer => S.thumbs[layer.cue]?.thumb);
+  const layerPictures = [...cue.layers ?? [], ...cue.inputLayers ?? []].map(layer => S.thumbs[layer.cue]);
   return JSON.stringify([
     list,
     I18N.lang,
