@@ -77,7 +77,13 @@ export async function startGnome(monitors = ['1920x1080', '1280x720']) {
     picture: (file) => gnome.shell(`const {Shell, Gio} = imports.gi;
       const file = Gio.File.new_for_path(${JSON.stringify(file)}).replace(null, false, 0, null);
       new Shell.Screenshot().screenshot(true, file, () => file.close(null)); 0`),
-    startPictures() { gnome.pictures = ['pipewire', 'wireplumber'].map((name) => start(name)); },
+    async startPictures() {
+      const socket = `${folder}/pipewire-0`;
+      fs.rmSync(socket, {force: true});
+      gnome.pictures = [start('pipewire')];
+      await until(() => fs.existsSync(socket), 'PipeWire starts');
+      gnome.pictures.push(start('wireplumber'));  // ends at once when it finds none
+    },
     stopPictures() { for (const child of gnome.pictures) child.kill('SIGKILL'); },
     // Only the first so many monitors are connected.
     connect(count) {
@@ -101,7 +107,7 @@ export async function startGnome(monitors = ['1920x1080', '1280x720']) {
   try {
     start('dbus-daemon', ['--session', '--nofork', `--address=${env.DBUS_SESSION_BUS_ADDRESS}`]);
     await until(() => fs.existsSync(`${folder}/bus`), 'the bus starts');
-    gnome.startPictures();
+    await gnome.startPictures();
     start('gnome-shell', ['--headless', '--wayland', '--unsafe-mode', ...monitors.flatMap((size) => ['--virtual-monitor', size])]);
     await until(() => gnome.shell('Main.overview.hide(); Main.overview.visible') === false, 'GNOME starts', 60000);
     const display = /X11 display (:\d+)/.exec(fs.readFileSync(`${folder}/gnome-shell.log`, 'utf8'))[1];

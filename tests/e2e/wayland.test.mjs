@@ -88,7 +88,7 @@ test('an unplugged monitor comes back by itself', {skip}, async () => {
 
 test('a PipeWire that has crashed and runs again brings the picture back', {skip}, async () => {
   gnome.stopPictures();
-  gnome.startPictures();
+  await gnome.startPictures();
   gnome.paint('second', second, [160, 40, 160]);
   await onAir([160, 40, 160]);
   assert.equal(gnome.window('Screen Share'), undefined);
